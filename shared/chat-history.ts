@@ -42,7 +42,7 @@ export type HistoryRow = ReplyCards & {
   id: number;
   turn_id: string;
   role: "user" | "assistant" | "tool";
-  kind?: "reasoning" | "text" | "tool" | "subagent" | "todo_update" | "context_compaction" | "steer";
+  kind?: "reasoning" | "text" | "tool" | "subagent" | "todo_update" | "context_compaction" | "steer" | "cron_summary";
   status: string;
   visible: boolean;
   created_at: string;

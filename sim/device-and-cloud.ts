@@ -1,7 +1,9 @@
+import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
 
@@ -24,7 +26,9 @@ export type CloudForDevices = {
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
-  connectionsOf?: (sn: string) => { id: string; service: string; status: string }[];
+  connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** Submissions to the store and listings there that their author has taken back, by their ids. */
+  takenBack?: () => ReadonlySet<string>;
 };
 
 export type DeviceOptions = {
@@ -40,6 +44,8 @@ export type DeviceOptions = {
   clientAccess?: boolean;
   /** How many meetings lie on it at first; none unless it is said. */
   meetings?: number;
+  /** Whether its agents do some tasks by themselves from the start. */
+  schedules?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -77,6 +83,14 @@ export type SimulatedDevice = {
   bridge: boolean;
   /** Addresses that its app of bad intent tries to reach. */
   appTargets: readonly string[];
+  /** An app, or a guest through it, wants to do something in the owner's name. Answers the question's id. */
+  askToAct: (asked: AskedAction) => string;
+  /** What apps have really done in the owner's name, as "app action". */
+  readonly acted: readonly string[];
+  /** What goes wrong with the next app that comes from the store: one of the device's codes. */
+  storeFault: string;
+  /** The tasks that its agents do at their time, and how the device differs from one of today. */
+  readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

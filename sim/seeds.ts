@@ -3,7 +3,6 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
-import { SEEDED_SOUND, seededSound } from "./device/meetings/seeded-meetings.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -45,6 +44,7 @@ type DeviceSeed = {
   lan: boolean;
   clientAccess?: boolean;
   meetings?: number;
+  schedules?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
@@ -59,13 +59,14 @@ export const seededDevices: DeviceSeed[] = [
     scenario: demoScenario,
     lan: true,
     meetings: 3000,
+    schedules: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: { ...familyFiles, ...documents, [SEEDED_SOUND]: seededSound },
+    madeFiles: { ...familyFiles, ...documents },
   },
   {
     name: "Cabin",
-    scenario: { name: "a second device, far away", turns: [] },
+    scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
     lan: false,
     clientAccess: false,
   },

@@ -1,6 +1,7 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
+import { Scope } from "#shared/scope.ts";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
 import { KitProvider } from "./components/ui/kit-provider.tsx";
@@ -18,6 +19,7 @@ import { startConnectionNetworkMonitor } from "./services/page/network-monitor.t
 import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { letCaretRest } from "./services/page/resting-caret.ts";
+import { standOpen } from "./stores/chat/kept/open-windows.ts";
 import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
@@ -31,6 +33,7 @@ import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
 import "./styles.css";
 
 // What every page has running, as long as it lives.
+standOpen(new Scope());
 startCrashReporting();
 initTheme();
 followOtherWindows();
@@ -87,6 +90,7 @@ startChat();
 void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
+later.startDeviceTimezone();
 if (role === "main") later.startAppGatewaySync();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { count, filledText, finite, flag, oneOf, record, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, list, oneOf, record, text } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { SimulatedCloud } from "../cloud/start.ts";
 import type { Drop } from "../device/scenario/steps.ts";
@@ -67,6 +67,23 @@ const operations = [
       Object.assign(device, withoutNulls(changes));
       if (peer !== null) peers.turn(sn, peer);
       await device.settled();
+      return done;
+    },
+  ),
+  // How its scheduled tasks differ from those of a device of today.
+  route(
+    "POST",
+    "/schedules",
+    record({
+      sn: filledText(),
+      isOld: given(flag),
+      repeatsCursor: given(flag),
+      refusedWords: given(list(text(200))),
+    }),
+    ({ body: { sn, ...traits } }, { devices }) => {
+      const device = devices.find((known) => known.sn === sn);
+      if (!device) return refused(404, "no such device");
+      Object.assign(device.schedules.traits, withoutNulls(traits));
       return done;
     },
   ),

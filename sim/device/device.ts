@@ -34,6 +34,8 @@ export type Device = {
   clientAccess: boolean;
   /** So many meetings lie on it at first. */
   meetings: number;
+  /** Whether its agents do some tasks by themselves from the start. */
+  schedules: boolean;
   files: DeviceFiles;
   /** So many more bytes fit on its disk. */
   room: number;

@@ -1,9 +1,10 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
-import { count, isRecord, list, optional, record, text } from "#shared/readers.ts";
+import { anything, count, flag, isRecord, list, optional, record, text } from "#shared/readers.ts";
 import type { ReadBy, Reader } from "#shared/readers.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
+import { recallSchedules, rememberedSchedules } from "./schedules/store.ts";
 import { endTask } from "./scenario/batches.ts";
 
 const agent: Reader<Agent> = record({
@@ -12,6 +13,7 @@ const agent: Reader<Agent> = record({
   created_at: text(),
   description: optional(text()),
   avatar_url: optional(text()),
+  hidden: optional(flag),
 });
 
 type KeptSession = ChatSession & { live: null };
@@ -32,6 +34,7 @@ export const deviceMemory = record({
   sessions: list(session),
   removedSessions: list(text()),
   counters: record({ row: count, write: count }),
+  schedules: optional(record({ jobs: list(anything), runs: list(anything) })),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
@@ -43,6 +46,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   if (memory) {
     device.name = memory.name;
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
+    if (memory.schedules) recallSchedules(device, memory.schedules);
     chat.agents = memory.agents;
     // The scenario may have grown since; what is said next must still come after all of it.
     chat.counters.row = Math.max(chat.counters.row, memory.counters.row);
@@ -64,6 +68,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     removedSessions: [...seeded.keys()].filter((id) => !chat.sessions.has(id)),
     counters: chat.counters,
     meetings: meetingsOf(device).remember(),
+    ...rememberedSchedules(device),
   });
 }
 

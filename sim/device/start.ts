@@ -5,6 +5,8 @@ import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
 import { appsOf } from "./apps/apps.ts";
+import { deviceStoreOf } from "./apps/store.ts";
+import { askToAct, platformActionsOf } from "./apps/platform-actions.ts";
 import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
@@ -15,6 +17,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
 
@@ -37,6 +40,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     bridge: false,
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
+    schedules: options.schedules ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -118,6 +122,19 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set appTargets(targets) {
       appsOf(device).targets = [...targets];
+    },
+    get storeFault() {
+      return deviceStoreOf(device).fault;
+    },
+    set storeFault(fault) {
+      deviceStoreOf(device).fault = fault;
+    },
+    askToAct: (asked) => askToAct(device, asked).id,
+    get acted() {
+      return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get schedules() {
+      return schedulesOf(device);
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);

@@ -84,9 +84,30 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await page.getByRole("button", { name: "Move to recycle bin" }).click();
   await page.getByRole("button", { name: "Back to the albums" }).click();
   await page.getByRole("button", { name: /^Recently deleted/ }).click();
-  await page.getByText("soup.png").waitFor();
+  // It shows what it was, and only that can be looked at: its place on the device is empty.
+  await page.getByRole("button", { name: "soup.png", exact: true }).waitFor();
   await page.getByRole("button", { name: "Put all back" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
   await page.getByText("1 item is back").waitFor();
   await page.getByText("The recycle bin is empty").waitFor();
+
+  // An album can get its pictures while it is being made.
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  await page.getByRole("button", { name: "New album" }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Bread");
+  await page.getByRole("button", { name: "Choose photos" }).click();
+  const picker = page.getByRole("dialog", { name: "Choose photos" });
+  await picker.locator("[data-timeline-index='1']").click();
+  await picker.locator("[data-timeline-index='2']").click();
+  await picker.getByRole("button", { name: "Take these" }).click();
+  await page.getByRole("button", { name: "2 selected" }).waitFor();
+  await page.getByRole("button", { name: "Create album" }).click();
+  await page.getByText("The album “⁨Bread⁩” is there").waitFor();
+  await expect.poll(() => tiles.count()).toBe(2);
+
+  // After a restart the albums stand there before the device has told them.
+  await page.route("**/api/v1/album", () => {});
+  await page.reload();
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^Bread\s*2 pictures/ }).waitFor();
 });

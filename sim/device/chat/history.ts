@@ -13,7 +13,8 @@ const DELTA = 200;
 /** How many item rows of one turn a page holds; the activities of the turn hold the rest. */
 const ITEMS = 200;
 
-const isMessage = (row: HistoryRow) => row.kind === undefined;
+/** The report of a scheduled task is a message of its own kind. */
+export const isMessage = (row: HistoryRow): boolean => row.kind === undefined || row.kind === "cron_summary";
 
 /** What the history shows of each turn. An older device stores a running turn only when it has ended. */
 function storedTurns(chat: ChatState, session: ChatSession): HistoryRow[][] {

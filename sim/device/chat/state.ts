@@ -27,7 +27,15 @@ export type ChatSession = {
 
 export type ConnectorSettings = { config_revision: number; connector_preferences: unknown };
 
-export type Agent = { id: string; name: string; created_at: string; description?: string; avatar_url?: string };
+export type Agent = {
+  id: string;
+  name: string;
+  created_at: string;
+  description?: string;
+  avatar_url?: string;
+  /** Works for one app, and stands in no list. */
+  hidden?: boolean;
+};
 
 export type ChatState = {
   traits: DeviceTraits;
@@ -151,13 +159,15 @@ export function appendMessage(
 export function announce(device: Device, session: ChatSession, row: HistoryRow, exceptApp?: string): void {
   const { id: session_id, agent_id } = session.view;
   const { id: msg_id, turn_id, role, content, client_msg_id } = row;
-  const data = { session_id, agent_id, turn_id, kind: "message", msg_id, role, content, client_msg_id };
+  const data = { session_id, agent_id, turn_id, kind: row.kind ?? "message", msg_id, role, content, client_msg_id };
   const frame = { type: "message.appended", turn_id, ts: device.world.now(), data } as const;
   tellAccount(device, session, frame, ({ grant }) => grant.appInstance !== exceptApp);
 }
 
 export function textOfLast(session: ChatSession): string {
-  return session.turns.at(-1)?.findLast((row) => !row.kind && row.content)?.content ?? "";
+  return (
+    session.turns.at(-1)?.findLast((row) => (!row.kind || row.kind === "cron_summary") && row.content)?.content ?? ""
+  );
 }
 
 const LETTER = /[a-z]/;
@@ -172,12 +182,12 @@ function isSaid(word: string, text: string): boolean {
 }
 
 /** The script for a message: the first unused one whose word occurs in it. */
-export function stepsFor(state: ChatState, text: string): Step[] {
+export function stepsFor(state: ChatState, text: string, otherwise = `You said: ${text}`): Step[] {
   const asked = text.toLowerCase();
   const script = state.scripts.find(
     ({ when, used, repeat }) => (!used || repeat) && (when === undefined || isSaid(when.toLowerCase(), asked)),
   );
-  if (!script) return [{ say: `You said: ${text}` }];
+  if (!script) return [{ say: otherwise }];
   script.used = true;
   return script.steps;
 }

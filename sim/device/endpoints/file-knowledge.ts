@@ -2,17 +2,18 @@ import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
 import { anything, count, filledText, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Endpoint, endpoint } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
+import { isAbout, wordsIn } from "../files/contents.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
+import { tagsOf, withTags } from "../tags.ts";
 import { indexed, newest } from "./file-index.ts";
 
-type Tag = { id: number; name: string; color?: string };
-const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
-
 const TAGS = "/api/v1/file/tags";
+/** So many pictures that have nothing to do with it. */
+const OTHERS = 5;
 const path = filledText(4096);
 const tagFields = record({ name: optional(filledText(100)), color: optional(text(32)) });
 const tagged = record({ path, tag_id: count });
@@ -44,11 +45,18 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     files.set(body.tag_id, (files.get(body.tag_id) ?? new Set()).add(body.path));
     return ok();
   }),
-  endpoint("POST", `${TAGS}/files/list`, record({ tag_id: count }), async ({ body }, device) => {
-    const paths = [...(tagsOf(device).files.get(body.tag_id) ?? [])];
-    const content = (await Promise.all(paths.map((at) => entryOf(device.files, at)))).filter(Boolean);
-    return ok({ total: content.length, content });
-  }),
+  endpoint(
+    "POST",
+    `${TAGS}/files/list`,
+    record({ tag_id: count, index: or(count, 1), size: or(count, 50) }),
+    async ({ body }, device) => {
+      const paths = [...(tagsOf(device).files.get(body.tag_id) ?? [])];
+      const found = (await Promise.all(paths.map((at) => entryOf(device.files, at)))).flatMap((entry) => entry ?? []);
+      const start = (Math.max(body.index, 1) - 1) * body.size;
+      const content = withTags(device, found.slice(start, start + body.size));
+      return ok({ total: found.length, content, index: body.index, size: body.size });
+    },
+  ),
 
   // Newer forms of older calls; the gateway names them as contracts.
   endpoint("GET", "/api/v1/file/recent-activity", noBody, async ({ query }, device) => {
@@ -102,7 +110,7 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
         const picture = device.files.drawn?.find(entry.path);
         const isFound = picture
           ? showsAll(sceneOf(picture), q)
-          : entry.filename.toLowerCase().includes(q.toLowerCase());
+          : isAbout(`${entry.filename} ${(await wordsIn(device.files, entry)).text}`, q);
         if (!isFound || (!picture && !q.trim())) continue;
         const { filename: name, file_type, size, created_at } = entry;
         hits.push({ path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at });
@@ -111,6 +119,29 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
       return ok({ hits });
     },
   ),
-  endpoint("POST", "/api/v1/file/index/similar-images", record({ path }), () => ok({ hits: [], distance_max: 0.35 })),
+  // The nearest first, whatever it is: the photo itself, those of the same scene, and then others that only lie next to it.
+  endpoint(
+    "POST",
+    "/api/v1/file/index/similar-images",
+    record({ path, limit: or(count, 30) }),
+    async ({ body }, device) => {
+      const asked = device.files.drawn?.find(body.path);
+      if (!asked) return ok({ hits: [] });
+      const scene = sceneOf(asked);
+      const near: { distance: number }[] = [];
+      const far: { distance: number }[] = [];
+      for (const entry of (await indexed(device, { types: [1] })).toReversed()) {
+        const picture = device.files.drawn?.find(entry.path);
+        const isAlike = picture !== undefined && sceneOf(picture) === scene;
+        if (!isAlike && far.length >= OTHERS) continue;
+        const { filename: name, file_type, size, created_at } = entry;
+        const hit = { path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at };
+        const distance = picture === asked ? 0 : isAlike ? 0.04 + (picture.look % 25) / 100 : 0.41 + far.length / 100;
+        (isAlike ? near : far).push({ ...hit, distance });
+        if (near.length + OTHERS >= body.limit) break;
+      }
+      return ok({ hits: [...near, ...far].toSorted((a, b) => a.distance - b.distance) });
+    },
+  ),
   endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
 ];

@@ -44,7 +44,11 @@ export const recycleEndpoints: Endpoint[] = [
   }),
   endpoint("GET", `${RECYCLE}/media`, noBody, async ({ query }, { files }) => {
     const media = (await recycledEntries(files)).filter(({ filename }) => [1, 2].includes(kindOf(filename)));
-    const items = media.map((item) => ({ ...item, item_type: kindOf(item.filename) === 1 ? "image" : "video" }));
+    const items = media.map((item) => ({
+      ...item,
+      item_type: kindOf(item.filename) === 1 ? "image" : "video",
+      thumbnail_url: `/api/v1/file/thumbnail?recycled=${item.id}&size=400`,
+    }));
     const start = Number(query.get("cursor")) || 0;
     const end = start + (Number(query.get("limit")) || items.length);
     const next_cursor = end < items.length ? String(end) : "";

@@ -2,8 +2,8 @@ import { anything, filledText, flag, from, record, text } from "#shared/readers.
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ok } from "../replies.ts";
-
-const timeSettings = keptFor(() => ({ timezone: "Europe/Berlin", isSynced: true, timeServer: "" }));
+import { schedulesOf } from "../schedules/store.ts";
+import { timeSettings } from "../timezone.ts";
 
 const light = keptFor((): Record<string, unknown> => ({ mode: "brand-default" }));
 const statistics = keptFor(() => ({ enabled: false }));
@@ -35,9 +35,11 @@ export const systemEndpoints: Endpoint[] = [
     ok({ interfaces: [{ name: "lan", address: host }] }),
   ),
   endpoint("GET", "/api/v1/system/time", noBody, (_, device) => ok(timeSettings(device))),
-  endpoint("PUT", "/api/v1/system/time", record({ timezone: text(100) }), ({ body }, device) =>
-    ok(Object.assign(timeSettings(device), body)),
-  ),
+  endpoint("PUT", "/api/v1/system/time", record({ timezone: text(100) }), ({ body }, device) => {
+    const settings = Object.assign(timeSettings(device), body);
+    schedulesOf(device).planAll();
+    return ok(settings);
+  }),
   endpoint("GET", "/api/v1/system/led-ambient", noBody, (_, device) => ok(light(device))),
   endpoint("PUT", "/api/v1/system/led-ambient", anything, ({ body }, device) => ok(Object.assign(light(device), body))),
   ...(["GET", "POST"] as const).map((method) =>

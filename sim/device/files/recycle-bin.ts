@@ -4,6 +4,9 @@ import { join } from "node:path";
 import { type DeviceFiles, RECYCLE } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
 import { freePath, removeEntry, renameEntry } from "./folder.ts";
+import { drawSmall } from "./drawn/draw.ts";
+import { kindOf } from "./kinds.ts";
+import { fileReply, typeOf } from "./media.ts";
 
 /** Each deleted thing has a folder of its own, with the path that it had and the thing itself. */
 const PATH = "path";
@@ -49,6 +52,16 @@ async function recycled(files: DeviceFiles, id: string): Promise<Recycled | unde
 
 const originalPath = (files: DeviceFiles, id: string) =>
   readFile(placeIn(files, id, PATH), "utf8").catch(() => undefined);
+
+/** What a deleted photo or film looks like. */
+export async function recycledPicture(files: DeviceFiles, id: string, asked: Parameters<typeof fileReply>[1]) {
+  const original = /^[\w-]+$/.test(id) ? await originalPath(files, id) : undefined;
+  if (original === undefined) return undefined;
+  const picture = await files.picture(`${binOf(id)}/${ITEM}`);
+  if (picture) return { status: 200, headers: { "content-type": "image/jpeg" }, bytes: drawSmall(picture) };
+  const reply = kindOf(original) === 1 ? await fileReply(placeIn(files, id, ITEM), asked) : undefined;
+  return reply && { ...reply, headers: { ...reply.headers, "content-type": typeOf(original) } };
+}
 
 /** Where something else has taken the place, it comes back beside that. */
 export async function restoreBeside(files: DeviceFiles, id: string): Promise<"restored" | "renamed" | "skipped"> {

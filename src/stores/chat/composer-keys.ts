@@ -1,9 +1,12 @@
 /** Composers of chats that don't exist yet need keys of their own; drafts and attachments are kept under them. */
 const LANDING = "new-chat:";
 
-/** The composer of an agent's next chat, for this account on this device. */
-export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string): string {
-  return LANDING + JSON.stringify([accountSub, deviceSn, agentId]);
+/**
+ * The composer of an agent's next chat, for this account on this device. A chat that begins beside a page has one of its
+ * own `place` there, so that what was written on the chat's own page stays.
+ */
+export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string, place?: string): string {
+  return LANDING + JSON.stringify([accountSub, deviceSn, agentId, ...(place ? [place] : [])]);
 }
 
 /** Stands for an agent's next chat where settings are kept by conversation. */

@@ -67,9 +67,9 @@ export function readContextLibraryPreferences(deviceSn: string): ContextLibraryP
 export const writeContextLibraryPreferences = (deviceSn: string, preferences: ContextLibraryPreferences): void =>
   void storage.keep(contextLibraryPreferencesKey(deviceSn), preferences);
 
-/** Writes once for many changes that come close together. */
+/** Writes once for many changes that come close together. What else stands there by then stays. */
 export function createContextLibraryPreferencesWriter(delayMs = 300) {
-  let waiting: [deviceSn: string, preferences: ContextLibraryPreferences] | undefined;
+  let waiting: [deviceSn: string, preferences: Partial<ContextLibraryPreferences>] | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const cancel = () => {
     clearTimeout(timer);
@@ -78,10 +78,10 @@ export function createContextLibraryPreferencesWriter(delayMs = 300) {
   const flush = () => {
     const last = waiting;
     cancel();
-    if (last) writeContextLibraryPreferences(...last);
+    if (last) writeContextLibraryPreferences(last[0], { ...readContextLibraryPreferences(last[0]), ...last[1] });
   };
   return {
-    schedule(deviceSn: string, preferences: ContextLibraryPreferences) {
+    schedule(deviceSn: string, preferences: Partial<ContextLibraryPreferences>) {
       // What belongs to another device isn't lost to this one.
       if (waiting && waiting[0] !== deviceSn) flush();
       cancel();

@@ -57,8 +57,11 @@ export async function primeNasSpaces(client: LocalServerClient): Promise<readonl
 export function useNasSpaces({
   watchDisks = false,
   deviceSn,
-}: { watchDisks?: boolean; deviceSn?: string | null } = {}) {
-  const client = useLocalServerClient();
+  client: viewed,
+}: { watchDisks?: boolean; deviceSn?: string | null; client?: LocalServerClient } = {}) {
+  const connected = useLocalServerClient();
+  // A window of its own is connected to nothing.
+  const client = viewed ?? connected;
   const shown = deviceSn ?? client?.deviceSn;
   useEffect(() => {
     if (!client) return;

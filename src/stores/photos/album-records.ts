@@ -1,6 +1,12 @@
 import { t } from "#src/i18n/content.ts";
 import { isRecord } from "#shared/readers.ts";
-import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import {
+  changeFailureText,
+  LocalHttpError,
+  type LocalServerClient,
+  LocalServerError,
+  LocalTransportError,
+} from "#src/services/local-server/index.ts";
 import type { AlbumRow } from "#src/services/local-server/domains/photos.ts";
 
 /** An album as the screens have it. */
@@ -61,5 +67,8 @@ export function photoAlbumErrorText(error: unknown, fallback: string): string {
     const told = error.message.trim() && !error.message.startsWith("code=") ? error.message : fallback;
     return `${told} (code=${error.code})`;
   }
+  // A browser's own words, such as "Failed to fetch", tell the user nothing.
+  if (error instanceof LocalTransportError) return changeFailureText(error, fallback);
+  if (error instanceof LocalHttpError || error instanceof TypeError) return fallback;
   return error instanceof Error && error.message.trim() ? error.message : fallback;
 }

@@ -1,12 +1,14 @@
 import { create } from "zustand";
-import { filledText, finite, optional, or, record, text } from "#shared/readers.ts";
+import { filledText, finite, list, optional, or, record, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
+import { keptLanding } from "./kept-landing.ts";
 import { capturePhotoRequest } from "./request-guard.ts";
 
 const PAGE = 500;
+const MOST_KEPT = 200;
 
 const member = record({
   path: filledText(8192),
@@ -16,6 +18,20 @@ const member = record({
   added_at: or(finite, 0),
   thumbnail_url: optional(filledText(8192)),
 });
+
+const keptAlbums = keptLanding(
+  "albums",
+  list(
+    record({
+      id: finite,
+      title: text(1000),
+      createdAt: finite,
+      coverPath: optional(filledText(8192)),
+      itemCount: finite,
+    }),
+    MOST_KEPT,
+  ),
+);
 
 type Paging = {
   deviceSn: string;
@@ -100,12 +116,18 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       if (!client) return set(EMPTY);
       const request = requestOf(client);
       if (!request.canStart()) return undefined;
-      if (get().itemCacheDeviceSn !== client.deviceSn) set({ ...EMPTY, itemCacheDeviceSn: client.deviceSn });
+      const { deviceSn } = client;
+      if (get().itemCacheDeviceSn !== deviceSn) {
+        const known = keptAlbums.read(deviceSn) ?? [];
+        const albums = known.map(({ coverPath, ...album }) => ({ ...album, ...coverOf(client, coverPath) }));
+        set({ ...EMPTY, albums, itemCacheDeviceSn: deviceSn });
+      }
       set({ phase: "loading", error: undefined });
       try {
         await client.ensureAuth();
         const rows = await client.listAlbums();
-        if (request.isCurrent()) set({ albums: rows.map((row) => toPhotoAlbum(row, client)), phase: "idle" });
+        if (!request.isCurrent()) return undefined;
+        set({ albums: rows.map((row) => toPhotoAlbum(row, client)), phase: "idle" });
       } catch (error) {
         if (request.isCurrent()) set({ phase: "error", error: error instanceof Error ? error.message : "" });
       }
@@ -205,4 +227,13 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       );
     },
   };
+});
+
+usePhotoAlbumStore.subscribe(({ albums, itemCacheDeviceSn: deviceSn }, before) => {
+  if (deviceSn === undefined || albums === before.albums || deviceSn !== before.itemCacheDeviceSn) return;
+  const shown = albums.slice(0, MOST_KEPT).map(({ id, title, createdAt, coverPath, itemCount }) => {
+    const album = { id, title, createdAt, itemCount };
+    return coverPath ? { ...album, coverPath } : album;
+  });
+  keptAlbums.write(deviceSn, shown);
 });

@@ -2,7 +2,9 @@ import { create } from "zustand";
 import { FileType } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import type { MediaItem } from "#shared/media-item.ts";
+import { filledText, finite, optional, record } from "#shared/readers.ts";
 import { type LocalServerClient, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { keptLanding } from "./kept-landing.ts";
 
 export type FavoriteRecord = { path: string; uniKey?: string | undefined; type: string };
 type Client = Pick<LocalServerClient, "deviceSn" | "ensureAuth" | "listMediaFavorites" | "setMediaFavorite">;
@@ -23,6 +25,12 @@ type Favorites = {
 /** Two quick presses end at the device as the user sees them. */
 const calls = new InTurn();
 
+const keptSummary = keptLanding("favorites", record({ total: finite, newest: optional(filledText(8192)) }));
+const summaryOf = (items: readonly FavoriteRecord[]) => ({
+  total: items.length,
+  ...(items[0] && { newest: items[0].path }),
+});
+
 const typeOf = ({ file_type }: MediaItem) => (file_type === FileType.Video ? "video" : "image");
 
 /** The pictures and films that the user likes best, as the device keeps them. */
@@ -41,7 +49,9 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
     try {
       await client.ensureAuth();
       const { items } = await client.listMediaFavorites();
-      if (isWanted()) set({ items, paths: new Set(items.map(({ path }) => path)), phase: "idle" });
+      if (!isWanted()) return;
+      set({ items, paths: new Set(items.map(({ path }) => path)), phase: "idle" });
+      keptSummary.write(deviceSn, summaryOf(items));
     } catch (error) {
       console.info("[photos] the favourites can't be read", error);
       if (isWanted()) set({ phase: "failed" });
@@ -67,6 +77,12 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
     }
   },
 }));
+
+/** How many there are, and the newest of them. Until the device has told it, what was last known. */
+export function favoriteSummary({ items, deviceSn, phase }: Favorites, sn: string) {
+  const isTold = deviceSn === sn && (phase === "idle" || items.length > 0);
+  return isTold ? summaryOf(items) : keptSummary.read(sn);
+}
 
 /** What was just pressed counts first, then the list, and until it is there what the picture's own row says. */
 export function isFavoriteItem({ overrides, paths, deviceSn, phase }: Favorites, sn: string, item: MediaItem): boolean {

@@ -1,4 +1,4 @@
-import { deviceTimezone, formatInstantInZone } from "../schedule-time.ts";
+import { deviceTimezone, formatInstantInZone } from "../schedule/zones.ts";
 import { mapOutsideFences } from "./code-ranges.ts";
 
 const NEXT_RUN =

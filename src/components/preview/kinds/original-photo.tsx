@@ -9,10 +9,21 @@ const ORIGINAL_FALLBACK_MAX_BYTES = 50 * 1024 * 1024;
 
 const open = (bytes: Uint8Array<ArrayBuffer>) => new Blob([bytes]);
 
+/** What phones write, and no browser here draws. */
+const PHONE_PHOTO = /\.hei[cf]$/i;
+async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<Blob> {
+  const { heicTo } = await import("heic-to/csp");
+  return heicTo({ blob: open(bytes), type: "image/jpeg", quality: 0.92 });
+}
+
 /** A picture of which the device has no copy, fetched as a whole. That can take a while, so it tells how far it is. */
 export function OriginalPhoto(file: KindInputs) {
   const { t } = useTranslation();
-  const { content, failure, progress, tryAgain } = useWholeFile(file, ORIGINAL_FALLBACK_MAX_BYTES, open);
+  const { content, failure, progress, tryAgain } = useWholeFile(
+    file,
+    ORIGINAL_FALLBACK_MAX_BYTES,
+    PHONE_PHOTO.test(file.filename) ? decode : open,
+  );
   const [isBroken, setBroken] = useState(false);
   if (isBroken || failure === "unreadable")
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={file.path} />;

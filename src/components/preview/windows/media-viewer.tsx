@@ -8,6 +8,7 @@ import {
 } from "#src/components/workspace/content/media-preview/media-preview-events.ts";
 import { MediaPreview } from "#src/components/workspace/content/media-preview/media-preview.tsx";
 import { joinRuns, listSequence } from "#src/components/workspace/content/media-preview/media-sequence.ts";
+import { FileQuestions } from "#src/components/workspace/content/questions/file-questions.tsx";
 import { useFavoriteMarks } from "#src/components/workspace/content/use-favorite-marks.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -26,6 +27,7 @@ export function MediaViewer({
   sourceId,
   hasMore,
   canDelete,
+  allowAddToAlbum,
 }: MediaViewerProps) {
   const [items, setItems] = useState<readonly MediaItem[]>(() => first.flatMap((item) => mediaItem(item) ?? []));
   const sequence = useMemo(() => listSequence(items), [items]);
@@ -62,6 +64,7 @@ export function MediaViewer({
         initialPlace={Math.min(initialIndex, items.length - 1)}
         favorites={favorites}
         canDelete={canDelete}
+        canOrganize={allowAddToAlbum}
         onDeleted={(path) => postMediaPreviewEvent({ type: "deleted", deviceSn, path })}
         onItem={(item) => {
           if (!item) return;
@@ -75,6 +78,7 @@ export function MediaViewer({
         onClose={close}
         closing={<DesktopWindowControls />}
       />
+      <FileQuestions />
     </div>
   );
 }

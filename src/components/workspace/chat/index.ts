@@ -1,4 +1,4 @@
-export { toContextAttachment } from "./composer/device-files/picked-files.ts";
+export { toContextAttachment } from "#src/stores/context-chat/attachments.ts";
 export { discardComposerAttachments } from "./composer/uploads/discard.ts";
 export { hasUploadingComposerAttachments } from "./composer/uploads/uploads.ts";
 export { offerLandingPrompt } from "./panel/landing/landing-prompt.ts";

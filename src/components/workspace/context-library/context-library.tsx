@@ -1,19 +1,31 @@
 import { PanelLeft, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { Drawer, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { ContextChat } from "./chat/context-chat.tsx";
+import { MarkedPassage } from "./chat/marked-passage.tsx";
+import { ContextChatToggleButton } from "./chat/toggle-button.tsx";
+import { useLibraryChat } from "./chat/use-library-chat.ts";
+import { SHEET_MIN } from "../beside/sheet-beside.tsx";
 import { useRailLibrary } from "../layout/rail/rail-library.ts";
 import { useLibraryClient, useStickyDeviceSn } from "./connection-state.tsx";
 import { ContextContentColumn } from "./content/content-column.tsx";
+import { LibraryDeviceSearch, useSearchShortcut } from "./search/device-search.tsx";
 import { LibrarySidebar } from "./sidebar/library-sidebar.tsx";
 import { useLibrary } from "./use-library.ts";
+
+/** What a file needs to be read in, with the gaps around it. */
+const CONTENT_MIN = 568;
+const TREE = 288;
+const GAP = 8;
 
 type ContextLibraryProps = {
   /** The tree in the rail, beside whatever page is on show. */
@@ -36,6 +48,9 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const [isContentOpen, setContentOpen] = useState(!railOnly);
   const [isTreeOpen, setTreeOpen] = useState(false);
   const isWide = useBreakpoint("lg");
+  /** What the large search begins with, while it is open. */
+  const [wanted, setWanted] = useState<string>();
+  const chat = useLibraryChat(deviceSn, railOnly, library.file.preview);
 
   const sidebar = (
     <LibrarySidebar
@@ -43,6 +58,9 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
       deviceSn={deviceSn}
       library={library}
       railOnly={railOnly}
+      isInRail={slot !== null}
+      onLookInside={setWanted}
+      onAddToChat={chat.add}
       onOpened={() => {
         setContentOpen(true);
         setTreeOpen(false);
@@ -52,8 +70,18 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const { t } = useTranslation("content");
   const { sections, isSettled, spacesFailure, refreshSpaces, file } = library;
   const systemView = useContextTreeStore((state) => state.systemView);
+  useSearchShortcut(railOnly ? undefined : () => setWanted(""));
+  const overlay = wanted !== undefined && client && (
+    <LibraryDeviceSearch client={client} keyword={wanted} disks={library.disks} onClose={() => setWanted(undefined)} />
+  );
+  const [page, setPage] = useState<HTMLElement | null>(null);
+  const width = useElementWidth(page) ?? 0;
+  const sheet = useRef<HTMLElement>(null);
   const content = (start?: ReactNode, end?: ReactNode) => (
-    <section className="flex min-h-0 min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet">
+    <section
+      ref={sheet}
+      className="flex min-h-0 min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet"
+    >
       <ContextMainToolbar file={systemView ? null : file.preview} start={start} end={end} />
       <ContextContentColumn
         client={client}
@@ -64,6 +92,9 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
         systemView={systemView}
         file={file}
       />
+      {file.preview && !systemView && (
+        <MarkedPassage part={sheet} onChat={(text) => file.preview && chat.addPassage(file.preview, text)} />
+      )}
     </section>
   );
 
@@ -71,6 +102,7 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
     return (
       <>
         {slot && createPortal(sidebar, slot)}
+        {overlay}
         {beside &&
           isContentOpen &&
           createPortal(
@@ -79,32 +111,45 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
             </div>,
             beside,
           )}
+        <ContextChat isDrawer open={chat.isOpen} onClose={chat.close} />
       </>
     );
-  const inline = !slot && isWide;
-  const hasDrawer = !slot && !isWide;
+  // The file and the chat beside it come first.
+  const hasRoom = !chat.isOpen || width >= CONTENT_MIN + TREE + SHEET_MIN + GAP;
+  const inline = !slot && isWide && hasRoom;
+  const hasDrawer = !slot && !inline;
   return (
-    <ModuleFrame variant="vivorAzoru" surface="white">
-      <div className="flex min-h-0 flex-1 gap-2 bg-canvas p-2">
-        {slot && createPortal(sidebar, slot)}
-        {inline && <aside className="flex w-70 shrink-0 flex-col pl-2">{sidebar}</aside>}
-        {content(
-          hasDrawer && (
-            <IconButton label={t("contextLibrary.showTree")} onClick={() => setTreeOpen(true)}>
-              <PanelLeft aria-hidden />
-            </IconButton>
-          ),
-        )}
-        {hasDrawer && (
-          <Drawer open={isTreeOpen} onOpenChange={setTreeOpen} direction="left">
-            <DrawerContent className="flex w-80 flex-col bg-canvas p-3">
-              <DrawerTitle className="sr-only">{t("contextLibrary.heading")}</DrawerTitle>
-              {sidebar}
-            </DrawerContent>
-          </Drawer>
-        )}
-      </div>
-    </ModuleFrame>
+    <div ref={setPage} className="flex h-full">
+      <ModuleFrame variant="vivorAzoru" surface="white">
+        <div className="flex min-h-0 flex-1 gap-2 bg-canvas p-2">
+          {slot && createPortal(sidebar, slot)}
+          {inline && <aside className="flex w-70 shrink-0 flex-col pl-2">{sidebar}</aside>}
+          {content(
+            hasDrawer && (
+              <IconButton label={t("contextLibrary.showTree")} onClick={() => setTreeOpen(true)}>
+                <PanelLeft aria-hidden />
+              </IconButton>
+            ),
+            <ContextChatToggleButton open={chat.isOpen} onToggle={chat.toggle} />,
+          )}
+          {hasDrawer && (
+            <Drawer open={isTreeOpen} onOpenChange={setTreeOpen} direction="left">
+              <DrawerContent className="flex w-80 flex-col bg-canvas p-3">
+                <DrawerTitle className="sr-only">{t("contextLibrary.heading")}</DrawerTitle>
+                {sidebar}
+              </DrawerContent>
+            </Drawer>
+          )}
+        </div>
+      </ModuleFrame>
+      <ContextChat
+        open={chat.isOpen}
+        target={chat.target}
+        contentMinWidth={inline ? CONTENT_MIN + TREE : CONTENT_MIN}
+        onClose={chat.close}
+      />
+      {overlay}
+    </div>
   );
 }
 

@@ -61,14 +61,13 @@ export function useTreeMemory({ deviceSn, client, roots, fallbackRoot, isSettled
   useEffect(() => {
     if (!isRestored || deviceSn === null) return;
     const writer = createContextLibraryPreferencesWriter();
-    const kept = readContextLibraryPreferences(deviceSn);
     const end = useContextTreeStore.subscribe((state, before) => {
       const { selected, expanded } = state;
       // On the way to another device the tree is emptied; that is no choice of the user.
       if (!snMatches(state.deviceSn, deviceSn) || !selected) return;
       if (selected === before.selected && expanded === before.expanded) return;
       const expandedPaths = Object.keys(expanded).slice(-MOST_EXPANDED);
-      writer.schedule(deviceSn, { ...kept, selectedPath: selected.path, expandedPaths });
+      writer.schedule(deviceSn, { selectedPath: selected.path, expandedPaths });
     });
     // A window that closes doesn't take its parts of the page away first.
     window.addEventListener("pagehide", writer.flush);

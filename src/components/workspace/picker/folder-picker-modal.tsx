@@ -41,7 +41,7 @@ export function FolderPickerModal(props: FolderPickerModalProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const tree = useFolders(client);
-  const { spaces } = useNasSpaces();
+  const { spaces } = useNasSpaces({ client });
   const [chosen, setChosen] = useState<readonly FolderCrumb[]>([]);
   const [draft, setDraft] = useState<{ name: string; busy: boolean; error?: string }>();
   const path = chosen.at(-1)?.path;

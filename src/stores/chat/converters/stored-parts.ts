@@ -10,6 +10,8 @@ const HISTORY_MEDIA_CAP = 6;
 const HISTORY_ATTACHMENT_PATH_MAX = 4096;
 const HISTORY_ATTACHMENT_NAME_MAX = 255;
 const HISTORY_ATTACHMENT_MIME_MAX = 127;
+/** Of a marked passage that goes along with a message. */
+export const LONGEST_EXCERPT = 4000;
 const HISTORY_ATTACHMENT_TYPES = ["image", "video", "audio", "file"] as const;
 
 const filled = <T>(items: T[]): T[] | undefined => (items.length > 0 ? items : undefined);
@@ -61,6 +63,13 @@ const storedAttachment = record({
   url: optional(text(Infinity)),
   size: optional(count),
   mimeType: optional(cut(HISTORY_ATTACHMENT_MIME_MAX)),
+  excerpt: optional(
+    record({
+      text: text(LONGEST_EXCERPT),
+      filename: text(HISTORY_ATTACHMENT_NAME_MAX),
+      path: cleanHistoryAttachmentPath,
+    }),
+  ),
   thumbnailColor: optional(mapped(text(), (color) => matching(/^#[\da-f]{3,8}$/i)(color.trim()))),
 });
 

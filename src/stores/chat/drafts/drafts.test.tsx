@@ -13,10 +13,20 @@ import {
   useDraftStore,
 } from "./index.ts";
 import { mergeDraftText } from "./merge.ts";
-import { type DraftBuckets, loadBuckets, storeBuckets } from "./stored.ts";
+import { placeOf, SharedDrafts } from "./shared.ts";
+import { type DraftBuckets, loadBuckets, loadDrafts, storeDrafts } from "./stored.ts";
 
 const KEY = STORAGE_KEYS.chatDrafts;
 const drafts = () => useDraftStore.getState();
+const stored = () => localStorage.getItem(KEY);
+/** What other windows store is heard a moment later, and one of them may have stored again by then. */
+const hear = (newValue = stored()) => window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue }));
+const otherWindow = () => {
+  const shared = new SharedDrafts("morvane-window:other", { load: loadDrafts, store: storeDrafts });
+  const place = (composer: string) => placeOf(Object.keys(loadBuckets())[0] ?? "", composer);
+  return (composer: string, text: string, isTyped = false) =>
+    shared.change(place(composer), { text, skill: undefined }, isTyped);
+};
 const account = (sub: string) => useAuthStore.setState({ userInfo: { sub } as never });
 const device = (targetSn: string) => useConnectionStore.setState({ targetSn });
 
@@ -55,58 +65,87 @@ test("each account has its own drafts on each device, also for text that comes l
 test("two windows keep each other's drafts", () => {
   drafts().setDraft("mine", "Here");
   const [scope = ""] = Object.keys(loadBuckets());
-  storeBuckets({ [scope]: { drafts: { mine: "Here", theirs: "There" }, skills: {} } });
+  otherWindow()("theirs", "There");
   drafts().setDraft("mine", "Here I am");
   expect(loadBuckets()[scope]?.drafts).toEqual({ mine: "Here I am", theirs: "There" });
-  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  hear();
   expect(getDraft("theirs")).toBe("There");
 });
 
 test("what is typed while another window stores a draft isn't lost; what that one has seen and cleared is gone", () => {
-  const stored = () => localStorage.getItem(KEY) ?? "";
-  const hear = () => window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
   drafts().setDraft("mine", "Hell");
-  const before = stored();
+  const before = stored() ?? "";
   drafts().setDraft("mine", "Hello");
   const [scope = ""] = Object.keys(loadBuckets());
-  localStorage.setItem(KEY, before.replace('"mine":"Hell"', '"mine":"Hell","theirs":"There"'));
+  localStorage.setItem(KEY, before);
+  otherWindow()("theirs", "There");
   hear();
   const both = { mine: "Hello", theirs: "There" };
   expect([drafts().draftsByConv, loadBuckets()[scope]?.drafts]).toEqual([both, both]);
 
   // The other one has read what there was before this one wrote its first word.
-  storeBuckets({ [scope]: { drafts: { theirs: "There" }, skills: {} } }, { other: 1 });
+  storeDrafts({ buckets: { [scope]: { drafts: { theirs: "There" }, skills: {} } }, changes: {}, forgotten: 0 });
   hear();
   expect(drafts().draftsByConv).toEqual(both);
 
-  localStorage.setItem(KEY, stored().replace('"mine":"Hello"', '"mine":""'));
+  otherWindow()("mine", "");
   hear();
   expect(drafts().draftsByConv).toEqual({ theirs: "There" });
   drafts().setDraft("mine", "Secret");
   localStorage.removeItem(KEY);
   hear();
-  expect([drafts().draftsByConv, stored()]).toEqual([{}, ""]);
+  expect([drafts().draftsByConv, stored()]).toEqual([{}, null]);
+});
+
+test("after a sign-out elsewhere no text comes back, also when somebody else writes at once", () => {
+  for (const text of ["S", "Se", "Secret"]) drafts().setDraft("mine", text);
+  const [scope = ""] = Object.keys(loadBuckets());
+  const next = { buckets: { next: { drafts: { theirs: "There" }, skills: {} } }, changes: {}, forgotten: 0 };
+  storeDrafts(next);
+  hear(null);
+  hear();
+  expect([loadBuckets()[scope], drafts().buckets]).toEqual([undefined, next.buckets]);
 });
 
 test("what another window begins to write stays also where this one has sent the last draft", () => {
-  const writes = () => (JSON.parse(localStorage.getItem(KEY) ?? "{}") as { writes?: Record<string, number> }).writes;
   drafts().setDraft("mine", "Hello");
-  const heard = writes();
-  const [scope = ""] = Object.keys(loadBuckets());
+  drafts().setDraft("other", "Hello");
+  const write = otherWindow();
   drafts().setDraft("mine", "");
-  storeBuckets({ [scope]: { drafts: { mine: "T" }, skills: {} } }, { ...heard, ...writes(), other: 1 });
-  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
-  expect([getDraft("mine"), loadBuckets()[scope]?.drafts]).toEqual(["T", { mine: "T" }]);
+  write("mine", "T", true);
+  hear();
+  expect([getDraft("mine"), Object.values(loadBuckets())[0]?.drafts["mine"]]).toEqual(["T", "T"]);
+});
+
+test("who goes on writing before this window hears that the text was sent elsewhere sends none of it again", () => {
+  drafts().setDraft("other", "Hello");
+  const write = otherWindow();
+  write("mine", "buy milk", true);
+  hear();
+  const before = stored() ?? "";
+  write("mine", "");
+  const sent = stored();
+  localStorage.setItem(KEY, before);
+  drafts().setDraft("mine", "buy milk and", undefined, true);
+  hear(sent);
+  expect([getDraft("mine"), Object.values(loadBuckets())[0]?.drafts["mine"]]).toEqual([" and", " and"]);
+});
+
+test("a draft of long ago that is changed in another window doesn't come twice", () => {
+  drafts().setDraft("old", "Hello", undefined, true);
+  for (let at = 0; at < 120; at++) drafts().setDraft(`later ${at}`, at % 2 ? "" : "x");
+  otherWindow()("old", "Hello there", true);
+  hear();
+  expect(getDraft("old")).toBe("Hello there");
 });
 
 test("what another window sends while this one is still starting isn't there to be sent again", () => {
   drafts().setDraft("mine", "Here");
-  const [scope = ""] = Object.keys(loadBuckets());
-  const store = (texts: Record<string, string>) => storeBuckets({ [scope]: { drafts: texts, skills: {} } });
-  store({ mine: "Here", theirs: "There" });
-  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  const write = otherWindow();
+  write("theirs", "There");
+  hear();
   end();
-  store({ mine: "Here" });
+  write("theirs", "");
   end = startChatDraftScopeLifecycle();
   expect(drafts().draftsByConv).toEqual({ mine: "Here" });
 });

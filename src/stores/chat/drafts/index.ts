@@ -4,24 +4,22 @@ import { t } from "#src/i18n/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { signOutSteps, subscribeRegion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { WINDOW } from "../kept/open-windows.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
+import { placeOf, SharedDrafts } from "./shared.ts";
 import {
   type Draft,
   type DraftBucket,
   type DraftBuckets,
   draftIn,
   emptyBucket,
-  loadBuckets,
   loadDrafts,
+  readDrafts,
   type SkillDraft,
-  storeBuckets,
-  validBuckets,
-  withDraft,
-  type Writes,
+  storeDrafts,
 } from "./stored.ts";
 
 export { isCurrentWriter } from "./scope.ts";
@@ -39,31 +37,18 @@ type DraftState = {
 
   /**
    * False when the account has changed since the scope was captured. Otherwise the draft is taken, also while it
-   * can't be stored. The scope is that of now unless the text has been on its way for a while.
+   * can't be stored. The scope is that of now unless the text has been on its way for a while. `isTyped` tells what
+   * the user writes from what comes, goes or returns by itself.
    */
-  setDraft: (composer: string, text: string, scope?: DraftScope) => boolean;
+  setDraft: (composer: string, text: string, scope?: DraftScope, isTyped?: boolean) => boolean;
   setSkillDraft: (composer: string, skill: SkillDraft, scope: DraftScope) => boolean;
   setDraftWithSkill: (composer: string, text: string, skill: SkillDraft, scope: DraftScope) => boolean;
+  /** What changes here is stored at once: whatever ends this window, none of it is lost and none stands twice. */
+  together: <Result>(act: () => Result) => Result;
   clearAll: () => void;
 };
 
-type Place = { scope: string; composer: string };
-const without = <One extends Place>(places: readonly One[], others: readonly Place[]): One[] =>
-  places.filter((one) => !others.some(({ scope, composer }) => one.scope === scope && one.composer === composer));
-
-/** The composers whose drafts this window hasn't been able to store. */
-let unstored: Place[] = [];
-
-let written = 0;
-/** What all have written, as far as this window knows. */
-let known: Writes = {};
-/** What this window has stored, each with the number and the time of its last write. */
-let stored: (Place & { write: number; at: number })[] = [];
-/** The composers whose text comes from another window. */
-const fromOthers = new Set<string>();
-export const isFromOtherWindow = (composer: string): boolean => fromOthers.has(composer);
-/** By then all windows have heard of a write. */
-const HEARD_MS = 1000;
+const shared = new SharedDrafts(WINDOW, { load: loadDrafts, store: storeDrafts });
 
 const shown = (buckets: DraftBuckets, scope: DraftScope) => {
   const { drafts, skills } = buckets[scopeKey(scope) ?? ""] ?? emptyBucket;
@@ -72,63 +57,41 @@ const shown = (buckets: DraftBuckets, scope: DraftScope) => {
 
 /** What the user has typed and not sent. It outlasts everything but a sign-out. */
 export const useDraftStore = create<DraftState>((set, get) => {
-  function take(composer: string, scope: DraftScope, change: (draft: Draft) => Draft): boolean {
+  function take(composer: string, scope: DraftScope, change: (draft: Draft) => Draft, isTyped = false): boolean {
     const bucket = scopeKey(scope);
     if (!composer || !bucket || !isCurrentWriter(scope)) return false;
-    const { buckets, persistenceFailed } = get();
-    const changed = withDraft(buckets, bucket, composer, change(draftIn(buckets, bucket, composer)));
-    const place = { scope: bucket, composer };
-    fromOthers.delete(composer);
-    unstored = storeChanges(changed, [place, ...without(unstored, [place])]);
-    set({ ...shown(changed, get().scope), persistenceFailed: unstored.length > 0 });
-    if (unstored.length > 0 && !persistenceFailed) {
-      const text = t("chat:inputBar.draftOnlyHere");
-      tellUser("warning", text, { id: text });
-    }
+    shared.change(placeOf(bucket, composer), change(draftIn(shared.now.buckets, bucket, composer)), isTyped);
+    show();
     return true;
+  }
+  function show() {
+    const { scope, persistenceFailed: hadFailed } = get();
+    const persistenceFailed = shared.unstored.size > 0;
+    set({ ...shown(shared.now.buckets, scope), persistenceFailed });
+    if (!persistenceFailed || hadFailed) return;
+    const text = t("chat:inputBar.draftOnlyHere");
+    tellUser("warning", text, { id: text });
   }
 
   return {
-    ...shown(loadBuckets(), draftScopeAfter()),
+    ...shown(shared.now.buckets, draftScopeAfter()),
     persistenceFailed: false,
-    setDraft: (composer, text, scope = captureDraftScope()) => take(composer, scope, (draft) => ({ ...draft, text })),
+    setDraft: (composer, text, scope = captureDraftScope(), isTyped = false) =>
+      take(composer, scope, (draft) => ({ ...draft, text }), isTyped),
     setSkillDraft: (composer, skill, scope) => take(composer, scope, (draft) => ({ ...draft, skill })),
     setDraftWithSkill: (composer, text, skill, scope) => take(composer, scope, () => ({ text, skill })),
+    together: (act) => {
+      const result = shared.together(act);
+      show();
+      return result;
+    },
     clearAll: () => {
-      unstored = [];
-      stored = [];
-      storeBuckets({});
+      shared.clear();
+      storage.delete(STORAGE_KEYS.chatDrafts);
       set({ ...shown({}, get().scope), persistenceFailed: false });
     },
   };
 });
-
-/**
- * Other windows store their drafts in the same place, so only these composers are changed there. Answers those that
- * found no room.
- */
-function storeChanges(buckets: DraftBuckets, changes: Place[]): Place[] {
-  const { writes, ...before } = loadDrafts();
-  let all = before.buckets;
-  const refused = changes.filter(({ scope, composer }) => {
-    const next = withDraft(all, scope, composer, draftIn(buckets, scope, composer));
-    if (!validBuckets(next)) return true;
-    all = next;
-    return false;
-  });
-  try {
-    const write = written + 1;
-    const { [WINDOW]: _before, ...others } = { ...known, ...writes };
-    known = { ...others, [WINDOW]: write };
-    storeBuckets(all, known);
-    written = write;
-    const taken = without(changes, refused);
-    stored = [...without(stored, taken), ...taken.map((place) => ({ ...place, write, at: Date.now() }))];
-    return refused;
-  } catch {
-    return changes;
-  }
-}
 
 export const captureDraftScope = (): DraftScope => draftScopeAfter(useDraftStore.getState().scope);
 
@@ -156,34 +119,25 @@ export function syncDraftScope(scope = captureDraftScope()): void {
   if (!sameScope(scope, before)) useDraftStore.setState(shown(buckets, scope));
 }
 
-/**
- * A window that writes at the same moment doesn't know of this one's last words, and puts the text before them in their
- * place. They are stored again. After a sign-out nothing tells who had written, and nothing comes back.
- */
-function storeOverwritten(buckets: DraftBuckets): void {
-  const { writes } = loadDrafts();
-  known = { ...known, ...writes };
-  if (!writes) stored = [];
-  const seen = writes?.[WINDOW];
-  // Who has only just begun to write isn't known to the others, and who wrote long ago may be forgotten.
-  const overwritten = stored.filter(({ write, at }) =>
-    seen === undefined ? Date.now() - at < HEARD_MS : write > seen,
-  );
-  if (overwritten.length > 0) unstored = storeChanges(buckets, [...overwritten, ...without(unstored, overwritten)]);
+/** Whether the last change of a draft was made in another window. */
+export function isFromOtherWindow(composer: string): boolean {
+  const change = shared.now.changes[placeOf(scopeKey(captureDraftScope()) ?? "", composer)];
+  return change !== undefined && change.by !== WINDOW;
 }
 
-/** What other windows have stored, and what this one couldn't store. */
-function reload(): void {
-  const { buckets, draftsByConv: before } = useDraftStore.getState();
-  storeOverwritten(buckets);
-  const merged = unstored.reduce(
-    (all, { scope, composer }) => withDraft(all, scope, composer, draftIn(buckets, scope, composer)),
-    loadBuckets(),
-  );
-  const now = shown(merged, captureDraftScope());
-  for (const [composer, text] of Object.entries(now.draftsByConv))
-    if (text !== before[composer]) fromOthers.add(composer);
-  useDraftStore.setState({ ...now, persistenceFailed: unstored.length > 0 });
+/** Shows what other windows have stored. */
+const showShared = (): void =>
+  useDraftStore.setState({
+    ...shown(shared.now.buckets, captureDraftScope()),
+    persistenceFailed: shared.unstored.size > 0,
+  });
+
+/** Another window has put this entry there, or taken it away. A third one may have stored since, without knowing of it. */
+function hear(entry: string | null): void {
+  const isThere = entry === storage.getString(STORAGE_KEYS.chatDrafts);
+  if (entry === null) shared.hear(null);
+  else shared.hear(isThere ? undefined : readDrafts(entry));
+  showShared();
 }
 
 /** Runs once in every page. */
@@ -193,12 +147,13 @@ export function startChatDraftScopeLifecycle(): () => void {
   life.add(useConnectionStore.subscribe(sync));
   life.add(useAuthStore.subscribe(sync));
   life.add(subscribeRegion(sync));
-  life.add(subscribeSessionEpochBoundary(reload));
+  life.add(subscribeSessionEpochBoundary(showShared));
   life.add(signOutSteps.fill("dropDrafts", () => useDraftStore.getState().clearAll()));
-  listen(life, window, "storage", ({ key }) => {
-    if (key === STORAGE_KEYS.chatDrafts || key === null) reload();
+  listen(life, window, "storage", ({ key, newValue }) => {
+    if (key === STORAGE_KEYS.chatDrafts || key === null) hear(newValue);
   });
   // Other windows may have written, or sent what was there, since the first screen was drawn.
-  reload();
+  shared.start();
+  showShared();
   return () => life.end();
 }

@@ -5,6 +5,7 @@ import {
   isRecord,
   list,
   matching,
+  optional,
   record,
   type ReadBy,
   text,
@@ -35,12 +36,20 @@ const MAX_DRAFT_ENTRIES = 400;
 const MAX_DRAFT_CHARS = 1_000_000;
 const SCOPE_KEY_CHARS = 2048;
 const COMPOSER_KEY_CHARS = 1024;
-const MAX_WRITERS = 64;
+const MAX_CHANGES = 100;
 const VERSION = 2;
 
-/** How often each window had written, as far as the last writer knew. */
-export type Writes = Readonly<Record<string, number>>;
-const writesOf = dictionary(count, MAX_WRITERS);
+/**
+ * The last change of a draft. It counts on from all that its window had heard of, and names the one of another window
+ * that it came after.
+ */
+const change = record({ count, by: text(), isTyped: flag, after: optional(text()) });
+export type Change = ReadBy<typeof change>;
+const changes = dictionary(change, MAX_CHANGES);
+
+/** All drafts, with what tells windows which of two is the later one. Of older ones only the highest count is known. */
+export type Drafts = { buckets: DraftBuckets; changes: Readonly<Record<string, Change>>; forgotten: number };
+export const noDrafts: Drafts = { buckets: {}, changes: {}, forgotten: 0 };
 
 /** Whether so much may be stored. */
 export function validBuckets(buckets: DraftBuckets): boolean {
@@ -66,35 +75,54 @@ function readBy<Value>(reader: Reader<Value>, values: Record<string, unknown>): 
   return Object.fromEntries(read);
 }
 
-export const loadBuckets = (): DraftBuckets => loadDrafts().buckets;
+export const loadBuckets = (): DraftBuckets => loadDrafts()?.buckets ?? {};
 
-/** What all windows have stored. A damaged entry counts as nothing, rather than as a part of what there was. */
-export function loadDrafts(): { buckets: DraftBuckets; writes?: Writes | undefined } {
+/** What all windows have stored. Undefined where there is nothing any more, as after a sign-out. */
+export function loadDrafts(): Drafts | undefined {
   try {
-    const stored = storage.getObject(STORAGE_KEYS.chatDrafts);
-    if (!isRecord(stored) || stored["version"] !== VERSION || !isRecord(stored["scopes"])) return { buckets: {} };
-    const buckets = Object.entries(stored["scopes"]).flatMap(([key, bucket]): [string, DraftBucket][] =>
-      key.length <= SCOPE_KEY_CHARS && isRecord(bucket) && isRecord(bucket["drafts"]) && isRecord(bucket["skills"])
-        ? [[key, { drafts: readBy(filled, bucket["drafts"]), skills: readBy(skillDraft, bucket["skills"]) }]]
-        : [],
-    );
-    const read = Object.fromEntries(buckets);
-    return validBuckets(read) ? { buckets: read, writes: writesOf(stored["writes"]) } : { buckets: {} };
+    const entry = storage.getString(STORAGE_KEYS.chatDrafts);
+    return entry === null ? undefined : readDrafts(entry);
   } catch {
-    return { buckets: {} };
+    return noDrafts;
   }
 }
 
-/** Who has written stands there also where no drafts are left: else the next text would look as if it overwrote them. */
-export function storeBuckets(buckets: DraftBuckets, writes: Writes = {}): void {
-  if (Object.keys(buckets).length + Object.keys(writes).length > 0)
-    storage.setObject(STORAGE_KEYS.chatDrafts, {
-      version: VERSION,
-      scopes: buckets,
-      writes: Object.fromEntries(Object.entries(writes).slice(-MAX_WRITERS)),
-    });
-  else storage.delete(STORAGE_KEYS.chatDrafts);
+function parsed(entry: string): unknown {
+  try {
+    return JSON.parse(entry);
+  } catch {
+    return undefined;
+  }
 }
+
+/** A damaged entry counts as nothing, rather than as a part of what there was. */
+export function readDrafts(entry: string): Drafts {
+  const stored = parsed(entry);
+  if (!isRecord(stored) || stored["version"] !== VERSION || !isRecord(stored["scopes"])) return noDrafts;
+  const read = Object.entries(stored["scopes"]).flatMap(([key, bucket]): [string, DraftBucket][] =>
+    key.length <= SCOPE_KEY_CHARS && isRecord(bucket) && isRecord(bucket["drafts"]) && isRecord(bucket["skills"])
+      ? [[key, { drafts: readBy(filled, bucket["drafts"]), skills: readBy(skillDraft, bucket["skills"]) }]]
+      : [],
+  );
+  const buckets = Object.fromEntries(read);
+  if (!validBuckets(buckets)) return noDrafts;
+  return { buckets, changes: changes(stored["changes"]) ?? {}, forgotten: count(stored["forgotten"]) ?? 0 };
+}
+
+/** Drops what all windows have long heard of. */
+export function withoutOldChanges(drafts: Drafts): Drafts {
+  if (Object.keys(drafts.changes).length <= MAX_CHANGES) return drafts;
+  const latestFirst = Object.entries(drafts.changes).toSorted(([, one], [, other]) => other.count - one.count);
+  return {
+    ...drafts,
+    changes: Object.fromEntries(latestFirst.slice(0, MAX_CHANGES)),
+    forgotten: latestFirst[MAX_CHANGES]?.[1].count ?? drafts.forgotten,
+  };
+}
+
+/** The changes stay also where no drafts are left: else a window that is late would bring back what has been sent. */
+export const storeDrafts = ({ buckets, changes: all, forgotten }: Drafts): void =>
+  storage.setObject(STORAGE_KEYS.chatDrafts, { version: VERSION, scopes: buckets, changes: all, forgotten });
 
 /** What one composer holds. */
 export type Draft = { text: string; skill: SkillDraft | undefined };

@@ -22,6 +22,7 @@ import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { scopeKey } from "../drafts/scope.ts";
 import { fromKept, toKeep } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
+import type { MessageAttachment } from "../timeline/records.ts";
 import { useChatStore } from "../store.ts";
 import { clearDatabase } from "./database.ts";
 import { writeLeftRecordings } from "./recordings.ts";
@@ -62,6 +63,9 @@ const composer = record({
 /** By account and device, then by composer. */
 const stored = dictionary(dictionary(composer));
 
+/** What only follows a choice in the library comes again with it. */
+const isKept = (one: MessageAttachment) => isAttachmentComplete(one) && !one.followsSelection;
+
 /** By composer: what it holds, as a text that can be compared. Empty ones are left out. */
 type Composers = ReadonlyMap<string, string>;
 
@@ -74,7 +78,7 @@ function composersOf(state: ChatState): Composers {
   ]);
   return new Map(
     [...keys].flatMap((key) => {
-      const files = composerAttachmentsOf(state, key).filter(isAttachmentComplete).map(toKeep);
+      const files = composerAttachmentsOf(state, key).filter(isKept).map(toKeep);
       const quotes = pendingQuotesByConv[key] ?? [];
       return files.length + quotes.length > 0 ? [[key, JSON.stringify({ files, quotes })]] : [];
     }),
@@ -112,11 +116,7 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
 }
 
 /** Puts back what was kept, with what of the composer's own `stays`. */
-function show(
-  key: string,
-  kept: string | undefined,
-  stays: { files: typeof isAttachmentComplete; quotes: boolean },
-): void {
+function show(key: string, kept: string | undefined, stays: { files: typeof isKept; quotes: boolean }): void {
   const { files = [], quotes = [] } = readJson(kept ?? "", composer) ?? {};
   const attachments = files.map(fromKept);
   useChatStore.setState((state) => {
@@ -194,7 +194,7 @@ export function keepComposers(): () => void {
     keep();
     const now = storedBy(owner, newValue);
     for (const key of changedKeys(storedBy(owner, oldValue), now))
-      show(key, now.get(key), { files: (one) => !isAttachmentComplete(one), quotes: false });
+      show(key, now.get(key), { files: (one) => !isKept(one), quotes: false });
     known = composersOf(useChatStore.getState());
   });
   restore();

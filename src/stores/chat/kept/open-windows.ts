@@ -26,3 +26,18 @@ export async function openWindows(): Promise<Set<string | undefined> | undefined
 export async function whenClosed(name: string, act: () => Promise<void>): Promise<void> {
   await (locks()?.request(name, act) ?? act());
 }
+
+/**
+ * Begins to care for what a page leaves behind as soon as it isn't open any more. Only one page does at any time, until
+ * it has closed itself: a second one might not have heard yet of what the first has done.
+ */
+export function inherit(name: string, begin: () => void): void {
+  const forEver = () => {
+    begin();
+    return new Promise<never>(() => {});
+  };
+  whenClosed(name, async () => {})
+    .then(() => locks()?.request(`heir of ${name}`, forEver))
+    // This page is about to close itself.
+    .catch(() => {});
+}

@@ -83,12 +83,14 @@ function withoutFailedWelcome(messages: Message[], message: Message): Message[] 
   return messages.filter((one) => !isEarlierTry(one));
 }
 
-/** The same file may lie in another composer, and stays there. */
+/** The same file may lie in another composer, and stays there. So does what is still chosen in the library. */
 function consumedAttachments(state: ChatState, message: Message, sourceKey: string | null | undefined) {
   const { attachments: sent } = message;
   if (sourceKey === undefined || !sent) return {};
   const held = composerAttachmentsOf(state, sourceKey);
-  const left = held.filter((attachment) => !sent.some((one) => isSameAttachment(one, attachment)));
+  const left = held.filter(
+    (attachment) => attachment.followsSelection || !sent.some((one) => isSameAttachment(one, attachment)),
+  );
   return withComposerAttachments(state, sourceKey, left).patch;
 }
 

@@ -1,9 +1,11 @@
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
+import { connectorContextOf } from "../connectors/message-context.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
+import { LONGEST_EXCERPT } from "../converters/stored-parts.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { rememberMode } from "../kept/sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
@@ -30,9 +32,11 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   if (message.attachments?.some(({ type }) => type === "image")) await way();
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
+  const [connectorContext] = await Promise.all([connectorContextOf(agentId, convId), way()]);
+  // The socket may have become another one meanwhile.
   const client = await way();
   if (!isWanted()) return false;
-  const turnId = sendComposedChat(client, message, media);
+  const turnId = sendComposedChat(client, message, media, connectorContext);
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;
   const { clientMsgId } = message;
@@ -45,7 +49,12 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
 }
 
 /** The one way out for a "chat.send". Answers the id of its turn. */
-function sendComposedChat(client: ChatClient, message: Message, media: readonly object[]): string {
+function sendComposedChat(
+  client: ChatClient,
+  message: Message,
+  media: readonly object[],
+  connectorContext: object | undefined,
+): string {
   const quotes = normalizeQuotedRefs(message.quotes)
     .map(toWireQuoted)
     .filter((quote) => quote !== undefined);
@@ -60,14 +69,18 @@ function sendComposedChat(client: ChatClient, message: Message, media: readonly 
     cameraVisualReference: message.cameraVisualReference,
     context: message.context,
     clientMsgId: message.clientMsgId,
+    connectorContext,
   };
   return client.sendChat(sent);
 }
 
+const LONGEST_NAME = 255;
+
 /** What the device has to know of a file. Addresses for this screen only, with their tokens, stay here. */
-const onWire = ({ type, name, path, size, mimeType, thumbnailColor }: MessageAttachment): object => ({
+const onWire = ({ type, name, path, size, mimeType, thumbnailColor, excerpt }: MessageAttachment): object => ({
   type,
-  name,
+  name: excerpt ? name.slice(0, LONGEST_NAME) : name,
+  ...(excerpt && { excerpt: { ...excerpt, text: excerpt.text.slice(0, LONGEST_EXCERPT) } }),
   ...(path && { path }),
   ...(size !== undefined && { size }),
   ...(mimeType && { mimeType }),

@@ -1,3 +1,4 @@
+import { isChatAttachmentLimited } from "../attachments.ts";
 import { assertChatEntry } from "../chat-entry-registry.ts";
 import {
   assertChatSendContext,
@@ -12,6 +13,9 @@ import type { SendOptions } from "./options.ts";
 
 export type Written = { text: string; attachments: readonly MessageAttachment[]; quotes: readonly QuotedRef[] };
 
+/** What only followed a choice in the library belongs to the message from now on. */
+const chosen = ({ followsSelection: _before, ...attachment }: MessageAttachment): MessageAttachment => attachment;
+
 /**
  * The user's message as it stands in the conversation. Throws when it may not be sent from where it was written;
  * undefined when there is nothing in it.
@@ -20,7 +24,9 @@ export function composeMessage(
   { text, attachments, quotes }: Written,
   { entryId = "main", action, intent, responseMode, goal, cameraVisualReference, ...options }: SendOptions,
 ): Message | undefined {
-  const library = contextLibraryFromAttachments(attachments);
+  // Elsewhere the files go along as they are.
+  const refersToLibrary = isChatAttachmentLimited(entryId);
+  const library = refersToLibrary ? contextLibraryFromAttachments(attachments) : undefined;
   const context = mergeChatSendContext(options.context, library && [library]);
   assertChatEntry(entryId, {
     context,
@@ -44,7 +50,7 @@ export function composeMessage(
     clientMsgId: options.clientMsgId ?? id,
     userStatus: "sending",
     entryId,
-    ...(attachments.length > 0 && { attachments: [...attachments] }),
+    ...(attachments.length > 0 && { attachments: attachments.map(chosen) }),
     ...(quotes.length > 0 && { quotes: [...quotes] }),
     ...(context.length > 0 && { context }),
     ...(action && { action }),

@@ -164,6 +164,10 @@ export type MessageAttachment = {
   clientId?: string;
   /** Set on items that were picked from the library. */
   contextLibraryType?: "file" | "folder";
+  /** It stands there because it is chosen in the library, and goes with the next choice. */
+  followsSelection?: true;
+  /** A passage of a file, in place of the whole of it. */
+  excerpt?: { text: string; filename: string; path: string };
   /** An element that the user picked inside an app. */
   appElement?: { tag: string; text: string };
 } & Record<string, unknown>;
@@ -254,6 +258,8 @@ export type Message = CardFields & {
   /** What history or a diagnostic said of the turn; when present it counts instead of `agentStatus`. */
   historyStatus?: string;
   aborted?: boolean;
+  /** The answer has come to the greatest length that its model writes at once. Only the live frame tells that. */
+  isCutOff?: boolean;
   streamingContent?: string;
   /** The highest fan-out number folded into `streamingContent`. */
   streamingFanoutSeq?: number;

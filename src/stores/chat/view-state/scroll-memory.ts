@@ -18,7 +18,7 @@ const stored = record({
   version: constant(1),
   entries: list(
     record({
-      scope: record({ accountId: text(), deviceSn: text(), sessionId: text() }),
+      scope: record({ accountId: text(), deviceSn: text(), sessionId: text(), place: optional(text()) }),
       position: record({
         following: flag,
         anchor: nullable(record({ messageId: text(), stableId: optional(text()), index: whole, offset: finite })),
@@ -65,10 +65,10 @@ export function writeChatScrollMemory(
 ): void {
   const memory = useChatScrollMemoryStore.getState();
   if (!scope || (generation !== undefined && generation !== memory.generation)) return;
-  const { accountId, deviceSn, sessionId } = scope;
+  const { accountId, deviceSn, sessionId, place } = scope;
   const key = chatViewKey(scope);
   const entry: Entry = {
-    scope: { accountId, deviceSn, sessionId },
+    scope: { accountId, deviceSn, sessionId, ...(place && { place }) },
     position: { following, anchor: anchor && { ...anchor } },
   };
   const withEntry = (positions: Positions) =>
@@ -79,7 +79,8 @@ export function writeChatScrollMemory(
 
 export function clearChatSessionScrollMemory(accountId: string, deviceSn: string, sessionId: string): void {
   const key = chatViewKey({ accountId, deviceSn, sessionId });
-  const without = (positions: Positions) => new Map([...positions].filter(([other]) => other !== key));
+  const keyOf = ({ scope: { place: _everywhere, ...scope } }: Entry) => chatViewKey(scope);
+  const without = (positions: Positions) => new Map([...positions].filter(([, entry]) => keyOf(entry) !== key));
   useChatScrollMemoryStore.setState(({ positions, generation }) => ({
     positions: without(positions),
     generation: generation + 1,

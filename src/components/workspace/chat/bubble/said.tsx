@@ -1,4 +1,4 @@
-import { CircleAlert, Folder, Quote } from "lucide-react";
+import { CircleAlert, Folder, Quote, TextQuote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
@@ -63,8 +63,15 @@ export function Said({ message }: { message: Message }) {
               <MessageChip key={index} icon={<Quote aria-hidden />} label={quotePreview(text)} />
             ),
           )}
-          {attachments.map(({ name, path }, index) =>
-            folders.has(path) ? (
+          {attachments.map(({ name, path, excerpt }, index) =>
+            excerpt ? (
+              <MessageChip
+                key={index}
+                icon={<TextQuote aria-hidden />}
+                label={quotePreview(excerpt.text)}
+                onOpen={preview && (() => preview.openFilePreview(excerpt.path, { filename: excerpt.filename }))}
+              />
+            ) : folders.has(path) ? (
               <MessageChip key={index} icon={<Folder aria-hidden />} label={name} />
             ) : (
               <MessageChip

@@ -1,10 +1,10 @@
 import "#src/i18n/chat.ts";
 import { Clock } from "lucide-react";
 import { useId } from "react";
-import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
+import { useTranslation } from "#src/i18n/schedule.ts";
 import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
-import { formatScheduleFrequency } from "#src/utils/schedule-frequency.ts";
-import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule-time.ts";
+import { formatScheduleFrequency } from "#src/utils/schedule/schedule-text.ts";
+import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule/zones.ts";
 import { CHAT_CARD_WIDTH_CLASS } from "../../chat-content/card/chat-card.tsx";
 
 type CronSummaryCardProps = { data: CronSummary; onOpen?: (() => void) | undefined };
@@ -51,9 +51,8 @@ function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummar
 
 function CalendarReminderCard({ data }: { data: CronSummary }) {
   const { t } = useTranslation("chat");
-  const { t: word } = useTranslation("schedule");
   const time = reminderTime(data);
-  const frequency = formatScheduleFrequency(data.schedule, word, uiLocale());
+  const frequency = formatScheduleFrequency(data.schedule);
   return (
     <section className={`${CHAT_CARD_WIDTH_CLASS} rounded-card border border-line-strong bg-elevated px-[15px] py-3`}>
       <p className="flex items-center gap-2 border-b border-line pb-2 text-caption text-tertiary">

@@ -23,9 +23,11 @@ export function useComposerText(key = NOWHERE): string {
   return useDraftStore(({ draftsByConv }) => shownText(draftsByConv[key], loose));
 }
 
+const together = <Result>(act: () => Result): Result => useDraftStore.getState().together(act);
+
 /** False when it can't be kept for the next page. */
-export function setComposerText(key = NOWHERE, text: string): boolean {
-  const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, text);
+export function setComposerText(key = NOWHERE, text: string, isTyped = false): boolean {
+  const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, text, undefined, isTyped);
   const { [key]: before, ...others } = useLooseTexts.getState().loose;
   if (text !== "" && (!isKept || text.trim() === "")) useLooseTexts.setState({ loose: { ...others, [key]: text } });
   else if (before !== undefined) useLooseTexts.setState({ loose: others });
@@ -54,11 +56,15 @@ function withReturned(key: string, text: string): string {
  */
 export function sendFromComposer(message: LeavingMessage, written: string, isWritten = true) {
   const { composer, text } = message;
-  const letGo = keepLeaving(composer, text);
+  const letGo = together(() => {
+    if (isWritten) setComposerText(composer, "");
+    return keepLeaving(composer, text);
+  });
   const end = addLeaving(message);
-  if (isWritten) setComposerText(composer, "");
   return (arrived: boolean, home = composer): void => {
-    if (letGo(arrived) && !arrived) setComposerText(home, withReturned(home, written));
+    together(() => {
+      if (letGo(arrived) && !arrived) setComposerText(home, withReturned(home, written));
+    });
     end();
     if (!isLeaving(composer)) returned.delete(home);
   };
@@ -69,6 +75,8 @@ export function moveComposerText(from: string | undefined, to: string): void {
   const text = getComposerText(from);
   if (!text) return;
   const there = getComposerText(to);
-  setComposerText(to, inOrder(text, there));
-  setComposerText(from, "");
+  together(() => {
+    setComposerText(to, inOrder(text, there));
+    setComposerText(from, "");
+  });
 }

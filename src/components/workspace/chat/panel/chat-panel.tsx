@@ -1,4 +1,5 @@
 import {
+  type ComponentType,
   memo,
   type ReactNode,
   type Ref,
@@ -41,8 +42,14 @@ export type ChatPanelProps = {
   conversationId: string | null;
   /** As long as nothing has been said, the panel helps to begin. */
   landing?: boolean;
+  /** Help of its own in place of the usual. `onFill` puts a text into the composer. */
+  landingParts?: { greeting: ReactNode; Starts: ComponentType<{ onFill: (text: string) => void }> };
   /** The place in the client that this is; it decides what a message may carry. */
   entryId?: ChatEntryId;
+  /** Beside a page the chat has a place of its own: its reading position and its next chat's draft belong there. */
+  place?: string | undefined;
+  /** Stands above the composer of a chat in which nothing was said yet. */
+  intro?: ReactNode;
   /** What goes along with every message; a function is asked when it is sent. */
   context?: ChatSendContext | (() => ChatSendContext);
   /** A text for the composer of a new chat, that another feature has offered. */
@@ -52,6 +59,8 @@ export type ChatPanelProps = {
   anchorMessageId?: number | undefined;
   /** A message stands in a conversation, which may be a new one. */
   onConversationAccepted?: (conversationId: string) => void;
+  /** A conversation has come of the first message, wherever the user is by now. */
+  onConversationCommitted?: ((conversationId: string) => void) | undefined;
   /** The agent has got a message; what waits for it doesn't count. */
   onMessageAccepted?: (() => void) | undefined;
   composerRef?: Ref<ChatInputHandle>;
@@ -74,9 +83,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const list = useRef<ChatHistoryHandle>(null);
   const dock = useRef<HTMLDivElement>(null);
   const composer = useRef<ChatInputHandle>(null);
-  const scope = useViewScope(conversationId);
+  const scope = useViewScope(conversationId, props.place);
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
-  const draftKey = useDraftKeyOf(agent.id, conversationId);
+  const draftKey = useDraftKeyOf(agent.id, conversationId, props.place);
   const waysOn = useWaysOn(conversationId, composer);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
   const [beginning, setBeginning] = useState<{ blankChat: number; text: string; files: Files }>();
@@ -103,8 +112,11 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
     movedFrom.current = null;
   }, [landing]);
 
+  const isUntouched = first === undefined && (conversationId === null || history.isEmpty);
+  const Starts = props.landingParts?.Starts;
   let above: ReactNode = <div className="flex-1" />;
-  if (landing) above = <LandingGreeting />;
+  if (landing) above = props.landingParts?.greeting ?? <LandingGreeting />;
+  else if (props.intro && isUntouched) above = props.intro;
   else if (first !== undefined)
     above = messages ? <messages.FirstMessage agentId={agent.id} text={first.text} files={first.files} /> : above;
   else if (conversationId)
@@ -128,12 +140,13 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
       data-chat-panel=""
       data-focus-home="[data-chat-composer]"
       className={cn(
-        "flex min-h-0 flex-1 flex-col",
+        "relative flex min-h-0 flex-1 flex-col",
         // Nothing moves sideways when a long text makes it scroll.
         landing && "overflow-y-auto [scrollbar-gutter:stable_both-edges] *:px-[calc(1.5rem-var(--scrollbar,0px))]",
       )}
     >
       {above}
+      {messages && <messages.LibraryDrop composer={draftKey} />}
       {messages && (
         <messages.LeavingMessages
           agentId={agent.id}
@@ -164,6 +177,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
+            entryId={props.entryId}
             onSend={async (text, options) => {
               let stands = false;
               try {
@@ -178,28 +192,35 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && (
-        <LandingStarts
-          onPrompt={(prompt) => {
-            // It may take a while to leave, and what is typed meanwhile belongs there.
-            composer.current?.focus();
-            return composer.current?.submitPrompt(prompt);
-          }}
-        />
-      )}
+      {landing &&
+        (Starts ? (
+          <Starts
+            onFill={(text) => {
+              if (composer.current?.setText(text)) composer.current.focus();
+            }}
+          />
+        ) : (
+          <LandingStarts
+            onPrompt={(prompt) => {
+              // It may take a while to leave, and what is typed meanwhile belongs there.
+              composer.current?.focus();
+              return composer.current?.submitPrompt(prompt);
+            }}
+          />
+        ))}
     </section>
   );
 });
 
-function useDraftKeyOf(agentId: string, conversationId: string | null): string | undefined {
+function useDraftKeyOf(agentId: string, conversationId: string | null, place?: string): string | undefined {
   const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());
   const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
-  return conversationId ?? (account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId) : undefined);
+  return conversationId ?? (account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId, place) : undefined);
 }
 
 /** The way of a message out of the composer. It settles as soon as the message stands in its conversation. */
 function useSend(
-  { agent, conversationId, entryId, context, onMessageAccepted }: ChatPanelProps,
+  { agent, conversationId, entryId, context, onMessageAccepted, onConversationCommitted }: ChatPanelProps,
   blankChat: number,
   list: RefObject<ChatHistoryHandle | null>,
   onLeaving: (text: string, files: Files) => void,
@@ -217,6 +238,7 @@ function useSend(
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
+      if (conversationId === null) onConversationCommitted?.(sentTo);
       const { activeConversationId: shown, messagesByConv } = useChatStore.getState();
       const message = messagesByConv[sentTo]?.find(({ id }) => id === messageId);
       // What waits stands above the composer and moves nothing, nor does what gets out after the user has gone elsewhere.

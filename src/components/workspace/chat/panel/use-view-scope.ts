@@ -4,11 +4,12 @@ import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 
 /** Under what the view of a conversation is remembered. */
-export function useViewScope(sessionId: string | null): ChatViewScope | undefined {
+export function useViewScope(sessionId: string | null, place?: string): ChatViewScope | undefined {
   const accountId = useAuthStore(({ userInfo }) => userInfo?.sub);
   const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
   return useMemo(
-    () => (accountId && deviceSn && sessionId ? { accountId, deviceSn, sessionId } : undefined),
-    [accountId, deviceSn, sessionId],
+    () =>
+      accountId && deviceSn && sessionId ? { accountId, deviceSn, sessionId, ...(place && { place }) } : undefined,
+    [accountId, deviceSn, sessionId, place],
   );
 }

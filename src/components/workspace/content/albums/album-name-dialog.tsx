@@ -1,31 +1,43 @@
+import { Images } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { LONGEST_ALBUM_TITLE, photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import type { AlbumPick } from "#src/utils/photos/media-converters.ts";
+import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 
 type AlbumNameDialogProps = {
   /** The name that it has; none for a new album. */
   name?: string | undefined;
-  onSubmit: (name: string) => Promise<unknown>;
+  /** Where it is the name of something else. */
+  title?: string;
+  submitLabel?: string;
+  /** Whose pictures can be chosen for a new album. Without it the album is for what was chosen before. */
+  client?: LocalServerClient;
+  onSubmit: (name: string, picks: readonly AlbumPick[]) => Promise<unknown>;
   onClose: () => void;
 };
 
 /** Asks for the name of an album. It stays open until the device has taken it. */
-export function AlbumNameDialog({ name = "", onSubmit, onClose }: AlbumNameDialogProps) {
+export function AlbumNameDialog({ name = "", client, onSubmit, onClose, ...words }: AlbumNameDialogProps) {
   const { t } = useTranslation("content");
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
-  const title = t(name ? "photoAlbum.albums.rename" : "photoAlbum.albums.new");
+  const [picks, setPicks] = useState<readonly AlbumPick[]>([]);
+  const [isPicking, setPicking] = useState(false);
+  const title = words.title ?? t(name ? "photoAlbum.albums.rename" : "photoAlbum.albums.new");
   // The Enter that confirms a word of an input method submits no form.
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!typed.trim() || isBusy) return;
     setBusy(true);
     try {
-      await onSubmit(typed);
+      await onSubmit(typed, picks);
       onClose();
     } catch (cause) {
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
@@ -47,15 +59,24 @@ export function AlbumNameDialog({ name = "", onSubmit, onClose }: AlbumNameDialo
             />
           )}
         </Field>
+        {client && (
+          <Button variant="outline" className="w-full" disabled={isBusy} onClick={() => setPicking(true)}>
+            <Images />
+            {picks.length ? t("photoAlbum.selected", counted(picks.length)) : t("photoAlbum.albums.choose")}
+          </Button>
+        )}
         <div className="flex justify-end gap-2">
           <Button variant="outline" size="dialog" disabled={isBusy} onClick={onClose}>
             {t("photoAlbum.actions.cancel")}
           </Button>
           <Button type="submit" size="dialog" busy={isBusy} disabled={!typed.trim()}>
-            {t(name ? "photoAlbum.albums.save" : "photoAlbum.albums.create")}
+            {words.submitLabel ?? t(name ? "photoAlbum.albums.save" : "photoAlbum.albums.create")}
           </Button>
         </div>
       </form>
+      {client && isPicking && (
+        <AlbumPhotoPickerModal client={client} onPick={setPicks} onClose={() => setPicking(false)} />
+      )}
     </Modal>
   );
 }

@@ -10,25 +10,33 @@ import { photoAlbumErrorText, type PhotoAlbum } from "#src/stores/photos/album-r
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { counted } from "#src/utils/photos/counted.ts";
-import { albumPickOf } from "#src/utils/photos/media-converters.ts";
+import { type AlbumPick, albumPickOf } from "#src/utils/photos/media-converters.ts";
 import { useTimelineSelection } from "../selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 
-type AlbumPhotoPickerModalProps = { client: LocalServerClient; album: PhotoAlbum; onClose: () => void };
+type AlbumPhotoPickerModalProps = {
+  client: LocalServerClient;
+  onClose: () => void;
+} & ({ album: PhotoAlbum } | { album?: undefined; onPick: (picks: AlbumPick[]) => void });
 
 const TILE = 112;
+const NOBODY: ReadonlySet<string> = new Set();
 
-/** Chooses photos and films of the library for an album. What is in it already stays so. */
-export function AlbumPhotoPickerModal({ client, album, onClose }: AlbumPhotoPickerModalProps) {
+/**
+ * Chooses photos and films of the library for an album. What is in it already stays so. For an album that is still being
+ * made, whoever makes it gets what was chosen.
+ */
+export function AlbumPhotoPickerModal(props: AlbumPhotoPickerModalProps) {
+  const { client, album, onClose } = props;
   const { t } = useTranslation("content");
   const { source, moved, phase, refresh } = useMediaTimeline(client, 0);
   const { selected, setSelected, load } = useTimelineSelection(source, moved);
   const { itemsByAlbum, itemMetaByAlbum, addItems } = usePhotoAlbumStore();
   const [isBusy, setBusy] = useState(false);
-  const members = itemsByAlbum.get(album.id);
-  const existing = useMemo(() => new Set(members?.map(({ path }) => path)), [members]);
+  const members = album && itemsByAlbum.get(album.id);
+  const existing = useMemo(() => (members ? new Set(members.map(({ path }) => path)) : NOBODY), [members]);
   const shown = useMemo(() => new Set([...existing, ...selected]), [existing, selected]);
-  const isLocked = isBusy || itemMetaByAlbum.get(album.id)?.hasMore !== false;
+  const isLocked = isBusy || (album !== undefined && itemMetaByAlbum.get(album.id)?.hasMore !== false);
 
   const select = (ids: ReadonlySet<string>) => {
     if (!isLocked) setSelected(new Set([...ids].filter((id) => !existing.has(id))));
@@ -38,8 +46,11 @@ export function AlbumPhotoPickerModal({ client, album, onClose }: AlbumPhotoPick
     try {
       // Of what wasn't loaded when it was chosen, some may be in the album.
       const items = (await load()).filter(({ path }) => !existing.has(path));
-      await addItems(client, album.id, items.map(albumPickOf));
-      notify.success(t("photoAlbum.toasts.addedToAlbumCount", counted(items.length)));
+      const picks = items.map(albumPickOf);
+      if (props.album) {
+        await addItems(client, props.album.id, picks);
+        notify.success(t("photoAlbum.toasts.addedToAlbumCount", counted(items.length)));
+      } else props.onPick(picks);
       onClose();
     } catch (cause) {
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.addToAlbumFailed")), { cause });
@@ -50,7 +61,7 @@ export function AlbumPhotoPickerModal({ client, album, onClose }: AlbumPhotoPick
   return (
     <Modal
       open
-      title={t("photoAlbum.albums.pickTitle", { name: album.title })}
+      title={album ? t("photoAlbum.albums.pickTitle", { name: album.title }) : t("photoAlbum.albums.choose")}
       width="max-w-200"
       bodyClassName="flex h-[60vh] ps-0 pe-4 pt-3"
       maskClosable={!isBusy && !selected.size}
@@ -63,7 +74,7 @@ export function AlbumPhotoPickerModal({ client, album, onClose }: AlbumPhotoPick
             {selected.size > 0 && t("photoAlbum.selected", counted(selected.size))}
           </p>
           <Button size="dialog" disabled={isLocked || !selected.size} onClick={() => void add()}>
-            {t("photoAlbum.actions.addToAlbum")}
+            {t(album ? "photoAlbum.actions.addToAlbum" : "photoAlbum.albums.take")}
           </Button>
         </>
       }

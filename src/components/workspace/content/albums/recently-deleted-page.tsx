@@ -1,28 +1,45 @@
 import { Trash2 } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
-import { Virtualizer } from "virtua";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
 import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
-import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
+import { reconcileDeletedSceneAlbumCovers } from "#src/stores/photos/scene-covers.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
-import { FileTypeIcon } from "../file-type-icon.tsx";
-import { formatRecycleDate, recycleEntries, type RecycleEntry, restoredParentDir } from "../recycle/recycle-entries.ts";
+import { recycleEntries, type RecycleEntry } from "../recycle/recycle-entries.ts";
+import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
 
 type Id = RecycleEntry["id"];
 type Listed = { items: readonly RecycleEntry[]; cursor: string; state: "loading" | "idle" | "failed" };
 
 const PAGE_SIZE = 100;
-const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1.4fr)_minmax(0,1fr)_128px] items-center gap-x-3 px-6";
+/** Of the end that is known so many tiles may be left before more are asked for. */
+const AHEAD = 60;
+const NOTHING: ReadonlySet<string> = new Set();
+
+/** By the day on which it was deleted. It has no place of its own any more, so only the bin can show it. */
+const mediumOf = ({ id, filename, file_type, size, deleted_at, thumbnail_url }: RecycleEntry): MediaItem => ({
+  path: `bin:${id}`,
+  filename,
+  file_type,
+  size,
+  created_at: deleted_at,
+  updated_at: deleted_at,
+  taken_at: deleted_at,
+  thumbnail_ready: thumbnail_url !== undefined,
+  ...(thumbnail_url && { thumbnail_url }),
+  source: "user",
+});
 
 async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Listed, "items" | "cursor">> {
   const page = await client.listRecycleMedia({ limit: PAGE_SIZE, ...(from && { cursor: from }) });
@@ -30,18 +47,26 @@ async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Liste
 }
 
 /** Photos and films that were thrown away and can still come back. */
-export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerClient; onBack: () => void }) {
+export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }: DetailPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
-  const { spaces } = useNasSpaces();
   const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
-  const [chosen, setChosen] = useState<ReadonlySet<Id>>(new Set());
+  const [chosen, setChosen] = useState(NOTHING);
   const [isBusy, setBusy] = useState(false);
   const [attempt, setAttempt] = useState(0);
-  const scroller = useRef<HTMLDivElement>(null);
   const isHere = useRef(true);
   const { items, cursor, state } = listed;
 
+  const last = items.at(-1);
+  useEffect(() => {
+    // A cover of a scene may be among what was deleted.
+    let isWanted = last !== undefined;
+    const paths = items.map(({ original_path }) => original_path);
+    void reconcileDeletedSceneAlbumCovers(client, paths, () => isWanted);
+    return () => {
+      isWanted = false;
+    };
+  }, [client, items, last]);
   useEffect(() => {
     let isWanted = attempt >= 0;
     isHere.current = true;
@@ -106,7 +131,7 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
         notify.success(t("recycle.restoreSuccess", { count: restored }), {
           description: notes.join(" · ") || undefined,
         });
-      setChosen(new Set());
+      setChosen(NOTHING);
     } catch (cause) {
       if (cause instanceof StaleBinError || !isCurrent()) return;
       const description = cause instanceof Error ? cause.message : undefined;
@@ -119,37 +144,47 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
     }
   };
 
-  const placeOf = (entry: RecycleEntry) =>
-    formatNasFileDisplayPath(restoredParentDir(entry), spaces, {
-      myFilesLabel: t("contextLibrary.root.userFallback"),
-      agentsLabel: t("contextLibrary.root.agentSpace"),
-    });
-  const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
-  const toggle = (id: Id) => {
-    const next = new Set(chosen);
-    if (!next.delete(id)) next.add(id);
-    setChosen(next);
-  };
+  const ids = items.filter(({ id }) => chosen.has(`bin:${id}`)).map(({ id }) => id);
+  const latestMore = useRef(more);
+  useLayoutEffect(() => {
+    latestMore.current = more;
+  });
+  const source = useMemo(
+    () => ({
+      ...listSource(items.map(mediumOf)),
+      show: (_: number, end: number) => {
+        if (end > items.length - AHEAD) void latestMore.current();
+      },
+    }),
+    [items],
+  );
   const which = ids.length ? ids : undefined;
   return (
     <>
-      <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-3">
-        <BackToAlbums onBack={onBack} />
-        <h2 className="min-w-0 flex-1 truncate text-page font-semibold">{t("photoAlbum.bin.title")}</h2>
-        {items.length > 0 && (
+      <DesktopModuleHeader
+        titlebar={!belowTitleBar}
+        start={
           <>
-            <p role="status" className="text-footnote text-tertiary">
-              {which && t("photoAlbum.selected", counted(ids.length))}
-            </p>
-            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
-              {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
-            </Button>
-            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
-              {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
-            </Button>
+            <BackToAlbums onBack={onBack} />
+            <h2 className="-ms-4 truncate text-small font-medium">{t("photoAlbum.bin.title")}</h2>
           </>
-        )}
-      </header>
+        }
+        end={
+          items.length > 0 && (
+            <>
+              <p role="status" className="text-footnote text-tertiary">
+                {which && t("photoAlbum.selected", counted(ids.length))}
+              </p>
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
+                {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
+              </Button>
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
+                {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
+              </Button>
+            </>
+          )
+        }
+      />
       {state === "failed" && !items.length ? (
         <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
       ) : state === "idle" && !items.length ? (
@@ -160,32 +195,17 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
           description={t("photoAlbum.bin.emptyDescription")}
         />
       ) : (
-        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
-          <Virtualizer
-            scrollRef={scroller}
-            data={items}
-            itemSize={44}
-            onScroll={(offset) => {
-              const { scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
-              if (offset > scrollHeight - clientHeight - 600) void more();
-            }}
-          >
-            {(entry) => (
-              <label key={entry.id} className={`${COLUMNS} h-11 cursor-pointer text-small hover:bg-fill`}>
-                <Checkbox
-                  aria-label={entry.filename}
-                  checked={chosen.has(entry.id)}
-                  onCheckedChange={() => toggle(entry.id)}
-                />
-                <FileTypeIcon name={entry.filename} fileType={entry.file_type} />
-                <span dir="auto" className="truncate">
-                  {entry.filename}
-                </span>
-                <span className="truncate text-secondary">{placeOf(entry)}</span>
-                <span className="text-secondary tabular-nums">{formatRecycleDate(entry.deleted_at)}</span>
-              </label>
-            )}
-          </Virtualizer>
+        <div className="flex min-h-0 flex-1 pe-6">
+          <MediaTimelineGrid
+            client={client}
+            source={source}
+            listKey="bin"
+            mode="day"
+            tileSize={tileSize}
+            selected={chosen}
+            fixed={NOTHING}
+            onSelect={setChosen}
+          />
         </div>
       )}
     </>

@@ -1,5 +1,5 @@
 import { Play } from "lucide-react";
-import { type UIEvent, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { memo, type UIEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -27,9 +27,24 @@ export function Filmstrip({ client, sequence, place, onSelect }: FilmstripProps)
   const [strip, setStrip] = useState<HTMLElement | null>(null);
   const [range, setRange] = useState({ first: place - 12, end: place + 12 });
   const { total } = sequence;
+  const isPlaced = useRef(false);
   useLayoutEffect(() => {
-    if (!strip?.hasAttribute(LED)) strip?.scrollTo({ left: place * STEP });
+    const follow = () => {
+      if (!strip?.hasAttribute(LED)) strip?.scrollTo({ left: place * STEP });
+    };
+    if (!strip) return undefined;
+    if (!isPlaced.current) follow();
+    isPlaced.current = true;
+    // The picture itself comes first: to scroll, the browser has to lay out the whole page.
+    const frame = requestAnimationFrame(follow);
+    return () => cancelAnimationFrame(frame);
   }, [strip, place]);
+  // The same for all that is drawn, so that a step draws only the two thumbs that change.
+  const latest = useRef(onSelect);
+  useLayoutEffect(() => {
+    latest.current = onSelect;
+  });
+  const [select] = useState(() => (at: number) => latest.current(at));
   const centre = useEffectEvent((at: number) => onSelect(Math.max(0, Math.min(total - 1, at))));
   useEffect(() => (strip ? followHands(strip, STEP, (at) => centre(at)) : undefined), [strip]);
 
@@ -63,7 +78,7 @@ export function Filmstrip({ client, sequence, place, onSelect }: FilmstripProps)
             index={at}
             active={at === place}
             client={client}
-            onClick={() => onSelect(at)}
+            onSelect={select}
           />
         ))}
       </div>
@@ -76,10 +91,10 @@ type ThumbProps = {
   index: number;
   active: boolean;
   client: LocalServerClient;
-  onClick: () => void;
+  onSelect: (place: number) => void;
 };
 
-function FilmstripThumb({ item, index, active, client, onClick }: ThumbProps) {
+const FilmstripThumb = memo(function FilmstripThumb({ item, index, active, client, onSelect }: ThumbProps) {
   const [broken, setBroken] = useState<string>();
   const address = item && getPreviewThumbnailUrl(client, item, 250);
   return (
@@ -95,7 +110,7 @@ function FilmstripThumb({ item, index, active, client, onClick }: ThumbProps) {
         active ? "ring-2 ring-over-photo ring-offset-2 ring-offset-canvas" : "opacity-60 hover:opacity-100",
       )}
       style={{ left: `calc(50cqw - ${THUMB / 2}px + ${index * STEP}px)` }}
-      onClick={onClick}
+      onClick={() => onSelect(index)}
     >
       {item && (!address || broken === address) && (
         <span className="grid size-full place-items-center">
@@ -115,4 +130,4 @@ function FilmstripThumb({ item, index, active, client, onClick }: ThumbProps) {
       )}
     </button>
   );
-}
+});

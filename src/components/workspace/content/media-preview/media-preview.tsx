@@ -24,6 +24,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
+import { useVisualTools } from "#src/stores/photos/visual-tools.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { Filmstrip } from "./filmstrip.tsx";
 import { MediaInfoPanel } from "./info/media-info-panel.tsx";
@@ -31,6 +32,7 @@ import { mediaKindOf } from "./media-kind.ts";
 import type { MediaSequence } from "./media-sequence.ts";
 import { type ImageOcrResult } from "./ocr-blocks.ts";
 import { OcrLayer } from "./ocr-layer.tsx";
+import { PreviewMore } from "./preview-more.tsx";
 import { clampPhotoScale, personFocusLayout, type Size, validPersonBoxes } from "./photo-geometry.ts";
 import { FITTED, PhotoStage, type PhotoView } from "./photo-stage.tsx";
 
@@ -46,6 +48,8 @@ export type MediaPreviewProps = {
   initialPlace: number;
   favorites?: FavoriteMarks | undefined;
   canDelete?: boolean | undefined;
+  /** Its pictures belong to the user, who puts them into albums and folders. */
+  canOrganize?: boolean | undefined;
   onDeleted?: ((path: string) => void) | undefined;
   onClose: () => void;
   /** The item in view. */
@@ -61,6 +65,7 @@ const ZOOM_STEP = 1.5;
 /** One item of a list, as large as there is room, with its neighbours below it. */
 export function MediaPreview(props: MediaPreviewProps) {
   const { client, sequence, initialPlace, favorites, canDelete, onDeleted, onClose, onItem, closing, isWindow } = props;
+  const hasVisualTools = useVisualTools(client);
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const { place, item, step, goTo, remove } = usePlace(sequence, initialPlace, onClose);
@@ -175,7 +180,9 @@ export function MediaPreview(props: MediaPreviewProps) {
                   onClick={() => setView({ ...FITTED, rotation: (view.rotation + 90) % 360 })}
                 />
                 {line}
-                <Tool label={t("mediaPreview.text")} icon={ScanText} active={text.isOpen} onClick={text.toggle} />
+                {hasVisualTools && (
+                  <Tool label={t("mediaPreview.text")} icon={ScanText} active={text.isOpen} onClick={text.toggle} />
+                )}
               </>
             )}
             {favorites && kind !== "audio" && (
@@ -194,6 +201,18 @@ export function MediaPreview(props: MediaPreviewProps) {
               onClick={() => showDetails(!showsDetails)}
             />
             {item && <DownloadButton key={item.path} client={client} path={item.path} filename={item.filename} />}
+            {item && props.canOrganize && kind !== "audio" && kind !== "file" && (
+              <PreviewMore
+                key={`more ${path}`}
+                client={client}
+                item={item}
+                canSearch={hasVisualTools && kind === "image"}
+                onMoved={() => {
+                  remove(item.path);
+                  onDeleted?.(item.path);
+                }}
+              />
+            )}
             {canDelete && (
               <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void deleteItem()} />
             )}
@@ -207,6 +226,7 @@ export function MediaPreview(props: MediaPreviewProps) {
               key={path}
               client={client}
               item={item}
+              room={size?.viewport}
               view={view}
               onView={setView}
               onSize={setSize}

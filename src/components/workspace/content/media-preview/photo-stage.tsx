@@ -21,6 +21,8 @@ const SWIPE_PX = 60;
 type PhotoStageProps = {
   client: LocalServerClient;
   item: MediaItem;
+  /** How much room the picture before had: there is no other to be measured first. */
+  room: Size | undefined;
   view: PhotoView;
   onView: (view: PhotoView) => void;
   onSize: (size: { natural: Size; viewport: Size }) => void;
@@ -31,9 +33,9 @@ type PhotoStageProps = {
 };
 
 /** One picture as large as there is room. Its small copy is there at once, the sharp one takes its place. */
-export function PhotoStage({ client, item, view, onView, onSize, onStep, children }: PhotoStageProps) {
+export function PhotoStage({ client, item, room, view, onView, onSize, onStep, children }: PhotoStageProps) {
   const [stage, setStage] = useState<HTMLDivElement | null>(null);
-  const viewport = useSize(stage);
+  const viewport = useSize(stage, room);
   const { width = 0, height = 0 } = item.extensions ?? {};
   const [seen, setSeen] = useState<Size>();
   const natural = useMemo(() => (width > 0 && height > 0 ? { width, height } : seen), [width, height, seen]);
@@ -188,20 +190,22 @@ function Navigator({ geometry, view, picture }: NavigatorProps) {
   );
 }
 
-function useSize(element: HTMLElement | null): Size | undefined {
-  const [size, setSize] = useState<Size>();
+function useSize(element: HTMLElement | null, known: Size | undefined): Size | undefined {
+  const [size, setSize] = useState(known);
+  const [isKnown] = useState(known !== undefined);
   // Known before the first frame, or each picture would begin with an empty one.
   useLayoutEffect(() => {
     if (!element) return undefined;
     const measure = () => {
       const { clientWidth: width, clientHeight: height } = element;
-      setSize((known) => (known?.width === width && known.height === height ? known : { width, height }));
+      setSize((old) => (old?.width === width && old.height === height ? old : { width, height }));
     };
-    measure();
+    // To measure, the browser has to lay out the whole page; the observer tells the size in any case.
+    if (!isKnown) measure();
     const resized = new ResizeObserver(measure);
     resized.observe(element);
     return () => resized.disconnect();
-  }, [element]);
+  }, [element, isKnown]);
   return size;
 }
 

@@ -1,4 +1,4 @@
-import { finite, flag, isRecord, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, finite, flag, isRecord, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import { uiLocale } from "#src/i18n/content.ts";
 import type { RecyclePage } from "#src/services/local-server/domains/recycle.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
@@ -10,6 +10,7 @@ const fields = openRecord({
   file_type: or(finite, 10),
   size: or(finite, 0),
   deleted_at: or(finite, 0),
+  thumbnail_url: optional(filledText(8192)),
 });
 
 /** Something that was deleted and can still be taken back. */

@@ -62,7 +62,8 @@ export function TilePicture({ client, item, size, waits = false }: TilePicturePr
     return () => element?.removeAttribute("src");
   }, []);
 
-  if (isBroken) return <MediaDefaultCover />;
+  // What lies in the bin has no place at which it could be asked for.
+  if (isBroken || (!item.thumbnail_url && !item.path.startsWith("/"))) return <MediaDefaultCover />;
   if (!address) return null;
   const fail = () => {
     lasting.delete(key);

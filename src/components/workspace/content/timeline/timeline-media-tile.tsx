@@ -63,7 +63,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
     <PhotoMediaTile
       mediaKey={`${client.deviceSn}:${item.path}`}
       name={item.filename}
-      kind={photoMediaKind(item)}
+      kind={item.path.startsWith("/") ? photoMediaKind(item) : "image"}
       durationMs={item.extensions?.duration}
       getMotionSource={() => client.getPlayUrl(item.path)}
       selectionId={id}

@@ -9,7 +9,7 @@ import { readReferences } from "./copied-references.ts";
 import type { InlineFile } from "./inline-context-editor.tsx";
 
 export const isInlineFile = (attachment: MessageAttachment): attachment is InlineFile =>
-  attachment.contextLibraryType !== undefined && Boolean(attachment.path);
+  attachment.contextLibraryType !== undefined && Boolean(attachment.path) && !attachment.followsSelection;
 
 /** What was chosen in the library stands in the text, and can come back into it. */
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {

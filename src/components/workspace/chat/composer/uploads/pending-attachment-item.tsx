@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { TextQuote, X } from "lucide-react";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
@@ -97,11 +97,12 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
 
 function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
   const { t } = useTranslation("chat");
-  const { name, type, size, contextLibraryType } = attachment;
+  const { name, type, size, contextLibraryType, excerpt } = attachment;
   const failed = attachment["uploadStatus"] === "failed";
   const progress = attachment["uploadProgress"];
   const kind = KINDS[contextLibraryType ?? type] ?? FileType.Other;
-  const { icon: Icon } = kind === FileType.Dir ? getFileTypeConfig(kind) : getFileConfig(name, kind);
+  const { icon } = kind === FileType.Dir ? getFileTypeConfig(kind) : getFileConfig(name, kind);
+  const Icon = excerpt ? TextQuote : icon;
   return (
     <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">
       <Icon className={cn("size-4 shrink-0", failed ? "text-error" : "text-rest")} strokeWidth={1.75} aria-hidden />
@@ -116,7 +117,7 @@ function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
           />
         ) : (
           <span className={cn("block truncate text-caption", failed ? "text-error" : "text-tertiary")}>
-            {failed ? t("pending.notUploaded") : size !== undefined && formatBytes(size)}
+            {failed ? t("pending.notUploaded") : (excerpt?.filename ?? (size !== undefined && formatBytes(size)))}
           </span>
         )}
       </span>

@@ -179,8 +179,8 @@ export function townDefaultLayoutV2(stationCount: number): TownLayout {
     ...workstationPlacements(stationCount, back),
     // A meeting room in the corner, open towards the entrance.
     ...place("meeting", "meeting-set", meeting.x, meeting.z),
-    placedWallSegment("meeting-back", "solid-wood", left + 4.32, front - 7.56, 8.64),
-    placedWallSegment("meeting-side", "solid-wood", left + 8.7, front - 5.4, 4.32, PI / 2),
+    placedWallSegment("meeting-back", "solid-wood", left + 4.42, front - 7.56, 8.64),
+    placedWallSegment("meeting-side", "solid-wood", left + 8.8, front - 5.28, 4.32, PI / 2),
     // One lounges beside the entrance, with the sofa's back to the garden.
     ...place("sofa", "sofa-three-seat", right - 0.75, front - 2.7, -PI / 2),
     ...place("coffee-table", "coffee-table-oval", right - 3.2, front - 2.7, PI / 2),
@@ -196,7 +196,7 @@ export function townDefaultLayoutV2(stationCount: number): TownLayout {
     ...place("lockers", "detective-lockers", 4.1, back + 0.42),
     ...placedBackWallObject("television", "wall-television", 7.4, back),
     ...placedBackWallObject("chart", "wall-chart", -6.3, back),
-    ...[-0.72, 0.05].map((share, index) => placedLeftWallObject(`window-${index}`, "wall-window", left, back * share * -1 + 0)).flat(),
+    ...[back + 2.2, back + 5.4, front - 3.9].flatMap((z, index) => placedLeftWallObject(`window-${index}`, "wall-window", left, z)),
     ...place("plant-0", "plant-broadleaf", left + 0.9, back + 0.9),
     ...place("plant-1", "plant-broadleaf", right - 0.9, back + 0.9),
     ...place("plant-2", "plant-succulent", left + 9.5, front - 0.8),

@@ -1,0 +1,38 @@
+import type { HistoryRow } from "#shared/chat-history.ts";
+import type { Device } from "../device.ts";
+import { stepsFor } from "../chat/state.ts";
+import { playTurn } from "../scenario/play.ts";
+import { openTurn } from "../scenario/turn.ts";
+
+export type Work = {
+  text: string;
+  /** What the agent has made, as its message would carry it. */
+  files: NonNullable<HistoryRow["chat_attachments"]>;
+  /** Why it came to no end. */
+  error?: string;
+};
+
+/** The agent does what the task says, in a turn that no chat shows. It takes the time that its script takes. */
+export async function perform(device: Device, agentId: string, prompt: string): Promise<Work> {
+  const ids = { sessionId: `cron_${agentId}`, agentId, turnId: "cron" };
+  const turn = openTurn(ids, device.world.now, { unwatched: true });
+  const play = playTurn(turn, stepsFor(device.chat, prompt, "Done. Nothing needs your attention."));
+  let answer: string | undefined;
+  for (let next = play.next(); !next.done; next = play.next(answer)) {
+    const beat = next.value;
+    answer = undefined;
+    // oxlint-disable-next-line no-await-in-loop -- the script's own order
+    if ("hold" in beat) await device.world.holds.hold(beat.hold);
+    // oxlint-disable-next-line no-await-in-loop -- the same
+    else if ("pause" in beat && device.pace > 0 && beat.pause > 0) await pause(device, beat.pause);
+    // Nobody is there to be asked.
+    else if ("answer" in beat) answer = "";
+  }
+  const { host } = turn;
+  const files = host.chat_attachments ?? [];
+  if (host.status === "done") return { text: host.content ?? "", files };
+  return { text: host.content ?? "", files, error: host.error?.message || host.error?.code || "interrupted" };
+}
+
+const pause = ({ world }: Device, milliseconds: number) =>
+  new Promise<void>((resolve) => void world.at(world.now() + milliseconds, resolve));

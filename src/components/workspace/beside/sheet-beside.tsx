@@ -1,0 +1,72 @@
+import { type ReactNode, useLayoutEffect } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
+import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
+import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
+import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
+
+export const SHEET_MIN = 320;
+
+/** Each kind of neighbour keeps a width of its own. */
+export type SheetWidth = { storageKey: string; cssVar: `--${string}`; atFirst?: number };
+
+type SheetBesideProps = {
+  label: string;
+  resizeLabel: string;
+  width: SheetWidth;
+  most?: number;
+  /** Of the window's width. */
+  mostFraction?: number;
+  /** There isn't room for both, so it lies over its neighbour. */
+  isCovering?: boolean;
+  testId?: string | undefined;
+  children: ReactNode;
+};
+
+/** A sheet of its own beside the page that it belongs to. The user draws it wider or narrower at the gap. */
+export function SheetBeside({
+  label,
+  resizeLabel,
+  width: { storageKey, cssVar, atFirst = 420 },
+  most = Infinity,
+  mostFraction = 1,
+  isCovering = false,
+  testId,
+  children,
+}: SheetBesideProps) {
+  const maxWidth = Math.max(Math.min(most, useViewportWidth() * mostFraction), SHEET_MIN);
+  const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
+    storageKey,
+    defaultWidth: atFirst,
+    minWidth: SHEET_MIN,
+    maxWidth,
+    side: "right",
+    cssVar,
+  });
+  useFocusReturn(panelRef);
+  // What lies below can't have the focus.
+  useLayoutEffect(() => {
+    if (isCovering && !panelRef.current?.contains(document.activeElement)) panelRef.current?.focus();
+  }, [isCovering, panelRef]);
+  return (
+    <aside
+      ref={panelRef}
+      data-right-workspace=""
+      data-testid={testId}
+      tabIndex={-1}
+      aria-label={label}
+      className={cn(
+        "flex py-2 pr-2 outline-none",
+        isCovering ? "absolute inset-0 z-110 bg-canvas pl-2" : "relative shrink-0",
+      )}
+      style={isCovering ? undefined : { width: `calc(var(${cssVar}) + 8px)` }}
+    >
+      {!isCovering && (
+        <ResizeHandle side="right" label={resizeLabel} minWidth={SHEET_MIN} maxWidth={maxWidth} {...resize} />
+      )}
+      <div className="motion-fade flex min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet">
+        {children}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,100 @@
+import type { ReactNode } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { SheetBeside, type SheetWidth } from "./sheet-beside.tsx";
+
+type AppSideDrawerProps = {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: string;
+  description: string;
+  resizeLabel: string;
+  width: SheetWidth;
+  testId?: string;
+  sheetTestId?: string;
+  children: ReactNode;
+};
+
+/**
+ * Stands beside a page where there is room, and comes in over it where there isn't. What is inside lives only while it
+ * is open: a chat in it borrows the window's only one.
+ */
+export function AppSideDrawer({
+  open,
+  onOpenChange,
+  title,
+  description,
+  resizeLabel,
+  width,
+  testId,
+  sheetTestId,
+  children,
+}: AppSideDrawerProps) {
+  const isWide = useBreakpoint("xl");
+  if (isWide) {
+    return (
+      open && (
+        <SheetBeside label={title} resizeLabel={resizeLabel} width={width} mostFraction={0.5} testId={testId}>
+          {children}
+        </SheetBeside>
+      )
+    );
+  }
+  return (
+    <Drawer open={open} onOpenChange={onOpenChange} direction="right">
+      <DrawerContent
+        data-testid={sheetTestId}
+        className="w-[min(460px,calc(100vw-24px))] overflow-hidden bg-surface sm:max-w-115"
+      >
+        <DrawerTitle className="sr-only">{title}</DrawerTitle>
+        <DrawerDescription className="sr-only">{description}</DrawerDescription>
+        {open && children}
+      </DrawerContent>
+    </Drawer>
+  );
+}
+
+type AppSideDrawerHeaderProps = {
+  onClose: () => void;
+  closeLabel: string;
+  closeTestId?: string;
+  className?: string;
+  children?: ReactNode;
+};
+
+/** The bar of such a column. Its free space drags the window, so what stands in it has to mark itself as a control. */
+export const AppSideDrawerHeader = ({
+  onClose,
+  closeLabel,
+  closeTestId,
+  className,
+  children,
+}: AppSideDrawerHeaderProps) => (
+  <header
+    className={cn(
+      "relative flex h-14 shrink-0 items-center justify-center border-b border-line window-drag pr-16 pl-6",
+      className,
+    )}
+  >
+    {children}
+    <IconTooltipButton
+      label={closeLabel}
+      data-titlebar-control=""
+      data-testid={closeTestId}
+      className="absolute top-3 right-6 grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
+      onClick={onClose}
+    >
+      <AppSidebarIcon className="size-4" />
+    </IconTooltipButton>
+  </header>
+);
+
+/** The same on the button that opens the column. */
+export const AppSidebarIcon = ({ className }: { className?: string }) => (
+  <svg aria-hidden viewBox="0 0 16 16" fill="none" stroke="currentColor" strokeWidth={1.5} className={className}>
+    <rect x="0.774" y="0.774" width="14.452" height="14.452" rx="2.065" />
+    <path d="M4.387 4.387v6.71" strokeLinecap="round" />
+  </svg>
+);

@@ -1,0 +1,12 @@
+export {
+  attachContextExcerpt,
+  attachContextTargets,
+  composerOfContextChat,
+  type ContextChatTarget,
+  followSelection,
+  insertTargets,
+  stopFollowing,
+  toContextAttachment,
+} from "./attachments.ts";
+export { type ContextChatPointer, useContextChatSessionStore } from "./pointers.ts";
+export { contextChatPointer, enterContextChat, ownContextChat, showContextChat } from "./session.ts";

@@ -1,0 +1,135 @@
+import { afterEach, expect, test } from "vitest";
+import { shiftCronExprToZone } from "./cron-fields.ts";
+import {
+  formatCronDayWindow,
+  formatNextRun,
+  formatRepeatLabel,
+  formatScheduleFrequency,
+  formatScheduleString,
+  parseScheduleString,
+} from "./schedule-text.ts";
+import { formatInstantInZone, learnDeviceTimezone, offsetMismatches, tzOffsetMinutesAt } from "./zones.ts";
+
+afterEach(() => learnDeviceTimezone(undefined));
+const DUBAI = "Asia/Dubai";
+const SHANGHAI = "Asia/Shanghai";
+
+test.for([
+  ["every 30m", { kind: "interval", minutes: 30 }],
+  ["EVERY 2 H", { kind: "interval", minutes: 120 }],
+  ["every 0m", null],
+  ["every 30 min", null],
+  ["once at 2026-05-26T10:30:00+08:00", { kind: "once", run_at: "2026-05-26T10:30:00+08:00" }],
+  ["2026-05-26T10:30", { kind: "once", run_at: "2026-05-26T10:30" }],
+  ["once in 10m", { kind: "once" }],
+  ["a b c d e", { kind: "cron", expr: "a b c d e" }],
+  ["0 9 * *", null],
+  ["  ", null],
+] as const)("%j is read as %j", ([text, schedule]) => {
+  expect(parseScheduleString(text)).toEqual(schedule && { ...schedule, display: text });
+});
+
+test.for([
+  ["0 9 * * *", SHANGHAI, DUBAI, "0 5 * * *"],
+  ["30 1 * * 1", SHANGHAI, "UTC", "30 17 * * 0"],
+  ["0 23 * * 5,6", "UTC", SHANGHAI, "0 7 * * 0,6"],
+  ["0 9 1 * *", SHANGHAI, DUBAI, null],
+  ["*/15 9 * * *", SHANGHAI, SHANGHAI, null],
+  [" 0  9 * * MON", SHANGHAI, "Asia/Taipei", " 0  9 * * MON"],
+  ["0 9 * * MON", SHANGHAI, DUBAI, null],
+  ["0 9 * * *", "Mars/Olympus", DUBAI, null],
+] as const)("%j of %s is on the clocks of %s: %j", ([expr, from, to, shifted]) => {
+  expect(shiftCronExprToZone(expr, from, to, Date.UTC(2026, 0, 1))).toBe(shifted);
+});
+
+test.for([
+  ["0 9 * * *", {}, "Every day at 09:00"],
+  ["0 9 * * *", { timezone: SHANGHAI, displayTimezone: DUBAI }, "Every day at 05:00"],
+  ["0 9 * * *", { timezone: "Mars/Olympus", displayTimezone: DUBAI }, "0 9 * * *"],
+  ["0 9 * * *", { nextRunAt: "2026-01-01T01:00:00Z", displayTimezone: DUBAI }, "Every day at 05:00"],
+  ["30 18 * * 3,1", {}, "Every Monday and Wednesday at 18:30"],
+  ["0 9 * * 1-5", {}, "On weekdays at 09:00"],
+  ["0 9 1,15 * *", {}, "Each month on day 1 and 15 at 09:00"],
+  ["0 9 1 * *", { timezone: SHANGHAI, displayTimezone: DUBAI, displayOverride: "the first" }, "the first"],
+  ["* * * * *", {}, "Every minute"],
+  ["0 */2 * * *", {}, "Every 2 hours"],
+  ["*/7 * * * *", {}, "*/7 * * * *"],
+  ["0 9 * 1 *", {}, "0 9 * 1 *"],
+  ["0 9,18 * * *", {}, "0 9,18 * * *"],
+  ["every 90m", {}, "Every 90 minutes"],
+  ["once at 2026-99-01T10:00", {}, "once at 2026-99-01T10:00"],
+  ["once in 10m", {}, "once in 10m"],
+  ["when it rains", { displayOverride: "when it rains" }, "when it rains"],
+  ["", { displayOverride: " now " }, "now"],
+] as const)("%j (%j) reads %j", ([text, options, words]) => {
+  expect(formatScheduleString(text, options)).toBe(words);
+});
+
+test("what happens once says whose clock it means, where the device has another one", () => {
+  const once = () => formatScheduleString("once at 2026-05-26T10:30:00Z");
+  expect(once()).not.toContain("UTC");
+  learnDeviceTimezone("Pacific/Auckland");
+  expect(once()).toMatch(/^Once, May 26, 2026 .*\(UTC[+-]\d+(:\d+)?\)$/);
+});
+
+test.for([
+  ["every 60m", "Every hour"],
+  ["0 9 * * 0-7", "Every day"],
+  ["0 9 * * 6,7", "At weekends"],
+  ["30 18 * * 3,1", "Every Monday and Wednesday"],
+  ["0 9 1 * *", ""],
+  ["*/15 9 * * *", ""],
+  ["0 9 * * MON", ""],
+  ["once at 2026-05-26T10:30", ""],
+])("%j happens: %s", ([schedule, frequency]) => {
+  expect(formatScheduleFrequency(schedule!)).toBe(frequency);
+});
+
+test("days, budgets and times in words", () => {
+  expect(["*", "0-7", "6,0", "1-5", "5,1", "MON", "1,,2", "8"].map((days) => formatCronDayWindow(days, "x"))).toEqual([
+    "Every day x",
+    "Every day x",
+    "At weekends x",
+    "On weekdays x",
+    "Every Monday and Friday x",
+    null,
+    null,
+    null,
+  ]);
+  const budget = (times: number | null, completed: number) => formatRepeatLabel({ times, completed });
+  expect([budget(null, 3), budget(1, 0), budget(5, 3), budget(5, 5)]).toEqual([
+    "Without end",
+    "Once",
+    "3 of 5 runs made",
+    "5 of 5 runs made, ended",
+  ]);
+  const now = Date.parse("2026-12-30T23:30:00Z");
+  const next = (instant: string) => formatNextRun(instant, "Europe/Berlin", now);
+  expect(
+    ["2026-12-31T06:00:00Z", "2026-12-31T23:00:00Z", "2026-12-29T23:30:00Z", "2027-01-03T08:00:00Z"].map(next),
+  ).toEqual(["Today, 07:00", "Tomorrow, 00:00", "Yesterday, 00:30", "Sun, 09:00"]);
+  expect([next("2027-03-01T08:00:00Z"), next("soon"), formatNextRun(undefined, "UTC")]).toEqual([
+    "Mar 1, 09:00",
+    "",
+    "",
+  ]);
+});
+
+test("zones: offsets, their disagreement within a year, and instants on their clocks", () => {
+  const winter = Date.UTC(2026, 0, 1);
+  expect([SHANGHAI, "America/St_Johns", "Mars/Olympus", ""].map((zone) => tzOffsetMinutesAt(zone, winter))).toEqual([
+    480,
+    -210,
+    null,
+    null,
+  ]);
+  const differs = (kind: string, zone: string | undefined) => offsetMismatches({ kind }, zone, "Europe/London", winter);
+  // London and Lagos share a clock in summer alone.
+  expect([differs("cron", "Africa/Lagos"), differs("cron", "Europe/Lisbon"), differs("cron", undefined)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect([differs("once", SHANGHAI), differs("cron", "Mars/Olympus")]).toEqual([false, false]);
+  expect(formatInstantInZone(winter, SHANGHAI, { seconds: true, withZone: true })).toBe("（UTC+8）2026-01-01 08:00:00");
+});

@@ -1,0 +1,225 @@
+import { t, uiLocale } from "#src/i18n/schedule.ts";
+import {
+  type Clock,
+  clockText,
+  cronClock,
+  cronFields,
+  parseCronDayList,
+  parseWeekdayList,
+  shiftCronExprToZone,
+} from "./cron-fields.ts";
+import type { CronSchedule, OrvellJob, RepeatBudget } from "./job.ts";
+import {
+  computerTimezone,
+  deviceTimezone,
+  formatInstantInZone,
+  formatUtcOffset,
+  isSameClock,
+  tzOffsetMinutesAt,
+  zonedDateParts,
+} from "./zones.ts";
+
+const ISO_START = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
+
+const minutesOf = (amount: string, unit: string) => Number(amount) * (/h/i.test(unit) ? 60 : 1);
+
+/** A schedule as agents and apps write it: "every 30m", "once at 2026-05-26T10:30", "once in 10m" or a cron rule. */
+export function parseScheduleString(input: string): CronSchedule | null {
+  const display = input.trim();
+  const [, amount, unit = ""] = /^every\s+(\d+(?:\.\d+)?)\s*([mh])$/i.exec(display) ?? [];
+  const minutes = amount === undefined ? 0 : minutesOf(amount, unit);
+  if (minutes > 0) return { kind: "interval", minutes, display };
+  const at = /^once\s+at\s+(.+)$/is.exec(display)?.[1] ?? (ISO_START.test(display) ? display : undefined);
+  if (at !== undefined) return { kind: "once", run_at: at.trim(), display };
+  if (/^once\s+in\s+\d+(?:\.\d+)?\s*[mh]$/i.test(display)) return { kind: "once", display };
+  return cronFields(display) ? { kind: "cron", expr: display, display } : null;
+}
+
+export function formatIntervalMinutes(minutes: number): string {
+  if (minutes === 1) return t("schedule:frequency.minute");
+  if (minutes === 60) return t("schedule:frequency.hour");
+  if (minutes === 1440) return t("schedule:frequency.daily");
+  if (minutes % 1440 === 0) return t("schedule:frequency.days", { number: minutes / 1440 });
+  if (minutes % 60 === 0) return t("schedule:frequency.hours", { number: minutes / 60 });
+  return t("schedule:frequency.minutes", { number: minutes });
+}
+
+/** "3 December 2026, 10:00" on this computer's clock; it says so where the device has another one. */
+export function formatLocalDateTimeShort(instant: string): string {
+  const time = Date.parse(instant);
+  if (Number.isNaN(time)) return instant;
+  const text = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "long", timeStyle: "short", hourCycle: "h23" }).format(
+    time,
+  );
+  const [here, there] = [computerTimezone(), deviceTimezone()].map((zone) => tzOffsetMinutesAt(zone, time));
+  return here === there || typeof here !== "number" ? text : `${text} (${formatUtcOffset(here)})`;
+}
+
+/** The days of a rule, together with the words for its time. */
+export function formatCronDayWindow(dow: string, window: string): string | null {
+  const days = dow === "*" ? [0, 1, 2, 3, 4, 5, 6] : parseWeekdayList(dow);
+  if (!days) return null;
+  if (days.length === 7) return t("schedule:rule.dailyWindow", { window });
+  if (days.join("") === "12345") return t("schedule:rule.weekdaysWindow", { window });
+  if (days.join("") === "06") return t("schedule:rule.weekendsWindow", { window });
+  const labels = days.map((day) => t(`schedule:rule.weekday_${day as 0}`)).join(t("schedule:rule.weekdaySeparator"));
+  return t("schedule:rule.weeklyWindow", { labels, window });
+}
+
+const atClock = (clock: Clock) => t("schedule:rule.at", { time: clockText(clock) });
+
+/** How far apart the values of an even field are: one for a star. */
+function stepOf(field: string, whole: number): number | undefined {
+  const step = field === "*" ? 1 : Number(/^\*\/(\d{1,2})$/.exec(field)?.[1] ?? 0);
+  return step > 0 && whole % step === 0 ? step : undefined;
+}
+
+/** How often a rule runs that has no clock time and no days. */
+function evenMinutes(minute: string, hour: string): number | undefined {
+  const minutes = stepOf(minute, 60);
+  if (minutes !== undefined) return hour === "*" ? minutes : undefined;
+  const hours = stepOf(hour, 24);
+  return cronClock(minute, "0") && hours !== undefined ? hours * 60 : undefined;
+}
+
+/** Null for rules that no short sentence tells. `instant` is a time at which it runs, where its zone isn't known. */
+export function formatCronExpr(expr: string, instant?: string, displayTimezone?: string): string | null {
+  const [minute = "", hour = "", date, month, weekdays = ""] = cronFields(expr) ?? [];
+  if (date !== "*" || month !== "*") return null;
+  const clock = cronClock(minute, hour);
+  if (!clock) {
+    const every = weekdays === "*" ? evenMinutes(minute, hour) : undefined;
+    return every === undefined ? null : formatIntervalMinutes(every);
+  }
+  const time = Date.parse(instant ?? "");
+  if (Number.isNaN(time)) return formatCronDayWindow(weekdays, atClock(clock));
+  const seen = zonedDateParts(new Date(time), displayTimezone);
+  if (seen.hour === clock.hour && seen.minute === clock.minute) return formatCronDayWindow(weekdays, atClock(clock));
+  // Zones lie quarters of an hour apart. Anything else is a run that came late.
+  if ((seen.minute - clock.minute) % 15 !== 0) return formatCronDayWindow(weekdays, atClock(clock));
+  return weekdays === "*" ? formatCronDayWindow("*", atClock(seen)) : null;
+}
+
+type HumanOptions = {
+  instant?: string | undefined;
+  timezone?: string | null | undefined;
+  displayTimezone?: string | undefined;
+};
+
+/** Null: the device's own words say it better. */
+export function formatScheduleHuman(schedule: CronSchedule | null | undefined, opts: HumanOptions = {}): string | null {
+  const { kind, minutes, run_at, expr } = schedule ?? {};
+  const { instant, timezone, displayTimezone } = opts;
+  if (kind === "interval" && minutes !== undefined && minutes > 0) return formatIntervalMinutes(minutes);
+  if (kind === "once") {
+    const at = run_at ?? instant;
+    return at && !Number.isNaN(Date.parse(at)) ? t("schedule:rule.onceAt", { at: formatLocalDateTimeShort(at) }) : null;
+  }
+  if (kind !== "cron" || !expr) return null;
+  if (timezone && displayTimezone) {
+    const reference = Date.parse(instant ?? "");
+    const shifted = shiftCronExprToZone(
+      expr,
+      timezone,
+      displayTimezone,
+      Number.isNaN(reference) ? Date.now() : reference,
+    );
+    if (shifted) return formatCronExpr(shifted);
+    // A clock time that can't be moved would name the wrong hour.
+    const [minute = "", hour = ""] = cronFields(expr) ?? [];
+    if (timezone !== displayTimezone && cronClock(minute, hour)) return null;
+  }
+  return formatCronExpr(expr, timezone ? undefined : instant, displayTimezone);
+}
+
+/** Days of the month, which have a sentence where no clock has to be moved. */
+function formatMonthly(expr: string | undefined, timezone: string | null | undefined, displayTimezone?: string) {
+  const [minute = "", hour = "", date = "", month, weekdays] = cronFields(expr ?? "") ?? [];
+  const days = month === "*" && weekdays === "*" ? parseCronDayList(date, 1, 31) : null;
+  const clock = cronClock(minute, hour);
+  if (!days || !clock || (timezone && displayTimezone && !isSameClock(timezone, displayTimezone))) return null;
+  const list = new Intl.ListFormat(uiLocale()).format(days.map((day) => t("schedule:rule.dayOfMonth", { day })));
+  return t("schedule:rule.monthlyWindow", { days: list, window: atClock(clock) });
+}
+
+type JobText = {
+  schedule: CronSchedule | null | undefined;
+  scheduleDisplay: string;
+  nextRunAt?: string | undefined;
+  scheduledAt?: string | undefined;
+  timezone?: string | null | undefined;
+  displayTimezone?: string | undefined;
+};
+
+/** In words, or as the device has written it. */
+export function formatJobScheduleText(job: JobText): string {
+  const { schedule, scheduleDisplay, nextRunAt, scheduledAt, timezone, displayTimezone } = job;
+  const instant = schedule?.kind === "once" ? (scheduledAt ?? nextRunAt) : (nextRunAt ?? scheduledAt);
+  return (
+    formatScheduleHuman(schedule, { instant, timezone, displayTimezone }) ??
+    (schedule?.kind === "cron" ? formatMonthly(schedule.expr, timezone, displayTimezone) : null) ??
+    scheduleDisplay
+  );
+}
+
+export type ScheduleStringOptions = Omit<JobText, "schedule" | "scheduleDisplay"> & {
+  displayOverride?: string | undefined;
+};
+
+export function formatScheduleString(input: string, opts: ScheduleStringOptions = {}): string {
+  const { displayOverride, ...rest } = opts;
+  const text = input.trim();
+  if (!text) return displayOverride?.trim() ?? "";
+  return formatJobScheduleText({
+    ...rest,
+    schedule: parseScheduleString(text),
+    scheduleDisplay: displayOverride || text,
+  });
+}
+
+export const scheduleToHuman = (job: OrvellJob, displayTimezone: string): string =>
+  formatJobScheduleText({
+    schedule: job.schedule && { ...parseScheduleString(job.schedule.display), ...job.schedule },
+    scheduleDisplay: job.schedule_display ?? job.schedule?.display ?? job.schedule?.expr ?? "",
+    nextRunAt: job.next_run_at,
+    timezone: job.timezone,
+    displayTimezone,
+  });
+
+export function formatRepeatLabel({ times, completed }: RepeatBudget): string {
+  if (times === null) return t("schedule:repeat.forever");
+  if (times === 1) return t("schedule:repeat.onceLabel");
+  const ended = completed >= times ? t("schedule:repeat.ended") : "";
+  return t("schedule:repeat.times", { times, completed, total: times, ended });
+}
+
+const DAY = 86_400_000;
+
+/** "Today, 16:00", "Fri, 18:00", "1 Jan, 09:00": when something comes or was, in the zone in which tasks are read. */
+export function formatNextRun(instant: string | undefined, timezone: string, now = Date.now()): string {
+  const time = Date.parse(instant ?? "");
+  if (Number.isNaN(time)) return "";
+  const [date, clock] = formatInstantInZone(time, timezone).split(" ") as [string, string];
+  const [day, today] = [date, formatInstantInZone(now, timezone).slice(0, 10)].map((one) => Date.parse(one));
+  const away = Math.round((day! - today!) / DAY);
+  const locale = uiLocale();
+  const format = (options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(locale, { ...options, timeZone: "UTC" }).format(day);
+  const otherYear = date.slice(0, 4) !== formatInstantInZone(now, timezone).slice(0, 4) && Math.abs(away) > 180;
+  const name =
+    Math.abs(away) <= 1
+      ? t(`schedule:day.${away === 0 ? "today" : away === 1 ? "tomorrow" : "yesterday"}`)
+      : away > 1 && away < 7
+        ? format({ weekday: "short" })
+        : format({ day: "numeric", month: "short", ...(otherYear && { year: "numeric" }) });
+  return t("schedule:day.at", { day: name, time: clock });
+}
+
+/** How often something happens, without its time; empty for what happens once and for rules that need more words. */
+export function formatScheduleFrequency(text: string): string {
+  const schedule = parseScheduleString(text);
+  if (schedule?.minutes !== undefined) return formatIntervalMinutes(schedule.minutes);
+  const [minute = "", hour = "", date, month, weekdays = ""] = cronFields(schedule?.expr ?? "") ?? [];
+  if (date !== "*" || month !== "*" || !cronClock(minute, hour)) return "";
+  return formatCronDayWindow(weekdays, "")?.trim() ?? "";
+}

@@ -1,0 +1,54 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+const FILES = Object.fromEntries(["a", "b", "c"].map((name) => [`/data/user/House/${name}.txt`, `All about ${name}.`]));
+const AGENTS = [{ id: "main", name: "Tolv", isMain: true }];
+
+const besideOf = (page: Page) => page.getByRole("complementary", { name: "Chat beside the page" });
+
+async function libraryWithChat() {
+  const chat = await chatPage({ agents: AGENTS, files: FILES }, {}, { keep: temporaryFolder() });
+  const { page, composer } = chat;
+  await composer.fill("What I write on the main page");
+  await page.getByRole("button", { name: "Library", exact: true }).click();
+  await page.goto("/#/workspace/files");
+  const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  await row("House").click();
+  await row("a.txt").click();
+  await page.getByRole("button", { name: "Ask about this" }).click();
+  const beside = besideOf(page);
+  const files = beside.getByRole("list", { name: "Files for this message" }).getByRole("listitem");
+  const write = beside.locator("[data-chat-composer]");
+  return { ...chat, row, beside, files, write };
+}
+
+/** The files that each message took along, as the device got them. */
+const pathsOf = (sent: unknown[]) =>
+  sent.map((data) => (data as { attachments?: { path: string }[] }).attachments?.map(({ path }) => path));
+
+test("what is chosen goes along, and the main page is as it was", async () => {
+  const { page, composer, row, beside, files, write, frames } = await libraryWithChat();
+  await files.getByText("a.txt").waitFor();
+  await row("b.txt").click();
+  await files.getByText("b.txt").waitFor();
+  expect(await files.count()).toBe(1);
+
+  await write.fill("What does it say?");
+  await write.press("Enter");
+  await beside.getByRole("article", { name: "You" }).getByText("What does it say?").waitFor();
+  await expect.poll(() => pathsOf(frames("chat.send"))).toEqual([["/data/user/House/b.txt"]]);
+  await write.fill("And half a");
+
+  await page.getByRole("button", { name: "Agents", exact: true }).click();
+  await page.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("What I write on the main page");
+  expect(await page.getByText("b.txt").count()).toBe(0);
+
+  await page.goto("/#/workspace/files");
+  await beside.getByText("You said: What does it say?").waitFor();
+  await page.reload();
+  await beside.getByText("You said: What does it say?").waitFor();
+  await expect.poll(() => write.inputValue()).toBe("And half a");
+});
