@@ -1,6 +1,5 @@
 import * as size from "../domain/dimensions.ts";
 import {
-
   townActivitySlotToWorld,
   townLocalAreaToWorld,
   turnedHalfExtents,
@@ -8,9 +7,23 @@ import {
   type Point,
   type TownSurface,
 } from "../domain/geometry.ts";
-import { townLayoutObjectIsEditable, townLayoutObjectIsSystemManaged, type TownLayout, type TownLayoutObject } from "../domain/layout-record.ts";
-import { officeRestroomApproachPosition, officeRestroomTravelAnchors, type OfficeRoomLayout } from "../domain/room-layout.ts";
-import type { OfficeSpatialFootprint, OfficeSpatialObject, OfficeWallDisplayMode, OfficeWallOpeningSize } from "../domain/spatial-object.ts";
+import {
+  townLayoutObjectIsEditable,
+  townLayoutObjectIsSystemManaged,
+  type TownLayout,
+  type TownLayoutObject,
+} from "../domain/layout-record.ts";
+import {
+  officeRestroomApproachPosition,
+  officeRestroomTravelAnchors,
+  type OfficeRoomLayout,
+} from "../domain/room-layout.ts";
+import type {
+  OfficeSpatialFootprint,
+  OfficeSpatialObject,
+  OfficeWallDisplayMode,
+  OfficeWallOpeningSize,
+} from "../domain/spatial-object.ts";
 import {
   townFurnitureBlocksNavigation,
   townFurnitureGeometryTransform,
@@ -34,7 +47,10 @@ export interface SceneWallSegment extends Omit<TownWallSegment, "resizable"> {
   length?: number;
   displayMode?: OfficeWallDisplayMode;
 }
-const sceneWallSegment = ({ resizable, ...segment }: TownWallSegment): SceneWallSegment => ({ ...segment, resizable: resizable !== false });
+const sceneWallSegment = ({ resizable, ...segment }: TownWallSegment): SceneWallSegment => ({
+  ...segment,
+  resizable: resizable !== false,
+});
 const wallLength = ({ baseLength }: TownWallSegment, { scale }: TownLayoutObject) => baseLength * (scale?.x ?? 1);
 
 export interface TownSceneSnapshotObject {
@@ -58,11 +74,22 @@ export interface TownSceneSnapshotObject {
 export interface TownSceneSnapshot {
   revision: number;
   objects: TownSceneSnapshotObject[];
-  rugs: { id: string; definitionId: string; position: Point; rotationY: number; size: { width: number; depth: number }; textureRepeat?: [number, number] }[];
+  rugs: {
+    id: string;
+    definitionId: string;
+    position: Point;
+    rotationY: number;
+    size: { width: number; depth: number };
+    textureRepeat?: [number, number];
+  }[];
 }
 
 /** A layout as the editor works on it. Pieces that nobody knows any more are left out. */
-export function projectTownLayoutSceneSnapshot(revision: number, layout: TownLayout, catalog: TownFurnitureCatalog): TownSceneSnapshot {
+export function projectTownLayoutSceneSnapshot(
+  revision: number,
+  layout: TownLayout,
+  catalog: TownFurnitureCatalog,
+): TownSceneSnapshot {
   const objects = layout.objects.flatMap((object): TownSceneSnapshotObject[] => {
     const definition = catalog.get(object.definitionId);
     if (!definition) return [];
@@ -86,7 +113,13 @@ export function projectTownLayoutSceneSnapshot(revision: number, layout: TownLay
         ...(wallMounted ? { wallMounted } : {}),
         ...(wallOpening ? { wallOpening: { ...wallOpening } } : {}),
         ...(wallSegment
-          ? { wallSegment: { ...sceneWallSegment(wallSegment), length: wallLength(wallSegment, object), displayMode: object.wallDisplayMode ?? "full" } }
+          ? {
+              wallSegment: {
+                ...sceneWallSegment(wallSegment),
+                length: wallLength(wallSegment, object),
+                displayMode: object.wallDisplayMode ?? "full",
+              },
+            }
           : {}),
         ...(visual ? { visual } : {}),
       },
@@ -104,7 +137,10 @@ export function projectTownLayoutSceneSnapshot(revision: number, layout: TownLay
 }
 
 /** How much floor an item of several parts needs. */
-export function objectItemFootprint(item: TownOfficeObjectItem, catalog: TownFurnitureCatalog): { width: number; depth: number } {
+export function objectItemFootprint(
+  item: TownOfficeObjectItem,
+  catalog: TownFurnitureCatalog,
+): { width: number; depth: number } {
   const areas = item.parts.flatMap(({ definitionId, localPosition: { x, z }, localRotationY = 0 }) => {
     const own = catalog.get(definitionId)?.physicalFootprint;
     if (!own) return [];
@@ -130,13 +166,29 @@ export interface TownSceneCatalogEntry {
   wallOpening?: OfficeWallOpeningSize;
   visual?: TownFurnitureVisual;
   wallSegment?: SceneWallSegment;
-  parts?: { id: string; visual?: TownFurnitureVisual; localPosition: Point; localRotationY: number; footprint: { width: number; depth: number } }[];
+  parts?: {
+    id: string;
+    visual?: TownFurnitureVisual;
+    localPosition: Point;
+    localRotationY: number;
+    footprint: { width: number; depth: number };
+  }[];
 }
-export function projectTownLayoutSceneCatalog(items: readonly TownOfficeCatalogItem[], catalog: TownFurnitureCatalog): TownSceneCatalogEntry[] {
+export function projectTownLayoutSceneCatalog(
+  items: readonly TownOfficeCatalogItem[],
+  catalog: TownFurnitureCatalog,
+): TownSceneCatalogEntry[] {
   return items.map((item) => {
     if (item.kind === "rug") {
       const own = { width: item.defaultWidth, depth: item.defaultDepth };
-      return { definitionId: item.id, kind: "rug", physicalFootprint: own, defaultSize: { ...own }, movable: true, rotatable: true };
+      return {
+        definitionId: item.id,
+        kind: "rug",
+        physicalFootprint: own,
+        defaultSize: { ...own },
+        movable: true,
+        rotatable: true,
+      };
     }
     const root = catalog.get((item.parts.find(({ groupRoot }) => groupRoot) ?? item.parts[0])?.definitionId ?? "");
     return {
@@ -154,7 +206,15 @@ export function projectTownLayoutSceneCatalog(items: readonly TownOfficeCatalogI
         const definition = catalog.get(definitionId);
         if (!definition) return [];
         const { width, depth } = definition.physicalFootprint;
-        return [{ id: `${item.id}:${index}`, ...(definition.visual ? { visual: definition.visual } : {}), localPosition: { ...localPosition }, localRotationY, footprint: { width, depth } }];
+        return [
+          {
+            id: `${item.id}:${index}`,
+            ...(definition.visual ? { visual: definition.visual } : {}),
+            localPosition: { ...localPosition },
+            localRotationY,
+            footprint: { width, depth },
+          },
+        ];
       }),
     };
   });
@@ -181,14 +241,27 @@ export interface TownSpatialProjection {
   sourceKey: string;
   room: OfficeRoomLayout;
   spatialObjects: OfficeSpatialObject[];
-  rugs: { id: string; styleId: string; position: Point; rotationY: number; width: number; depth: number; textureRepeat?: [number, number] }[];
+  rugs: {
+    id: string;
+    styleId: string;
+    position: Point;
+    rotationY: number;
+    width: number;
+    depth: number;
+    textureRepeat?: [number, number];
+  }[];
   interactionSlots: TownInteractionSlot[];
   noTargetZones: TownNoTargetZone[];
   replaceLegacyFloorDecor: true;
 }
 
 const zones: Record<string, string> = {
-  ...Object.fromEntries(["work", "meeting", "lounge", "utility", "gym", "restroom", "entry", "structure", "exterior"].map((zone) => [zone, zone])),
+  ...Object.fromEntries(
+    ["work", "meeting", "lounge", "utility", "gym", "restroom", "entry", "structure", "exterior"].map((zone) => [
+      zone,
+      zone,
+    ]),
+  ),
   fitness: "gym",
   bathroom: "restroom",
   building: "exterior",
@@ -197,13 +270,17 @@ const zones: Record<string, string> = {
 type WorkstationSlots = Map<string, { id: string; index: number }>;
 const ownerOf = ({ id, groupId }: TownLayoutObject) => groupId || id;
 
-function projectInteractionSlots({ objects }: TownLayout, catalog: TownFurnitureCatalog): { slots: TownInteractionSlot[]; workstations: WorkstationSlots } {
+function projectInteractionSlots(
+  { objects }: TownLayout,
+  catalog: TownFurnitureCatalog,
+): { slots: TownInteractionSlot[]; workstations: WorkstationSlots } {
   const counts = new Map<string, number>();
   const workstations: WorkstationSlots = new Map();
   const slots = objects.flatMap((object) => {
     const definition = catalog.get(object.definitionId);
     return (definition?.activitySlots ?? []).map((own): TownInteractionSlot => {
-      const { capability, destination, approach, rotationY, surface, transitionMode, reservationGroup } = townActivitySlotToWorld(own, townFurnitureGeometryTransform(definition!, object));
+      const { capability, destination, approach, rotationY, surface, transitionMode, reservationGroup } =
+        townActivitySlotToWorld(own, townFurnitureGeometryTransform(definition!, object));
       const index = counts.get(capability) ?? 0;
       counts.set(capability, index + 1);
       const id = `${object.id}:${own.id}`;
@@ -224,7 +301,10 @@ function projectInteractionSlots({ objects }: TownLayout, catalog: TownFurniture
   return { slots, workstations };
 }
 
-function spatialFootprint(definition: TownFurnitureDefinition, object: TownLayoutObject): OfficeSpatialFootprint | null {
+function spatialFootprint(
+  definition: TownFurnitureDefinition,
+  object: TownLayoutObject,
+): OfficeSpatialFootprint | null {
   if (!townFurnitureBlocksNavigation(definition) && !definition.wallMounted) return null;
   const { centerX, centerZ, width, depth } = worldFootprint(definition, object);
   if (width <= 0.081 && depth <= 0.081) return null;
@@ -238,7 +318,11 @@ function spatialFootprint(definition: TownFurnitureDefinition, object: TownLayou
   };
 }
 
-function projectSpatialObject(object: TownLayoutObject, definition: TownFurnitureDefinition, workstations: WorkstationSlots): OfficeSpatialObject {
+function projectSpatialObject(
+  object: TownLayoutObject,
+  definition: TownFurnitureDefinition,
+  workstations: WorkstationSlots,
+): OfficeSpatialObject {
   const { visual, category, wallMounted, wallOpening, wallSegment } = definition;
   const { position, scale } = object;
   const model = resolveOfficeFurnitureModelKey(visual);
@@ -270,25 +354,53 @@ function projectSpatialObject(object: TownLayoutObject, definition: TownFurnitur
 }
 
 /** Where nobody may be sent: into furniture, into doorways, into corners. */
-export function townGreyboxNoTargetZones(room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): TownNoTargetZone[] {
+export function townGreyboxNoTargetZones(
+  room: OfficeRoomLayout,
+  objects: readonly OfficeSpatialObject[],
+): TownNoTargetZone[] {
   const furniture = objects.flatMap(({ id, position: [x, y, z], rotationY, footprint }): TownNoTargetZone[] => {
     if (!footprint) return [];
     const heading = footprint.localSpace ? rotationY : 0;
     const offset = turnedOffset(footprint.offsetX ?? 0, footprint.offsetZ ?? 0, heading);
     const { halfWidth, halfDepth } = turnedHalfExtents(footprint.width, footprint.depth, heading);
     const clearance = size.TOWN_NO_TARGET_CLEARANCE;
-    return [{ id: `no-target-${id}`, center: { x: x + offset.x, y, z: z + offset.z }, halfWidth: halfWidth + clearance, halfDepth: halfDepth + clearance }];
+    return [
+      {
+        id: `no-target-${id}`,
+        center: { x: x + offset.x, y, z: z + offset.z },
+        halfWidth: halfWidth + clearance,
+        halfDepth: halfDepth + clearance,
+      },
+    ];
   });
-  const zone = (id: string, x: number, z: number, halfWidth: number, halfDepth: number): TownNoTargetZone => ({ id: `no-target-${id}`, center: { x, y: size.OFFICE_FLOOR_Y, z }, halfWidth, halfDepth });
+  const zone = (id: string, x: number, z: number, halfWidth: number, halfDepth: number): TownNoTargetZone => ({
+    id: `no-target-${id}`,
+    center: { x, y: size.OFFICE_FLOOR_Y, z },
+    halfWidth,
+    halfDepth,
+  });
   const { insideSideDoor, restroomDoorOutside: before, restroomDoorInside: behind } = officeRestroomTravelAnchors(room);
   const [w, d] = [room.roomWidth / 2, room.roomDepth / 2];
-  const corners = [[-w, -d], [w, -d], [-w, d], [w, d]] as const;
+  const corners = [
+    [-w, -d],
+    [w, -d],
+    [-w, d],
+    [w, d],
+  ] as const;
   return [
     ...furniture,
     zone("front-entry", size.OFFICE_ENTRY_X, d, 1.65, size.TOWN_FRONT_ENTRY_NO_TARGET_DEPTH),
     zone("side-entry", w, insideSideDoor[2], 0.76, 1.42),
     zone("restroom-entry", (before[0] + behind[0]) / 2, (before[2] + behind[2]) / 2, 0.84, 0.68),
-    ...[0, 1].map((stall) => zone(`restroom-stall-door-${stall}`, officeRestroomApproachPosition(room, stall)[0], room.restroomCenterZ - 0.14, 0.72, 0.58)),
+    ...[0, 1].map((stall) =>
+      zone(
+        `restroom-stall-door-${stall}`,
+        officeRestroomApproachPosition(room, stall)[0],
+        room.restroomCenterZ - 0.14,
+        0.72,
+        0.58,
+      ),
+    ),
     ...corners.map(([x, z], index) => zone(`room-corner-${index}`, x, z, 0.9, 0.9)),
   ];
 }
@@ -300,7 +412,12 @@ export interface TownProjectionInput {
   protectedNoTargetZones?: readonly TownNoTargetZone[];
 }
 /** A layout as the world that drawing, walking and light read. The same layout always gives the same key. */
-export function projectTownLayout({ layout, catalog, room, protectedNoTargetZones = [] }: TownProjectionInput): TownSpatialProjection {
+export function projectTownLayout({
+  layout,
+  catalog,
+  room,
+  protectedNoTargetZones = [],
+}: TownProjectionInput): TownSpatialProjection {
   const { slots: interactionSlots, workstations } = projectInteractionSlots(layout, catalog);
   const spatialObjects = layout.objects.flatMap((object) => {
     const definition = catalog.get(object.definitionId);
@@ -317,7 +434,13 @@ export function projectTownLayout({ layout, catalog, room, protectedNoTargetZone
     ...(textureRepeat ? { textureRepeat: [...textureRepeat] as [number, number] } : {}),
   }));
   const replaceLegacyFloorDecor = true as const;
-  const sourceKey = JSON.stringify({ room, objects: spatialObjects, rugs, interactionSlots, noTargetZones, replaceLegacyFloorDecor });
+  const sourceKey = JSON.stringify({
+    room,
+    objects: spatialObjects,
+    rugs,
+    interactionSlots,
+    noTargetZones,
+    replaceLegacyFloorDecor,
+  });
   return { sourceKey, room, spatialObjects, rugs, interactionSlots, noTargetZones, replaceLegacyFloorDecor };
 }
-

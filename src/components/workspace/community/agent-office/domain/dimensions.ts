@@ -94,7 +94,13 @@ export const OFFICE_SIDE_GARDEN_PARCEL_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_FENCE_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_GATE_APPROACH_DISTANCE = 0.7;
 export const OFFICE_ROAD_OPEN_END_EXTENSION = 14;
-export const OFFICE_EXTERIOR_ROAD_MARKING = { length: 1.3, width: 0.1, spacing: 3, tangentClearance: 0.8, surfaceY: 0.004 } as const;
+export const OFFICE_EXTERIOR_ROAD_MARKING = {
+  length: 1.3,
+  width: 0.1,
+  spacing: 3,
+  tangentClearance: 0.8,
+  surfaceY: 0.004,
+} as const;
 export const OFFICE_RESTROOM_CROSSWALK_DEPTH = 2.4;
 export const OFFICE_EXTERIOR_FORECOURT_SURFACE_Y = -0.002;
 export const OFFICE_EXTERIOR_FORECOURT_GRASS_CLEARANCE_RADIUS = 0.36;

@@ -11,8 +11,12 @@ export interface OfficeExteriorAssetSpec {
 }
 
 type Sizes = typeof officeModelSizes;
-type Named<Folder extends string> = { [Path in keyof Sizes]: Path extends `${Folder}/${infer Name}` ? Name : never }[keyof Sizes];
-export type OfficeExteriorAssetId = Exclude<Named<"exterior">, "city-road-2lane" | "city-road-curve-2lane"> | Named<"buildings">;
+type Named<Folder extends string> = {
+  [Path in keyof Sizes]: Path extends `${Folder}/${infer Name}` ? Name : never;
+}[keyof Sizes];
+export type OfficeExteriorAssetId =
+  | Exclude<Named<"exterior">, "city-road-2lane" | "city-road-curve-2lane">
+  | Named<"buildings">;
 
 /** The first colour of a building's walls also serves where its model can't be drawn. */
 const walls: Partial<Record<OfficeExteriorAssetId, string>> = {
@@ -60,7 +64,13 @@ export interface ExteriorBuildingAsset {
   preserveAuthoredMaterials: boolean;
 }
 export function exteriorBuildingAsset(id: OfficeExteriorAssetId): ExteriorBuildingAsset {
-  const { path, targetHeight, footprintAtTargetHeight: footprint, buildingPalette, preserveAuthoredMaterials } = OFFICE_EXTERIOR_ASSET_SPECS[id];
+  const {
+    path,
+    targetHeight,
+    footprintAtTargetHeight: footprint,
+    buildingPalette,
+    preserveAuthoredMaterials,
+  } = OFFICE_EXTERIOR_ASSET_SPECS[id];
   if (!footprint) throw new Error(`Exterior building "${id}" must define a footprint`);
   return {
     id,

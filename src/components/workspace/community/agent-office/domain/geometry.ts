@@ -97,7 +97,10 @@ export function townAreaCorners({ centerX, centerZ, width, depth, rotationY }: T
   });
 }
 
-const townAreaAxes = ({ rotationY }: TownWorldArea): FloorPoint[] => [turnedOffset(1, 0, rotationY), turnedOffset(0, 1, rotationY)];
+const townAreaAxes = ({ rotationY }: TownWorldArea): FloorPoint[] => [
+  turnedOffset(1, 0, rotationY),
+  turnedOffset(0, 1, rotationY),
+];
 
 function townAreaProjectedRange(corners: readonly FloorPoint[], axis: FloorPoint): [least: number, most: number] {
   const along = corners.map(({ x, z }) => x * axis.x + z * axis.z);
@@ -178,7 +181,11 @@ export function validateTownLocalArea(area: TownLocalArea, label: string, defini
 }
 
 /** Half the extents that a turned rectangle has along the world's axes. */
-export const turnedHalfExtents = (width: number, depth: number, angle: number): { halfWidth: number; halfDepth: number } => ({
+export const turnedHalfExtents = (
+  width: number,
+  depth: number,
+  angle: number,
+): { halfWidth: number; halfDepth: number } => ({
   halfWidth: (width * abs(cos(angle)) + depth * abs(sin(angle))) / 2,
   halfDepth: (width * abs(sin(angle)) + depth * abs(cos(angle))) / 2,
 });

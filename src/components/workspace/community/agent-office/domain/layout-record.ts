@@ -50,10 +50,16 @@ export interface TownLayoutRug {
 }
 
 export const townLayoutObjectIsSystemManaged = ({ systemManaged }: TownLayoutObject): boolean => systemManaged === true;
-export const townLayoutObjectIsEditable = ({ systemManaged, editable }: TownLayoutObject): boolean => systemManaged !== true || editable === true;
+export const townLayoutObjectIsEditable = ({ systemManaged, editable }: TownLayoutObject): boolean =>
+  systemManaged !== true || editable === true;
 
 /** The bounds of a room, which is centred on the origin. */
-export const townBoundsOfSize = (width: number, depth: number): TownLayoutBounds => ({ minX: -width / 2, maxX: width / 2, minZ: -depth / 2, maxZ: depth / 2 });
+export const townBoundsOfSize = (width: number, depth: number): TownLayoutBounds => ({
+  minX: -width / 2,
+  maxX: width / 2,
+  minZ: -depth / 2,
+  maxZ: depth / 2,
+});
 export const townLayoutOfficeSize = ({ bounds }: Pick<TownLayout, "bounds">): { width: number; depth: number } => ({
   width: bounds.maxX - bounds.minX,
   depth: bounds.maxZ - bounds.minZ,

@@ -69,13 +69,28 @@ export function officeGridDimensions(stationCount: number): { columns: number; r
 export function officeGridPosition(index: number, stationCount: number): Triple {
   const { columns, rows } = officeGridDimensions(stationCount);
   const [column, row] = [index % columns, floor(index / columns)];
-  return [(column - (columns - 1) / 2) * size.OFFICE_DESK_SPACING_X, 0, (row - (rows - 1) / 2) * size.OFFICE_DESK_SPACING_Z];
+  return [
+    (column - (columns - 1) / 2) * size.OFFICE_DESK_SPACING_X,
+    0,
+    (row - (rows - 1) / 2) * size.OFFICE_DESK_SPACING_Z,
+  ];
 }
 
 export const officeSideGardenWidth = (_roomWidth: number): number => size.OFFICE_SIDE_GARDEN_WIDTH;
 
-export function officeExteriorLayout({ roomWidth, roomDepth }: { roomWidth: number; roomDepth: number }): OfficeExteriorLayout {
-  const [half, walk, road, reserve] = [roomDepth / 2, size.OFFICE_ROAD_SIDEWALK_DEPTH, size.OFFICE_ROAD_WIDTH, size.OFFICE_EXPANSION_RESERVE_DEPTH];
+export function officeExteriorLayout({
+  roomWidth,
+  roomDepth,
+}: {
+  roomWidth: number;
+  roomDepth: number;
+}): OfficeExteriorLayout {
+  const [half, walk, road, reserve] = [
+    roomDepth / 2,
+    size.OFFICE_ROAD_SIDEWALK_DEPTH,
+    size.OFFICE_ROAD_WIDTH,
+    size.OFFICE_EXPANSION_RESERVE_DEPTH,
+  ];
   const rearVergeDepth = 1.15;
   const sidewalkCenterZ = half + reserve + walk / 2;
   const roadCenterZ = sidewalkCenterZ + walk / 2 + road / 2;
@@ -123,7 +138,9 @@ export function officeRoomLayout(stationCount: number): OfficeRoomLayout {
   const meetingWidth = 8;
   const roomWidth = deskGridWidth + meetingWidth + 4.4;
   const roomDepth = max(15, rows * size.OFFICE_DESK_SPACING_Z + 9);
-  const [restroomCenterX, restroomCenterZ] = officeDetachedRestroomCenter(officeExteriorLayout({ roomWidth, roomDepth }));
+  const [restroomCenterX, restroomCenterZ] = officeDetachedRestroomCenter(
+    officeExteriorLayout({ roomWidth, roomDepth }),
+  );
   return {
     columns,
     rows,
@@ -148,8 +165,14 @@ export function officeRoomLayout(stationCount: number): OfficeRoomLayout {
 }
 
 /** Desks and meeting rooms stay; what leans on a wall follows it, and so does the restroom across the street. */
-export function officeRoomLayoutAtResolvedDimensions(authored: OfficeRoomLayout, roomWidth: number, roomDepth: number): OfficeRoomLayout {
-  const [restroomCenterX, restroomCenterZ] = officeDetachedRestroomCenter(officeExteriorLayout({ roomWidth, roomDepth }));
+export function officeRoomLayoutAtResolvedDimensions(
+  authored: OfficeRoomLayout,
+  roomWidth: number,
+  roomDepth: number,
+): OfficeRoomLayout {
+  const [restroomCenterX, restroomCenterZ] = officeDetachedRestroomCenter(
+    officeExteriorLayout({ roomWidth, roomDepth }),
+  );
   return {
     ...authored,
     roomWidth,
@@ -166,19 +189,33 @@ type RequestedSize = { width: number; depth: number };
 const never = (requested: number, least: number) => (Number.isFinite(requested) ? max(least, requested) : least);
 
 /** Never smaller than the authored room, for its desks have to fit. */
-export const officeRoomLayoutWithDimensions = (authored: OfficeRoomLayout, { width, depth }: RequestedSize): OfficeRoomLayout =>
+export const officeRoomLayoutWithDimensions = (
+  authored: OfficeRoomLayout,
+  { width, depth }: RequestedSize,
+): OfficeRoomLayout =>
   officeRoomLayoutAtResolvedDimensions(authored, never(width, authored.roomWidth), never(depth, authored.roomDepth));
 
 /** At the size that a layout says. What isn't a size leaves the authored one. */
-export function officeRoomLayoutAtDimensions(authored: OfficeRoomLayout, { width, depth }: RequestedSize): OfficeRoomLayout {
+export function officeRoomLayoutAtDimensions(
+  authored: OfficeRoomLayout,
+  { width, depth }: RequestedSize,
+): OfficeRoomLayout {
   const usable = (value: number, otherwise: number) => (Number.isFinite(value) && value > 0 ? value : otherwise);
-  return officeRoomLayoutAtResolvedDimensions(authored, usable(width, authored.roomWidth), usable(depth, authored.roomDepth));
+  return officeRoomLayoutAtResolvedDimensions(
+    authored,
+    usable(width, authored.roomWidth),
+    usable(depth, authored.roomDepth),
+  );
 }
 
 export function officeDeskAgentPosition(layout: OfficeRoomLayout, index: number, stationCount: number): Triple {
   const [x, , z] = officeGridPosition(index, stationCount);
   const { characterX, characterModelY, characterModelZ, seatZ } = size.OFFICE_STATION_ORIENTATION;
-  return [layout.workCenterX + x + characterX, size.OFFICE_FLOOR_Y + characterModelY, layout.workCenterZ + z + seatZ + characterModelZ];
+  return [
+    layout.workCenterX + x + characterX,
+    size.OFFICE_FLOOR_Y + characterModelY,
+    layout.workCenterZ + z + seatZ + characterModelZ,
+  ];
 }
 
 /** A deeper office keeps its meeting rooms where its own desk rows put them. */
@@ -197,13 +234,18 @@ function meetingSeat(layout: OfficeRoomLayout, slot: number) {
   const centres = officeMeetingCenterZs(layout);
   const room = min(centres.length - 1, floor(wanted / 6));
   const seat = wanted % 6;
-  return { x: layout.meetingCenterX + ((seat % 3) - 1) * 1.7, z: centres[room]! + (seat >= 3 ? 1.55 : -1.55), isFront: seat >= 3 };
+  return {
+    x: layout.meetingCenterX + ((seat % 3) - 1) * 1.7,
+    z: centres[room]! + (seat >= 3 ? 1.55 : -1.55),
+    isFront: seat >= 3,
+  };
 }
 export function officeMeetingSeatPosition(slot: number, layout: OfficeRoomLayout): Triple {
   const { x, z } = meetingSeat(layout, slot);
   return [x, size.LOUNGE_SEAT_ROOT_Y, z];
 }
-export const officeMeetingAgentRotationY = (slot: number, layout: OfficeRoomLayout): number => (meetingSeat(layout, slot).isFront ? PI : 0);
+export const officeMeetingAgentRotationY = (slot: number, layout: OfficeRoomLayout): number =>
+  meetingSeat(layout, slot).isFront ? PI : 0;
 
 export const officeTreadmillCount = ({ rows }: OfficeRoomLayout): number => clamp(floor(rows / 2), 2, 4);
 
@@ -232,17 +274,25 @@ export function officeRestroomStallPlacement(layout: OfficeRoomLayout, slot = 0)
     rotationY: 0,
   };
 }
-export const officeRestroomPosition = (layout: OfficeRoomLayout, slot = 0): Triple => officeRestroomStallPlacement(layout, slot).activityPosition;
+export const officeRestroomPosition = (layout: OfficeRoomLayout, slot = 0): Triple =>
+  officeRestroomStallPlacement(layout, slot).activityPosition;
 export const officeRestroomApproachPosition = (layout: OfficeRoomLayout, slot = 0): Triple =>
   officeRestroomStallPlacement(layout, slot).approachPosition;
 
 /** The way from the side door through the garden and across the street to the stalls. */
 export function officeRestroomTravelAnchors(layout: OfficeRoomLayout) {
-  const { sideRoadCenterX: road, roadWidth, sidewalkDepth, sideDoorCenterZ, sideWalkwayCenterX } = officeExteriorLayout(layout);
+  const {
+    sideRoadCenterX: road,
+    roadWidth,
+    sidewalkDepth,
+    sideDoorCenterZ,
+    sideWalkwayCenterX,
+  } = officeExteriorLayout(layout);
   const front = layout.restroomCenterZ + size.OFFICE_RESTROOM_DEPTH / 2;
   const entry = layout.restroomCenterX + size.OFFICE_RESTROOM_ENTRY_X_OFFSET;
   const before = size.OFFICE_RESTROOM_ENTRY_APPROACH_DISTANCE;
-  const fence = road - roadWidth / 2 - sidewalkDepth - size.OFFICE_SIDE_GARDEN_PARCEL_INSET - size.OFFICE_SIDE_GARDEN_FENCE_INSET;
+  const fence =
+    road - roadWidth / 2 - sidewalkDepth - size.OFFICE_SIDE_GARDEN_PARCEL_INSET - size.OFFICE_SIDE_GARDEN_FENCE_INSET;
   const gate = size.OFFICE_SIDE_GARDEN_GATE_APPROACH_DISTANCE;
   const at = (x: number, z: number): Triple => [x, size.OFFICE_FLOOR_Y, z];
   return {
@@ -263,7 +313,11 @@ export function officeRestroomTravelAnchors(layout: OfficeRoomLayout) {
 // Where people stand and sit in the generated room.
 const loungeX = (layout: OfficeRoomLayout, slot: number) =>
   layout.loungeCenterX + size.LOUNGE_SOFA_OFFSET_X + size.LOUNGE_SEAT_LOCAL_OFFSETS_X[clamp(trunc(slot) || 0, 0, 2)]!;
-export const officeLoungeSeatPosition = (layout: OfficeRoomLayout, slot = 0): Triple => [loungeX(layout, slot), size.LOUNGE_SEAT_ROOT_Y, layout.loungeCenterZ + 0.1];
+export const officeLoungeSeatPosition = (layout: OfficeRoomLayout, slot = 0): Triple => [
+  loungeX(layout, slot),
+  size.LOUNGE_SEAT_ROOT_Y,
+  layout.loungeCenterZ + 0.1,
+];
 export const officeLoungeApproachPosition = (layout: OfficeRoomLayout, slot = 0): Triple => [
   loungeX(layout, slot),
   size.OFFICE_FLOOR_Y,
@@ -289,7 +343,11 @@ export function officeSmokingPosition(layout: OfficeRoomLayout, slot = 0): Tripl
 }
 export function officeSmokingApproachPosition(layout: OfficeRoomLayout, slot = 0): Triple {
   const [x, , z] = officeEntryBenchPosition(layout);
-  return [x + size.OFFICE_ENTRY_BENCH_SEAT_OFFSETS_X[clamp(trunc(slot) || 0, 0, 2)]!, size.OFFICE_FLOOR_Y, z + size.OFFICE_ENTRY_BENCH_APPROACH_OFFSET_Z];
+  return [
+    x + size.OFFICE_ENTRY_BENCH_SEAT_OFFSETS_X[clamp(trunc(slot) || 0, 0, 2)]!,
+    size.OFFICE_FLOOR_Y,
+    z + size.OFFICE_ENTRY_BENCH_APPROACH_OFFSET_Z,
+  ];
 }
 
 export interface OfficePlantPlacement {
@@ -298,11 +356,32 @@ export interface OfficePlantPlacement {
   scale: number;
   model: "plant-broadleaf" | "plant-succulent";
 }
-export function officePlantPlacements({ roomWidth, roomDepth, meetingCenterX, meetingCenterZ, meetingWidth }: OfficeRoomLayout): OfficePlantPlacement[] {
+export function officePlantPlacements({
+  roomWidth,
+  roomDepth,
+  meetingCenterX,
+  meetingCenterZ,
+  meetingWidth,
+}: OfficeRoomLayout): OfficePlantPlacement[] {
   return [
-    { id: "plant-back-left", position: [-roomWidth / 2 + 1.55, -roomDepth / 2 + 1.05], scale: 0.62, model: "plant-broadleaf" },
-    { id: "plant-front-right", position: [roomWidth / 2 - 0.8, roomDepth / 2 - 0.9], scale: 0.72, model: "plant-broadleaf" },
-    { id: "plant-meeting-entry", position: [meetingCenterX - meetingWidth / 2 - 0.62, meetingCenterZ - 1.65], scale: 0.5, model: "plant-succulent" },
+    {
+      id: "plant-back-left",
+      position: [-roomWidth / 2 + 1.55, -roomDepth / 2 + 1.05],
+      scale: 0.62,
+      model: "plant-broadleaf",
+    },
+    {
+      id: "plant-front-right",
+      position: [roomWidth / 2 - 0.8, roomDepth / 2 - 0.9],
+      scale: 0.72,
+      model: "plant-broadleaf",
+    },
+    {
+      id: "plant-meeting-entry",
+      position: [meetingCenterX - meetingWidth / 2 - 0.62, meetingCenterZ - 1.65],
+      scale: 0.5,
+      model: "plant-succulent",
+    },
   ];
 }
 
@@ -315,7 +394,15 @@ export interface OfficeZoneLight {
   glowRadius: number;
 }
 export function officeZoneLightPlacements(layout: OfficeRoomLayout): OfficeZoneLight[] {
-  const light = (id: string, x: number, z: number, color: string, intensity: number, distance: number, glowRadius: number): OfficeZoneLight => ({
+  const light = (
+    id: string,
+    x: number,
+    z: number,
+    color: string,
+    intensity: number,
+    distance: number,
+    glowRadius: number,
+  ): OfficeZoneLight => ({
     id,
     position: [x, 3.15, z],
     color,
@@ -325,17 +412,32 @@ export function officeZoneLightPlacements(layout: OfficeRoomLayout): OfficeZoneL
   });
   const { workWidth } = layout;
   return [
-    light("work", layout.workCenterX, layout.workCenterZ, "#DDEEFF", 32, clamp(0.65 * workWidth, 8, 13), clamp(0.32 * workWidth, 4.2, 5.4)),
+    light(
+      "work",
+      layout.workCenterX,
+      layout.workCenterZ,
+      "#DDEEFF",
+      32,
+      clamp(0.65 * workWidth, 8, 13),
+      clamp(0.32 * workWidth, 4.2, 5.4),
+    ),
     light("lounge", layout.loungeCenterX, layout.loungeCenterZ, "#FFD9A3", 24, 6.4, 2.8),
     light("utility", layout.breakCenterX, -layout.roomDepth / 2 + 1.35, "#E9F4FF", 22, 6.2, 2.6),
-    ...officeMeetingCenterZs(layout).map((z, index) => light(index ? `meeting-${index}` : "meeting", layout.meetingCenterX, z, "#FFE3B3", 26, 6.8, 3)),
+    ...officeMeetingCenterZs(layout).map((z, index) =>
+      light(index ? `meeting-${index}` : "meeting", layout.meetingCenterX, z, "#FFE3B3", 26, 6.8, 3),
+    ),
     light("gym", layout.gymCenterX, layout.gymCenterZ, "#D8F2EC", 24, 6.4, 2.8),
     light("restroom", layout.restroomCenterX, layout.restroomCenterZ, "#E6F2FF", 22, 5.4, 2.4),
   ];
 }
 
 /** Between standing before a seat and sitting on it: one goes there first, then lowers oneself; and rises before one leaves. */
-export function officeSurfaceTransitionPosition(from: Triple, to: Triple, progress: number, kind: "enter" | "exit" = "enter"): Triple {
+export function officeSurfaceTransitionPosition(
+  from: Triple,
+  to: Triple,
+  progress: number,
+  kind: "enter" | "exit" = "enter",
+): Triple {
   const done = clamp(progress, 0, 1);
   if (done === 0) return [...from];
   if (done === 1) return [...to];
@@ -344,7 +446,11 @@ export function officeSurfaceTransitionPosition(from: Triple, to: Triple, progre
   const up = within(kind === "enter" ? [0.46, 0.9] : [0.1, 0.58]);
   const travelled = along ** 3 * (along * (along * 6 - 15) + 10);
   const risen = up * up * (3 - 2 * up);
-  return [from[0] + (to[0] - from[0]) * travelled, from[1] + (to[1] - from[1]) * risen, from[2] + (to[2] - from[2]) * travelled];
+  return [
+    from[0] + (to[0] - from[0]) * travelled,
+    from[1] + (to[1] - from[1]) * risen,
+    from[2] + (to[2] - from[2]) * travelled,
+  ];
 }
 
 export function officeSurfaceAlignmentTarget(approach: Readonly<Point>, destination: Readonly<Point>): Point {
@@ -355,8 +461,15 @@ export function officeSurfaceAlignmentTarget(approach: Readonly<Point>, destinat
   return { x: destination.x + dx * share, y: approach.y, z: destination.z + dz * share };
 }
 
-const projected = (width: number, depth: number) => ({ width: width + 0.48 * depth, height: 0.62 * depth + 0.3 * width });
-export function officeCameraFitZoom({ roomWidth, roomDepth }: OfficeRoomLayout, viewportWidth: number, viewportHeight: number): number {
+const projected = (width: number, depth: number) => ({
+  width: width + 0.48 * depth,
+  height: 0.62 * depth + 0.3 * width,
+});
+export function officeCameraFitZoom(
+  { roomWidth, roomDepth }: OfficeRoomLayout,
+  viewportWidth: number,
+  viewportHeight: number,
+): number {
   const seen = projected(roomWidth, roomDepth);
   return clamp(min(viewportWidth / (1.32 * seen.width), viewportHeight / (1.38 * seen.height)), 0.001, 50);
 }
@@ -368,4 +481,7 @@ export function officeCameraMinimumZoom(layout: OfficeRoomLayout): number {
 }
 /** Near enough to see the room, never farther away than its own smallest view. */
 export const officeCameraZoom = (layout: OfficeRoomLayout, viewportWidth: number, viewportHeight: number): number =>
-  min(size.OFFICE_CAMERA_MAX_ZOOM, max(officeCameraFitZoom(layout, viewportWidth, viewportHeight), officeCameraMinimumZoom(layout)));
+  min(
+    size.OFFICE_CAMERA_MAX_ZOOM,
+    max(officeCameraFitZoom(layout, viewportWidth, viewportHeight), officeCameraMinimumZoom(layout)),
+  );

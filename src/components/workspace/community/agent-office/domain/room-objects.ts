@@ -20,7 +20,12 @@ interface Placing {
   scale?: Triple;
   more?: Partial<OfficeSpatialObject>;
 }
-function piece(id: string, kind: string, zone: string, { at: [x, z], y = 0, turned = 0, model, covers, scale = upright, more }: Placing): OfficeSpatialObject {
+function piece(
+  id: string,
+  kind: string,
+  zone: string,
+  { at: [x, z], y = 0, turned = 0, model, covers, scale = upright, more }: Placing,
+): OfficeSpatialObject {
   const own = model && officeModelSizes[model];
   const covered = covers === undefined && own ? ([own[0] * scale[0], own[2] * scale[2]] as const) : covers;
   return {
@@ -42,8 +47,14 @@ function workstations(layout: OfficeRoomLayout, stationCount: number): OfficeSpa
     const [x, z] = [layout.workCenterX + gridX, layout.workCenterZ + gridZ + size.OFFICE_STATION_ORIENTATION.deskZ];
     return [
       piece(`station-desk-${index}`, "station-desk", "work", { at: [x, z], model: "furniture/workstation-desk" }),
-      piece(`station-chair-${index}`, "station-chair", "work", { at: [x, z + size.WORKSTATION_SEAT_LOCAL_Z], model: "furniture/workstation-chair" }),
-      piece(`station-accessories-${index}`, "station-accessories", "work", { at: [x - 1.42, z + 0.68], model: "furniture/workstation-waste-bin" }),
+      piece(`station-chair-${index}`, "station-chair", "work", {
+        at: [x, z + size.WORKSTATION_SEAT_LOCAL_Z],
+        model: "furniture/workstation-chair",
+      }),
+      piece(`station-accessories-${index}`, "station-accessories", "work", {
+        at: [x - 1.42, z + 0.68],
+        model: "furniture/workstation-waste-bin",
+      }),
     ];
   }).flat();
 }
@@ -53,7 +64,10 @@ function meetingRooms(layout: OfficeRoomLayout): OfficeSpatialObject[] {
   return room.officeMeetingCenterZs(layout).flatMap((z, index) => {
     const name = index ? `-${index}` : "";
     return [
-      piece(`meeting-table${name}`, "meeting-table", "meeting", { at: [x, z], covers: [size.MEETING_TABLE.width, size.MEETING_TABLE.depth] }),
+      piece(`meeting-table${name}`, "meeting-table", "meeting", {
+        at: [x, z],
+        covers: [size.MEETING_TABLE.width, size.MEETING_TABLE.depth],
+      }),
       ...(["back", "front"] as const).flatMap((row) =>
         [-1.7, 0, 1.7].map((aside, column) =>
           piece(`meeting-chair${name}-${row}-${column}`, "meeting-chair", "meeting", {
@@ -63,22 +77,50 @@ function meetingRooms(layout: OfficeRoomLayout): OfficeSpatialObject[] {
           }),
         ),
       ),
-      ...[-1, 1].map((side) => piece(`meeting-divider${name}-${side < 0 ? "left" : "right"}`, "meeting-divider", "meeting", { at: [x + side * 3.6, z], covers: [0.12, 3.4] })),
+      ...[-1, 1].map((side) =>
+        piece(`meeting-divider${name}-${side < 0 ? "left" : "right"}`, "meeting-divider", "meeting", {
+          at: [x + side * 3.6, z],
+          covers: [0.12, 3.4],
+        }),
+      ),
     ];
   });
 }
 
-function loungeAndUtility({ loungeCenterX: x, loungeCenterZ: z, breakCenterX: middle, roomDepth }: OfficeRoomLayout): OfficeSpatialObject[] {
+function loungeAndUtility({
+  loungeCenterX: x,
+  loungeCenterZ: z,
+  breakCenterX: middle,
+  roomDepth,
+}: OfficeRoomLayout): OfficeSpatialObject[] {
   const back = -roomDepth / 2;
   return [
-    piece("lounge-sofa", "lounge-sofa", "lounge", { at: [x + size.LOUNGE_SOFA_OFFSET_X, z], model: "furniture/sofa-three-seat" }),
+    piece("lounge-sofa", "lounge-sofa", "lounge", {
+      at: [x + size.LOUNGE_SOFA_OFFSET_X, z],
+      model: "furniture/sofa-three-seat",
+    }),
     piece("lounge-table", "lounge-table", "lounge", { at: [x + 1.15, z], model: "furniture/coffee-table-oval" }),
     piece("lounge-lamp", "lounge-lamp", "lounge", { at: [x + 2.3, z - 0.9], model: "furniture/floor-lamp" }),
-    piece("utility-storage", "utility-storage", "utility", { at: [middle - 3.6, back + 0.42], model: "furniture/detective-lockers" }),
-    piece("utility-bookshelf", "utility-bookshelf", "utility", { at: [middle - 2.1, back + 0.4], model: "furniture/detective-bookshelf" }),
-    piece("utility-fridge", "utility-fridge", "utility", { at: [middle - 0.85, back + 0.5], model: "furniture/kitchen-fridge" }),
-    piece("utility-coffee-counter", "utility-coffee-counter", "utility", { at: [middle + 0.75, back + 0.5], model: "furniture/coffee-counter" }),
-    piece("utility-water-cooler", "utility-water-cooler", "utility", { at: [middle + 2.2, back + 0.42], covers: [0.54, 0.52] }),
+    piece("utility-storage", "utility-storage", "utility", {
+      at: [middle - 3.6, back + 0.42],
+      model: "furniture/detective-lockers",
+    }),
+    piece("utility-bookshelf", "utility-bookshelf", "utility", {
+      at: [middle - 2.1, back + 0.4],
+      model: "furniture/detective-bookshelf",
+    }),
+    piece("utility-fridge", "utility-fridge", "utility", {
+      at: [middle - 0.85, back + 0.5],
+      model: "furniture/kitchen-fridge",
+    }),
+    piece("utility-coffee-counter", "utility-coffee-counter", "utility", {
+      at: [middle + 0.75, back + 0.5],
+      model: "furniture/coffee-counter",
+    }),
+    piece("utility-water-cooler", "utility-water-cooler", "utility", {
+      at: [middle + 2.2, back + 0.42],
+      covers: [0.54, 0.52],
+    }),
   ];
 }
 
@@ -91,19 +133,40 @@ function gym(layout: OfficeRoomLayout): OfficeSpatialObject[] {
       return piece(`gym-treadmill-${index}`, "gym-treadmill", "gym", { at: [x, z], model: "furniture/treadmill" });
     }),
     // One steps on a mat, so it stands in nobody's way.
-    piece("gym-exercise-mats", "gym-exercise-mats", "gym", { at: [layout.gymCenterX + mat.x, back + mat.fromBack], covers: null, scale: [mat.width, 1, mat.depth] }),
-    piece("gym-barbell-station", "gym-barbell-station", "gym", { at: [layout.gymCenterX + barbell.x, back + barbell.fromBack], covers: [barbell.width, barbell.depth] }),
-    piece("gym-wall-television", "gym-wall-television", "gym", { at: [layout.gymCenterX - 2.9, back + 0.12], y: 1.35, covers: null, more: { wallMounted: true } }),
+    piece("gym-exercise-mats", "gym-exercise-mats", "gym", {
+      at: [layout.gymCenterX + mat.x, back + mat.fromBack],
+      covers: null,
+      scale: [mat.width, 1, mat.depth],
+    }),
+    piece("gym-barbell-station", "gym-barbell-station", "gym", {
+      at: [layout.gymCenterX + barbell.x, back + barbell.fromBack],
+      covers: [barbell.width, barbell.depth],
+    }),
+    piece("gym-wall-television", "gym-wall-television", "gym", {
+      at: [layout.gymCenterX - 2.9, back + 0.12],
+      y: 1.35,
+      covers: null,
+      more: { wallMounted: true },
+    }),
   ];
 }
 
 /** Across the side street: two stalls behind a lobby with a sink. */
 function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
   const [x, z] = [layout.restroomCenterX, layout.restroomCenterZ];
-  const [halfWidth, halfDepth, thick, opening] = [size.OFFICE_RESTROOM_WIDTH / 2, size.OFFICE_RESTROOM_DEPTH / 2, 0.12, size.OFFICE_RESTROOM_STALL_OPENING];
+  const [halfWidth, halfDepth, thick, opening] = [
+    size.OFFICE_RESTROOM_WIDTH / 2,
+    size.OFFICE_RESTROOM_DEPTH / 2,
+    0.12,
+    size.OFFICE_RESTROOM_STALL_OPENING,
+  ];
   const outside = { exterior: true } as const;
   const wall = (id: string, dx: number, dz: number, width: number, depth: number) =>
-    piece(`restroom-${id}`, "restroom-wall", "restroom", { at: [x + dx, z + dz], covers: [width, depth], more: outside });
+    piece(`restroom-${id}`, "restroom-wall", "restroom", {
+      at: [x + dx, z + dz],
+      covers: [width, depth],
+      more: outside,
+    });
   const stallFront = -0.14;
   const stalls = [-1.2, 1.2].flatMap((middle, stall) => {
     const [from, to] = stall ? [0.07, halfWidth - thick - 0.01] : [-halfWidth + thick + 0.01, -0.07];
@@ -122,12 +185,24 @@ function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
     wall("between", 0, (-halfDepth + stallFront) / 2 + 0.02, thick, halfDepth + stallFront - 0.28),
     ...stalls,
     // The front is drawn, and open between both halves; one walks in through it.
-    { ...wall("front-left", -halfWidth + leftFront / 2, halfDepth - thick / 2, leftFront, thick), footprint: null, scale: [leftFront, 1, thick] },
-    { ...wall("front-right", halfWidth - rightFront / 2, halfDepth - thick / 2, rightFront, thick), footprint: null, scale: [rightFront, 1, thick] },
+    {
+      ...wall("front-left", -halfWidth + leftFront / 2, halfDepth - thick / 2, leftFront, thick),
+      footprint: null,
+      scale: [leftFront, 1, thick],
+    },
+    {
+      ...wall("front-right", halfWidth - rightFront / 2, halfDepth - thick / 2, rightFront, thick),
+      footprint: null,
+      scale: [rightFront, 1, thick],
+    },
     ...[0, 1].flatMap((stall) => {
       const [toiletX, , toiletZ] = room.officeRestroomStallPlacement(layout, stall).toiletPosition;
       return [
-        piece(`restroom-toilet-${stall}`, "restroom-toilet", "restroom", { at: [toiletX, toiletZ], model: "furniture/bathroom-toilet", more: outside }),
+        piece(`restroom-toilet-${stall}`, "restroom-toilet", "restroom", {
+          at: [toiletX, toiletZ],
+          model: "furniture/bathroom-toilet",
+          more: outside,
+        }),
         piece(`restroom-toilet-paper-${stall}`, "restroom-toilet-paper", "restroom", {
           at: [x + (stall ? 0.14 : -0.14), toiletZ + 0.5],
           y: 0.7,
@@ -138,8 +213,20 @@ function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
         }),
       ];
     }),
-    piece("restroom-sink", "restroom-sink", "restroom", { at: [x - 1.5, z + 2.05], turned: PI, model: "furniture/bathroom-sink", more: outside }),
-    piece("restroom-mirror", "restroom-mirror", "restroom", { at: [x - 1.5, z + halfDepth - thick - 0.04], y: 1.1, turned: PI, model: "furniture/bathroom-mirror", covers: null, more: { ...outside, wallMounted: true } }),
+    piece("restroom-sink", "restroom-sink", "restroom", {
+      at: [x - 1.5, z + 2.05],
+      turned: PI,
+      model: "furniture/bathroom-sink",
+      more: outside,
+    }),
+    piece("restroom-mirror", "restroom-mirror", "restroom", {
+      at: [x - 1.5, z + halfDepth - thick - 0.04],
+      y: 1.1,
+      turned: PI,
+      model: "furniture/bathroom-mirror",
+      covers: null,
+      more: { ...outside, wallMounted: true },
+    }),
   ];
 }
 
@@ -154,10 +241,16 @@ export function officeSpatialObjects(layout: OfficeRoomLayout, stationCount: num
     ...meetingRooms(layout),
     ...loungeAndUtility(layout),
     ...gym(layout),
-    ...room.officePlantPlacements(layout).map(({ id, position, scale, model }) =>
-      piece(id, "plant", "decor", { at: position, model: `furniture/${model}`, scale: [scale, scale, scale] }),
-    ),
-    piece("entry-bench", "entry-bench", "entry", { at: [benchX, benchZ], covers: [size.OFFICE_ENTRY_BENCH_FOOTPRINT.width, size.OFFICE_ENTRY_BENCH_FOOTPRINT.depth], more: { exterior: true } }),
+    ...room
+      .officePlantPlacements(layout)
+      .map(({ id, position, scale, model }) =>
+        piece(id, "plant", "decor", { at: position, model: `furniture/${model}`, scale: [scale, scale, scale] }),
+      ),
+    piece("entry-bench", "entry-bench", "entry", {
+      at: [benchX, benchZ],
+      covers: [size.OFFICE_ENTRY_BENCH_FOOTPRINT.width, size.OFFICE_ENTRY_BENCH_FOOTPRINT.depth],
+      more: { exterior: true },
+    }),
     ...restroom(layout),
     piece("restroom-crosswalk", "restroom-crosswalk", "exterior", {
       at: [exterior.restroomCrosswalkCenterX, exterior.sideDoorCenterZ],
@@ -166,7 +259,13 @@ export function officeSpatialObjects(layout: OfficeRoomLayout, stationCount: num
       more: { exterior: true },
     }),
     ...officeForecourtFenceSegments(layout).map(({ id, position: [x, y, z], length }) =>
-      piece(id, "forecourt-fence", "exterior", { at: [x, z], y, covers: [length, 0.08], scale: [length, 1, 1], more: { exterior: true } }),
+      piece(id, "forecourt-fence", "exterior", {
+        at: [x, z],
+        y,
+        covers: [length, 0.08],
+        scale: [length, 1, 1],
+        more: { exterior: true },
+      }),
     ),
   ];
 }

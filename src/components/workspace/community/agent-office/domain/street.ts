@@ -55,7 +55,12 @@ export const OFFICE_EXTERIOR_ROAD_CURVE_ASSET_PATH = "models/agent-office/exteri
 
 const { abs, ceil, cos, floor, max, min, PI, sin } = Math;
 
-export function officeRoadOpenPathLayout({ sideRoadCenterX, roadCenterZ, rearRoadCenterZ, roadWidth }: OfficeExteriorLayout): OfficeRoadOpenPath {
+export function officeRoadOpenPathLayout({
+  sideRoadCenterX,
+  roadCenterZ,
+  rearRoadCenterZ,
+  roadWidth,
+}: OfficeExteriorLayout): OfficeRoadOpenPath {
   const radius = max(0.4, min(roadWidth, max(0.4, abs(roadCenterZ - rearRoadCenterZ) / 2 - 0.2)));
   const tangentX = sideRoadCenterX - radius;
   const leftEndX = -sideRoadCenterX - size.OFFICE_ROAD_OPEN_END_EXTENSION;
@@ -113,9 +118,17 @@ export function officeRoadLoopFrame(
   // A tiny negative number plus one is one.
   const progress = (travelled - floor(travelled)) % 1;
   const way = direction > 0 ? 1 : -1;
-  const { x, z, tangent } = placeOnRoute(path, ((way > 0 ? progress : 1 - progress) * path.totalLength) % path.totalLength);
+  const { x, z, tangent } = placeOnRoute(
+    path,
+    ((way > 0 ? progress : 1 - progress) * path.totalLength) % path.totalLength,
+  );
   const aside = -way * laneOffset;
-  return { x: x - aside * tangent[1], z: z + aside * tangent[0], rotationY: headingOf(tangent[0] * way, tangent[1] * way), progress };
+  return {
+    x: x - aside * tangent[1],
+    z: z + aside * tangent[0],
+    rotationY: headingOf(tangent[0] * way, tangent[1] * way),
+    progress,
+  };
 }
 
 /** The straight model is 6 m long and 6 m wide. */
@@ -161,10 +174,20 @@ export function officeExteriorRoadNetworkTiles(exterior: OfficeExteriorLayout): 
 
 export function officeExteriorRoadCorners(exterior: OfficeExteriorLayout): OfficeRoadCorner[] {
   const { tangentX, rearZ, frontZ, radius } = officeRoadOpenPathLayout(exterior);
-  const radii = { centerRadius: radius, innerRadius: max(0.2, radius - exterior.roadWidth / 2), outerRadius: radius + exterior.roadWidth / 2 };
+  const radii = {
+    centerRadius: radius,
+    innerRadius: max(0.2, radius - exterior.roadWidth / 2),
+    outerRadius: radius + exterior.roadWidth / 2,
+  };
   const y = size.OFFICE_ROAD_SURFACE_Y;
   return [
-    { id: "road-corner-rear-east", position: [tangentX, y, rearZ + radius], rotationY: PI / 2, thetaStart: -PI / 2, ...radii },
+    {
+      id: "road-corner-rear-east",
+      position: [tangentX, y, rearZ + radius],
+      rotationY: PI / 2,
+      thetaStart: -PI / 2,
+      ...radii,
+    },
     { id: "road-corner-front-east", position: [tangentX, y, frontZ - radius], rotationY: 0, thetaStart: 0, ...radii },
   ];
 }
@@ -177,10 +200,20 @@ export function officeExteriorRoadMarkingOffsets(straightLength: number): number
   return Array.from({ length: count }, (_, index) => (-(count - 1) * spacing) / 2 + index * spacing);
 }
 
-export function officeExteriorRoadCenterMarkings(exterior: OfficeExteriorLayout, crosswalkRoadSpan: number): OfficeRoadMarking[] {
+export function officeExteriorRoadCenterMarkings(
+  exterior: OfficeExteriorLayout,
+  crosswalkRoadSpan: number,
+): OfficeRoadMarking[] {
   const path = officeRoadOpenPathLayout(exterior);
   const { length, width, surfaceY } = size.OFFICE_EXTERIOR_ROAD_MARKING;
-  const marking = (id: string, x: number, z: number, rotationY: number): OfficeRoadMarking => ({ id, position: [x, surfaceY, z], rotationY, length, width, crossesCrosswalk: false });
+  const marking = (id: string, x: number, z: number, rotationY: number): OfficeRoadMarking => ({
+    id,
+    position: [x, surfaceY, z],
+    rotationY,
+    length,
+    width,
+    crossesCrosswalk: false,
+  });
   const middle = straightMiddle(path);
   const crossing = exterior.sideDoorCenterZ;
   const beside = size.OFFICE_RESTROOM_CROSSWALK_DEPTH / 2 + length / 2;
@@ -188,8 +221,12 @@ export function officeExteriorRoadCenterMarkings(exterior: OfficeExteriorLayout,
     .map((offset) => (path.rearZ + path.frontZ) / 2 + offset)
     .filter((z) => abs(z - crossing) > beside);
   return [
-    ...officeExteriorRoadMarkingOffsets(path.frontHorizontalLength).map((offset, index) => marking(`road-marking-horizontal-${index}`, middle + offset, path.frontZ, 0)),
-    ...officeExteriorRoadMarkingOffsets(path.rearHorizontalLength).map((offset, index) => marking(`road-marking-rear-${index}`, middle + offset, path.rearZ, 0)),
+    ...officeExteriorRoadMarkingOffsets(path.frontHorizontalLength).map((offset, index) =>
+      marking(`road-marking-horizontal-${index}`, middle + offset, path.frontZ, 0),
+    ),
+    ...officeExteriorRoadMarkingOffsets(path.rearHorizontalLength).map((offset, index) =>
+      marking(`road-marking-rear-${index}`, middle + offset, path.rearZ, 0),
+    ),
     ...sideZs.map((z, index) => marking(`road-marking-vertical-${index}`, path.rightX, z, PI / 2)),
     ...(crosswalkRoadSpan > 0
       ? [
@@ -208,10 +245,25 @@ export function officeExteriorStreetLightPlacements(exterior: OfficeExteriorLayo
   const left = -exterior.roadLength / 2 + 2.8;
   const span = max(1, path.tangentX - 2.2 - left);
   const besideRoad = path.rightX - exterior.roadWidth / 2 - exterior.sidewalkDepth / 2;
-  const lamp = (id: string, x: number, z: number, rotationY: number): OfficeStreetLightPlacement => ({ id, position: [x, z], rotationY });
+  const lamp = (id: string, x: number, z: number, rotationY: number): OfficeStreetLightPlacement => ({
+    id,
+    position: [x, z],
+    rotationY,
+  });
   return [
-    ...[0.28, 0.72].map((share, index) => lamp(`front-${index}`, left + share * span, exterior.sidewalkCenterZ, PI / 2)),
-    ...[-0.27, 0.27].map((share, index) => lamp(`east-${index}`, besideRoad, (path.rearZ + path.frontZ) / 2 + share * path.verticalLength, PI)),
-    ...[-0.26, 0.26].map((share, index) => lamp(`rear-${index}`, straightMiddle(path) + share * path.rearHorizontalLength, exterior.rearFarSidewalkCenterZ, -PI / 2)),
+    ...[0.28, 0.72].map((share, index) =>
+      lamp(`front-${index}`, left + share * span, exterior.sidewalkCenterZ, PI / 2),
+    ),
+    ...[-0.27, 0.27].map((share, index) =>
+      lamp(`east-${index}`, besideRoad, (path.rearZ + path.frontZ) / 2 + share * path.verticalLength, PI),
+    ),
+    ...[-0.26, 0.26].map((share, index) =>
+      lamp(
+        `rear-${index}`,
+        straightMiddle(path) + share * path.rearHorizontalLength,
+        exterior.rearFarSidewalkCenterZ,
+        -PI / 2,
+      ),
+    ),
   ];
 }

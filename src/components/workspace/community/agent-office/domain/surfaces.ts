@@ -49,18 +49,31 @@ function workstationLightObjects(objects: readonly OfficeSpatialObject[]): Offic
     (object) => object.workstationSlot?.id ?? object.id,
   );
   return [...groups.values()].map((group) =>
-    group.reduce((best, object) => (score(object) > score(best) || (score(object) === score(best) && object.id < best.id) ? object : best)),
+    group.reduce((best, object) =>
+      score(object) > score(best) || (score(object) === score(best) && object.id < best.id) ? object : best,
+    ),
   );
 }
 
 function workstationLightAnchor(object: OfficeSpatialObject): WorkstationLightAnchor {
-  const { id, position: [x, , z], rotationY, footprint, workstationSlot } = object;
+  const {
+    id,
+    position: [x, , z],
+    rotationY,
+    footprint,
+    workstationSlot,
+  } = object;
   const heading = footprint?.localSpace ? rotationY : 0;
   const { width, depth } = footprint ?? size.OFFICE_DESK_GEOMETRY;
   // A station of the generated room lights its whole place, not only its desk.
   const shift = stationIndex(object) ? -size.OFFICE_STATION_ORIENTATION.deskZ : 0;
   const offset = turnedOffset(footprint?.offsetX ?? 0, (footprint?.offsetZ ?? 0) + shift, heading);
-  return { stableKey: workstationSlot?.id ?? id, centerX: x + offset.x, centerZ: z + offset.z, ...turnedHalfExtents(width, depth, heading) };
+  return {
+    stableKey: workstationSlot?.id ?? id,
+    centerX: x + offset.x,
+    centerZ: z + offset.z,
+    ...turnedHalfExtents(width, depth, heading),
+  };
 }
 
 function connectedWorkstationClusters(objects: readonly OfficeSpatialObject[]): WorkstationLightAnchor[][] {
@@ -90,10 +103,19 @@ function connectedWorkstationClusters(objects: readonly OfficeSpatialObject[]): 
   return clusters;
 }
 
-function clusteredWorkZoneLightPlacements(template: OfficeZoneLight, objects: readonly OfficeSpatialObject[]): OfficeZoneLight[] {
+function clusteredWorkZoneLightPlacements(
+  template: OfficeZoneLight,
+  objects: readonly OfficeSpatialObject[],
+): OfficeZoneLight[] {
   return connectedWorkstationClusters(objects).map((cluster, index) => {
-    const [minX, maxX] = [min(...cluster.map((one) => one.centerX - one.halfWidth)), max(...cluster.map((one) => one.centerX + one.halfWidth))];
-    const [minZ, maxZ] = [min(...cluster.map((one) => one.centerZ - one.halfDepth)), max(...cluster.map((one) => one.centerZ + one.halfDepth))];
+    const [minX, maxX] = [
+      min(...cluster.map((one) => one.centerX - one.halfWidth)),
+      max(...cluster.map((one) => one.centerX + one.halfWidth)),
+    ];
+    const [minZ, maxZ] = [
+      min(...cluster.map((one) => one.centerZ - one.halfDepth)),
+      max(...cluster.map((one) => one.centerZ + one.halfDepth)),
+    ];
     const [, height] = template.position;
     const glowRadius = max(template.glowRadius, hypot(maxX - minX, maxZ - minZ) / 2 + WORK_LIGHT_EDGE_PADDING);
     return {
@@ -106,15 +128,28 @@ function clusteredWorkZoneLightPlacements(template: OfficeZoneLight, objects: re
   });
 }
 
-const fixedKinds = ["office-envelope-wall", "restroom-wall", "restroom-door", "meeting-divider", "wall-window", "wall-sconce"];
+const fixedKinds = [
+  "office-envelope-wall",
+  "restroom-wall",
+  "restroom-door",
+  "meeting-divider",
+  "wall-window",
+  "wall-sconce",
+];
 
 /** Where the ceiling's lamps belong after the furniture was moved. */
-export function townGreyboxZoneLightPlacements(room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): OfficeZoneLight[] {
+export function townGreyboxZoneLightPlacements(
+  room: OfficeRoomLayout,
+  objects: readonly OfficeSpatialObject[],
+): OfficeZoneLight[] {
   const authored = officeZoneLightPlacements(room);
   const template = authored.find(({ id }) => id === "work");
   const tables = objects.filter(({ kind }) => kind === "meeting-table");
   const sofa = objects.find(({ id }) => id === "lounge-sofa") ?? objects.find(({ kind }) => kind === "lounge-sofa");
-  const above = (light: OfficeZoneLight, x: number, z: number): OfficeZoneLight => ({ ...light, position: [x, light.position[1], z] });
+  const above = (light: OfficeZoneLight, x: number, z: number): OfficeZoneLight => ({
+    ...light,
+    position: [x, light.position[1], z],
+  });
   const moved = (light: OfficeZoneLight): OfficeZoneLight => {
     const [x, , z] = light.position;
     if (light.id.startsWith("meeting")) {
@@ -124,7 +159,11 @@ export function townGreyboxZoneLightPlacements(room: OfficeRoomLayout, objects: 
     if (light.id === "lounge") {
       if (!sofa) return light;
       if (sofa.id !== "lounge-sofa") return above(light, sofa.position[0], sofa.position[2]);
-      return above(light, x + sofa.position[0] - room.loungeCenterX - size.LOUNGE_SOFA_OFFSET_X, z + sofa.position[2] - room.loungeCenterZ);
+      return above(
+        light,
+        x + sofa.position[0] - room.loungeCenterX - size.LOUNGE_SOFA_OFFSET_X,
+        z + sofa.position[2] - room.loungeCenterZ,
+      );
     }
     const own = objects.filter(({ zone, kind }) => zone === light.id && !fixedKinds.includes(kind));
     if (!["utility", "gym", "restroom"].includes(light.id) || !own.length) return light;
@@ -146,7 +185,10 @@ export function meetingRoomCenters(room: OfficeRoomLayout): number[] {
   return authored.map((_, index) => (first + last) / 2 + (index - gaps / 2) * MINIMUM_MEETING_ROOM_SPACING);
 }
 export const nearestMeetingRoomIndex = (z: number, room: OfficeRoomLayout): number =>
-  officeMeetingCenterZs(room).reduce((best, centre, index, all) => (abs(centre - z) < abs(all[best]! - z) ? index : best), 0);
+  officeMeetingCenterZs(room).reduce(
+    (best, centre, index, all) => (abs(centre - z) < abs(all[best]! - z) ? index : best),
+    0,
+  );
 
 export type OfficeFloorZone = "base" | "work" | "lounge" | "meeting" | "gym" | "restroom";
 export interface OfficeSurfaceStyle {
@@ -204,7 +246,10 @@ export interface OfficeFloorSurfacePlacement {
 }
 export function officeFloorSurfacePlacements(room: OfficeRoomLayout): OfficeFloorSurfacePlacement[] {
   const { roomWidth, roomDepth, workWidth, workDepth } = room;
-  const treadmills = Array.from({ length: officeTreadmillCount(room) }, (_, index) => officeTreadmillPosition(room, index)[2]);
+  const treadmills = Array.from(
+    { length: officeTreadmillCount(room) },
+    (_, index) => officeTreadmillPosition(room, index)[2],
+  );
   const [first, last] = [min(...treadmills), max(...treadmills)];
   const gymDepth = max(MINIMUM_GYM_DEPTH, last - first + 1.8);
   const floorDepth = gymDepth - 0.24;
@@ -212,11 +257,42 @@ export function officeFloorSurfacePlacements(room: OfficeRoomLayout): OfficeFloo
   const gymZ = max(-reach, min(reach, (first + last) / 2));
   const [gymLeft, gymRight] = [room.gymCenterX - 4.1, roomWidth / 2 - 0.18];
   return [
-    { id: "base", zone: "base", position: [0, 0], size: [roomWidth, roomDepth], repeat: [roomWidth / 6.2, roomDepth / 6.2], height: OFFICE_BASE_FLOOR_HEIGHT },
-    { id: "work", zone: "work", position: [room.workCenterX, room.workCenterZ], size: [workWidth - 1.4, workDepth - 0.42], repeat: [max(1.2, workWidth / 5), max(1, workDepth / 5)] },
-    { id: "lounge", zone: "lounge", position: [room.loungeCenterX, room.loungeCenterZ], size: [5.15, 4.05], repeat: [1.15, 1] },
-    ...officeMeetingCenterZs(room).map((z, index): OfficeFloorSurfacePlacement => ({ id: `meeting-${index}`, zone: "meeting", position: [room.meetingCenterX, z], size: [7, 5.85], repeat: [1.45, 1.2] })),
-    { id: "gym", zone: "gym", position: [(gymLeft + gymRight) / 2, gymZ], size: [gymRight - gymLeft, floorDepth], repeat: [1.45, max(1, gymDepth / 5)] },
+    {
+      id: "base",
+      zone: "base",
+      position: [0, 0],
+      size: [roomWidth, roomDepth],
+      repeat: [roomWidth / 6.2, roomDepth / 6.2],
+      height: OFFICE_BASE_FLOOR_HEIGHT,
+    },
+    {
+      id: "work",
+      zone: "work",
+      position: [room.workCenterX, room.workCenterZ],
+      size: [workWidth - 1.4, workDepth - 0.42],
+      repeat: [max(1.2, workWidth / 5), max(1, workDepth / 5)],
+    },
+    {
+      id: "lounge",
+      zone: "lounge",
+      position: [room.loungeCenterX, room.loungeCenterZ],
+      size: [5.15, 4.05],
+      repeat: [1.15, 1],
+    },
+    ...officeMeetingCenterZs(room).map((z, index): OfficeFloorSurfacePlacement => ({
+      id: `meeting-${index}`,
+      zone: "meeting",
+      position: [room.meetingCenterX, z],
+      size: [7, 5.85],
+      repeat: [1.45, 1.2],
+    })),
+    {
+      id: "gym",
+      zone: "gym",
+      position: [(gymLeft + gymRight) / 2, gymZ],
+      size: [gymRight - gymLeft, floorDepth],
+      repeat: [1.45, max(1, gymDepth / 5)],
+    },
     {
       id: "restroom",
       zone: "restroom",
@@ -228,7 +304,10 @@ export function officeFloorSurfacePlacements(room: OfficeRoomLayout): OfficeFloo
 }
 
 /** The one part of the town that nobody can move: the street. */
-export interface TownImmutableRoad extends Pick<OfficeRoadOpenPath, "leftEndX" | "tangentX" | "rightX" | "rearZ" | "frontZ" | "radius"> {
+export interface TownImmutableRoad extends Pick<
+  OfficeRoadOpenPath,
+  "leftEndX" | "tangentX" | "rightX" | "rearZ" | "frontZ" | "radius"
+> {
   width: number;
 }
 export function townImmutableRoad(room: OfficeRoomLayout): TownImmutableRoad {
@@ -238,8 +317,22 @@ export function townImmutableRoad(room: OfficeRoomLayout): TownImmutableRoad {
 }
 
 /** The carriageway as rectangles; sidewalks beside it and the corners outside its turns stay free for furniture. */
-export function townImmutableRoadAreas({ leftEndX, tangentX, rightX, rearZ, frontZ, radius, width }: TownImmutableRoad): TownWorldArea[] {
-  const along = (z: number): TownWorldArea => ({ centerX: (leftEndX + tangentX) / 2, centerZ: z, width: max(0.2, tangentX - leftEndX), depth: width, rotationY: 0 });
+export function townImmutableRoadAreas({
+  leftEndX,
+  tangentX,
+  rightX,
+  rearZ,
+  frontZ,
+  radius,
+  width,
+}: TownImmutableRoad): TownWorldArea[] {
+  const along = (z: number): TownWorldArea => ({
+    centerX: (leftEndX + tangentX) / 2,
+    centerZ: z,
+    width: max(0.2, tangentX - leftEndX),
+    depth: width,
+    rotationY: 0,
+  });
   const turn = (middleZ: number, start: number): TownWorldArea[] =>
     Array.from({ length: 24 }, (_, index) => {
       const angle = start + ((index + 0.5) * (PI / 2)) / 24;
@@ -254,7 +347,13 @@ export function townImmutableRoadAreas({ leftEndX, tangentX, rightX, rearZ, fron
   return [
     along(rearZ),
     along(frontZ),
-    { centerX: rightX, centerZ: (rearZ + frontZ) / 2, width, depth: max(0.2, frontZ - rearZ - 2 * radius), rotationY: 0 },
+    {
+      centerX: rightX,
+      centerZ: (rearZ + frontZ) / 2,
+      width,
+      depth: max(0.2, frontZ - rearZ - 2 * radius),
+      rotationY: 0,
+    },
     ...turn(rearZ + radius, -PI / 2),
     ...turn(frontZ - radius, 0),
   ];

@@ -12,7 +12,8 @@ import {
 import { appendTownOfficeModuleCatalogItems, TOWN_FURNITURE_CATALOG } from "./registry.ts";
 import { rugItems, standardSets } from "./standard.ts";
 
-const isItemCategory = (category: string): category is TownFurnitureCategory => (furnitureCategories as readonly string[]).includes(category);
+const isItemCategory = (category: string): category is TownFurnitureCategory =>
+  (furnitureCategories as readonly string[]).includes(category);
 
 /** A piece that can be chosen alone. Members of a set can't. */
 export function standaloneOfficeCatalogItem(definition: TownFurnitureDefinition): TownOfficeObjectItem | null {
@@ -30,7 +31,9 @@ export function standaloneOfficeCatalogItem(definition: TownFurnitureDefinition)
         definitionId: id,
         localPosition: point(0, 0, 0),
         groupRoot: true,
-        ...(wallSegment && instanceScaleAffectsGeometry ? { scale: point(1, 1, 1), wallDisplayMode: "full" as const } : {}),
+        ...(wallSegment && instanceScaleAffectsGeometry
+          ? { scale: point(1, 1, 1), wallDisplayMode: "full" as const }
+          : {}),
       },
     ],
   };
@@ -56,21 +59,33 @@ export function placeItemParts(
   groupId: string,
   objectId: (index: number) => string,
 ): TownLayoutObject[] {
-  return item.parts.map(({ definitionId, localPosition, localRotationY = 0, groupRoot, scale, wallDisplayMode }, index) => ({
-    id: objectId(index),
-    definitionId,
-    position: townLocalPositionToWorld(localPosition, { position, rotationY }),
-    rotationY: rotationY + localRotationY,
-    ...(scale ? { scale: { ...scale } } : {}),
-    ...(wallDisplayMode ? { wallDisplayMode } : {}),
-    groupId,
-    ...(groupRoot ? { groupRoot } : {}),
-  }));
+  return item.parts.map(
+    ({ definitionId, localPosition, localRotationY = 0, groupRoot, scale, wallDisplayMode }, index) => ({
+      id: objectId(index),
+      definitionId,
+      position: townLocalPositionToWorld(localPosition, { position, rotationY }),
+      rotationY: rotationY + localRotationY,
+      ...(scale ? { scale: { ...scale } } : {}),
+      ...(wallDisplayMode ? { wallDisplayMode } : {}),
+      groupId,
+      ...(groupRoot ? { groupRoot } : {}),
+    }),
+  );
 }
-export const instantiateTownOfficeObjectItem = (item: TownOfficeObjectItem, position: Point, rotationY: number): TownLayoutObject[] =>
-  placeItemParts(item, position, rotationY, nextPlacementId(`group:${item.id}`), (index) => nextPlacementId(`object:${item.id}:${index}`));
+export const instantiateTownOfficeObjectItem = (
+  item: TownOfficeObjectItem,
+  position: Point,
+  rotationY: number,
+): TownLayoutObject[] =>
+  placeItemParts(item, position, rotationY, nextPlacementId(`group:${item.id}`), (index) =>
+    nextPlacementId(`object:${item.id}:${index}`),
+  );
 
-export const instantiateTownOfficeRugItem = ({ id, defaultWidth, defaultDepth }: TownOfficeRugItem, position: Point, rotationY: number): TownLayoutRug => ({
+export const instantiateTownOfficeRugItem = (
+  { id, defaultWidth, defaultDepth }: TownOfficeRugItem,
+  position: Point,
+  rotationY: number,
+): TownLayoutRug => ({
   id: nextPlacementId(`rug:${id}`),
   styleId: id,
   position: { ...position },

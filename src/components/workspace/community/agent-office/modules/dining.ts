@@ -21,7 +21,11 @@ export const DINING_PLACE_SETTING_BOWL_REACH = 0.5;
 export const DINING_PLACE_SETTING_CHOPSTICKS_OFFSET = 0.14;
 
 const { cos, PI, sin } = Math;
-const seat = (id: string, x: number, z: number, rotationY: number): DiningSeat => ({ id, destination: { x, z }, rotationY });
+const seat = (id: string, x: number, z: number, rotationY: number): DiningSeat => ({
+  id,
+  destination: { x, z },
+  rotationY,
+});
 
 export const diningTableSeats: readonly DiningSeat[] = [
   seat("front-left", -0.4, 0.82, PI),
@@ -42,7 +46,10 @@ export const referenceDiningBenchSeats: readonly DiningSeat[] = [
 export const diningTablePlaceSettings = (seats: readonly DiningSeat[]): TownDiningPlaceSetting[] =>
   seats.map(({ id, destination, rotationY }) => {
     const [ahead, aside] = [{ x: sin(rotationY), z: cos(rotationY) }, DINING_PLACE_SETTING_CHOPSTICKS_OFFSET];
-    const bowl = { x: destination.x + ahead.x * DINING_PLACE_SETTING_BOWL_REACH, z: destination.z + ahead.z * DINING_PLACE_SETTING_BOWL_REACH };
+    const bowl = {
+      x: destination.x + ahead.x * DINING_PLACE_SETTING_BOWL_REACH,
+      z: destination.z + ahead.z * DINING_PLACE_SETTING_BOWL_REACH,
+    };
     return { seatId: id, bowl, chopsticks: { x: bowl.x - ahead.z * aside, z: bowl.z + ahead.x * aside, rotationY } };
   });
 
@@ -51,5 +58,13 @@ const dishes: DiningSettingPlan["sharedDishes"] = [
   { kind: "braised", position: { x: 0.02, z: 0.02 } },
   { kind: "dumplings", position: { x: 0.25, z: -0.02 } },
 ];
-export const DINING_TABLE_CHAIR_SETTING_PLAN: DiningSettingPlan = { tableSurfaceY: 0.76, placeSettings: diningTablePlaceSettings(diningTableSeats), sharedDishes: dishes };
-export const REFERENCE_DINING_BENCH_SETTING_PLAN: DiningSettingPlan = { tableSurfaceY: 0.76, placeSettings: diningTablePlaceSettings(referenceDiningBenchSeats), sharedDishes: dishes };
+export const DINING_TABLE_CHAIR_SETTING_PLAN: DiningSettingPlan = {
+  tableSurfaceY: 0.76,
+  placeSettings: diningTablePlaceSettings(diningTableSeats),
+  sharedDishes: dishes,
+};
+export const REFERENCE_DINING_BENCH_SETTING_PLAN: DiningSettingPlan = {
+  tableSurfaceY: 0.76,
+  placeSettings: diningTablePlaceSettings(referenceDiningBenchSeats),
+  sharedDishes: dishes,
+};

@@ -21,7 +21,17 @@ export interface OfficeFurnitureModelSpec {
   preserveAuthoredMaterials?: boolean;
   materialProfile?: "shiba";
 }
-export const furnitureCategories = ["work", "meeting", "lounge", "utility", "fitness", "decor", "bathroom", "structure", "building"] as const;
+export const furnitureCategories = [
+  "work",
+  "meeting",
+  "lounge",
+  "utility",
+  "fitness",
+  "decor",
+  "bathroom",
+  "structure",
+  "building",
+] as const;
 export type TownFurnitureCategory = (typeof furnitureCategories)[number];
 
 export interface TownFurnitureVisual {
@@ -113,7 +123,10 @@ export const FIXED_WORKSTATION_GROUP = { type: "workstation", mode: "fixed" } as
 export const FIXED_MEETING_GROUP = { type: "meeting-table-set", mode: "fixed" } as const;
 
 /** The specification of a model that the art's table of sizes lists. */
-export function furnitureModel(path: OfficeModelPath, more: Partial<OfficeFurnitureModelSpec> = {}): OfficeFurnitureModelSpec {
+export function furnitureModel(
+  path: OfficeModelPath,
+  more: Partial<OfficeFurnitureModelSpec> = {},
+): OfficeFurnitureModelSpec {
   return { url: `models/agent-office/${path}.glb`, targetSize: officeModelSizes[path], ...more };
 }
 /** Models by the last part of their path, which is their key. */
@@ -124,7 +137,11 @@ export const sizeOfModel = (spec: OfficeFurnitureModelSpec): { width: number; he
   const [width, height, depth] = spec.targetSize;
   return { width, height, depth };
 };
-export const modelVisualOf = (key: string, spec: OfficeFurnitureModelSpec, legacyKind = "furniture-model"): TownFurnitureVisual => ({
+export const modelVisualOf = (
+  key: string,
+  spec: OfficeFurnitureModelSpec,
+  legacyKind = "furniture-model",
+): TownFurnitureVisual => ({
   assetId: key,
   modelKey: key,
   legacyKind,
@@ -146,7 +163,17 @@ export interface AuthoredSlot {
   reservationGroup?: string;
 }
 /** A place at which somebody does something. What must stay free lies where one arrives, unless it is told otherwise. */
-export function slot({ id, capability, destination, approach, rotationY, surface = "stand", transitionMode, clearance, reservationGroup }: AuthoredSlot): TownActivitySlot {
+export function slot({
+  id,
+  capability,
+  destination,
+  approach,
+  rotationY,
+  surface = "stand",
+  transitionMode,
+  clearance,
+  reservationGroup,
+}: AuthoredSlot): TownActivitySlot {
   return {
     id,
     capability,
@@ -156,7 +183,12 @@ export function slot({ id, capability, destination, approach, rotationY, surface
     surface,
     ...(transitionMode === undefined ? {} : { transitionMode }),
     ...(reservationGroup === undefined ? {} : { reservationGroup }),
-    clearance: townLocalArea(clearance.width, clearance.depth, clearance.offsetX ?? approach.x, clearance.offsetZ ?? approach.z),
+    clearance: townLocalArea(
+      clearance.width,
+      clearance.depth,
+      clearance.offsetX ?? approach.x,
+      clearance.offsetZ ?? approach.z,
+    ),
   };
 }
 
@@ -210,25 +242,36 @@ export const typingDeskDefinition = ({ id, name, visual, footprint }: TypingDesk
   rotatable: true,
 });
 
-export function validateTownFurnitureDefinition({ id, physicalFootprint, interactionClearance = [], activitySlots = [] }: TownFurnitureDefinition): void {
+export function validateTownFurnitureDefinition({
+  id,
+  physicalFootprint,
+  interactionClearance = [],
+  activitySlots = [],
+}: TownFurnitureDefinition): void {
   validateTownLocalArea(physicalFootprint, "physicalFootprint", id);
-  for (const [index, area] of interactionClearance.entries()) validateTownLocalArea(area, `interactionClearance[${index}]`, id);
-  for (const { id: slotId, clearance } of activitySlots) if (clearance) validateTownLocalArea(clearance, "clearance", id, slotId);
+  for (const [index, area] of interactionClearance.entries())
+    validateTownLocalArea(area, `interactionClearance[${index}]`, id);
+  for (const { id: slotId, clearance } of activitySlots)
+    if (clearance) validateTownLocalArea(clearance, "clearance", id, slotId);
 }
 
 export function createTownFurnitureCatalog(definitions: readonly TownFurnitureDefinition[]): TownFurnitureCatalog {
   const catalog = new Map<string, TownFurnitureDefinition>();
   for (const definition of definitions) {
-    if (catalog.has(definition.id)) throw new Error(`${townFurnitureValidationContext(definition.id)}: duplicate definition id`);
+    if (catalog.has(definition.id))
+      throw new Error(`${townFurnitureValidationContext(definition.id)}: duplicate definition id`);
     validateTownFurnitureDefinition(definition);
     catalog.set(definition.id, definition);
   }
   return catalog;
 }
 
-export const townFurnitureBlocksMovement = ({ collisionMode, wallMounted }: TownFurnitureDefinition): boolean => collisionMode !== "none" && wallMounted !== true;
+export const townFurnitureBlocksMovement = ({ collisionMode, wallMounted }: TownFurnitureDefinition): boolean =>
+  collisionMode !== "none" && wallMounted !== true;
 export const townFurnitureBlocksNavigation = townFurnitureBlocksMovement;
-export const townFurnitureWallMountRequirement = ({ wallMountRequirement }: TownFurnitureDefinition): "preferred" | "required" => wallMountRequirement ?? "required";
+export const townFurnitureWallMountRequirement = ({
+  wallMountRequirement,
+}: TownFurnitureDefinition): "preferred" | "required" => wallMountRequirement ?? "required";
 export const townFurnitureRequiresWallMount = (definition: TownFurnitureDefinition): boolean =>
   definition.wallMounted === true && townFurnitureWallMountRequirement(definition) === "required";
 export const townFurnitureAllowsWallSurface = ({ wallSurfaces }: TownFurnitureDefinition, surfaceId: string): boolean =>
@@ -239,18 +282,27 @@ export function townFurnitureGeometryTransform(
   { instanceScaleAffectsGeometry, uniformScale }: TownFurnitureDefinition,
   { position, rotationY, scale }: Pick<TownLayoutObject, "position" | "rotationY" | "scale">,
 ): TownTransform {
-  return instanceScaleAffectsGeometry || uniformScale ? { position, rotationY, ...(scale ? { scale } : {}) } : { position, rotationY };
+  return instanceScaleAffectsGeometry || uniformScale
+    ? { position, rotationY, ...(scale ? { scale } : {}) }
+    : { position, rotationY };
 }
 
-const isIdentifier = (value: unknown): value is string => typeof value === "string" && /^[\w][\w.:#-]{0,159}$/.test(value);
+const isIdentifier = (value: unknown): value is string =>
+  typeof value === "string" && /^[\w][\w.:#-]{0,159}$/.test(value);
 
 /** Built-in data is either right or stops the office from loading. */
-export function assertDefaultLayoutObject(module: Pick<TownOfficeModule, "id">, object: TownLayoutObject, definitionIds: ReadonlySet<string>): void {
+export function assertDefaultLayoutObject(
+  module: Pick<TownOfficeModule, "id">,
+  object: TownLayoutObject,
+  definitionIds: ReadonlySet<string>,
+): void {
   const name = `Office module "${module.id}" default object`;
   if (!isIdentifier(object.id)) throw new Error(`${name} id must be a valid identifier`);
-  if (!definitionIds.has(object.definitionId)) throw new Error(`${name} "${object.id}" references unowned definition "${object.definitionId}"`);
+  if (!definitionIds.has(object.definitionId))
+    throw new Error(`${name} "${object.id}" references unowned definition "${object.definitionId}"`);
   const { position, rotationY, scale } = object;
-  if (![position.x, position.y, position.z, rotationY].every(Number.isFinite)) throw new Error(`${name} "${object.id}" has an invalid transform`);
+  if (![position.x, position.y, position.z, rotationY].every(Number.isFinite))
+    throw new Error(`${name} "${object.id}" has an invalid transform`);
   if (scale && ![scale.x, scale.y, scale.z].every((value) => Number.isFinite(value) && value > 0)) {
     throw new Error(`${name} "${object.id}" has an invalid scale`);
   }

@@ -24,7 +24,14 @@ export const thumbnails = (ids: readonly string[], ending: Record<string, string
 
 /** One stands beside the table, looking at its middle. */
 const around = (id: string, capability: string, x: number, z: number): TownActivitySlot =>
-  slot({ id, capability, destination: point(x, floorY, z), approach: point(x, floorY, z), rotationY: Math.atan2(-x * 0.25, -z), clearance: { width: 0.8, depth: 0.8 } });
+  slot({
+    id,
+    capability,
+    destination: point(x, floorY, z),
+    approach: point(x, floorY, z),
+    rotationY: Math.atan2(-x * 0.25, -z),
+    clearance: { width: 0.8, depth: 0.8 },
+  });
 
 export const BILLIARDS_TABLE_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.billiards-table.v1",
@@ -32,7 +39,12 @@ export const BILLIARDS_TABLE_OFFICE_MODULE: TownOfficeModule = {
   furnitureDefinitions: [
     modelFurniture("billiards-table", "furniture/billiards-table", {
       category: "lounge",
-      slots: [around("front-left", "table.billiards", -0.8, 1.2), around("front-right", "table.billiards", 0.8, 1.2), around("back-left", "table.billiards", -0.8, -1.2), around("back-right", "table.billiards", 0.8, -1.2)],
+      slots: [
+        around("front-left", "table.billiards", -0.8, 1.2),
+        around("front-right", "table.billiards", 0.8, 1.2),
+        around("back-left", "table.billiards", -0.8, -1.2),
+        around("back-right", "table.billiards", 0.8, -1.2),
+      ],
     }),
   ],
   catalogItems: [],
@@ -54,16 +66,35 @@ const diningSlots = (seats: readonly DiningSeat[], back: number): TownActivitySl
 export const DINING_TABLE_CHAIR_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.dining-table-chair.v1",
   furnitureModels: furnitureModelsOf(["furniture/dining-table-chair-set"]),
-  furnitureDefinitions: [modelFurniture("dining-table-chair-set", "furniture/dining-table-chair-set", { category: "lounge", slots: diningSlots(diningTableSeats, 0.78) })],
+  furnitureDefinitions: [
+    modelFurniture("dining-table-chair-set", "furniture/dining-table-chair-set", {
+      category: "lounge",
+      slots: diningSlots(diningTableSeats, 0.78),
+    }),
+  ],
   catalogItems: [],
   catalogThumbnailPaths: thumbnails(["dining-table-chair-set"]),
 };
 
 const variant = (model: string, path: OfficeModelPath, kind: string): TownFurnitureDefinition =>
   modelFurniture(model, path, { category: "work", kind, more: { group: FIXED_WORKSTATION_GROUP } });
-const typingDesk = (model: string, path: OfficeModelPath, footprint: readonly [number, number]): TownFurnitureDefinition =>
-  typingDeskDefinition({ id: `catalog:${model}`, name: model, visual: modelVisualOf(model, furnitureModel(path), "station-desk"), footprint });
-const deskSet = (id: string, desk: string, chair: string, ...more: TownOfficeCatalogItem extends { parts: infer Parts } ? Parts : never[]): TownOfficeCatalogItem => ({
+const typingDesk = (
+  model: string,
+  path: OfficeModelPath,
+  footprint: readonly [number, number],
+): TownFurnitureDefinition =>
+  typingDeskDefinition({
+    id: `catalog:${model}`,
+    name: model,
+    visual: modelVisualOf(model, furnitureModel(path), "station-desk"),
+    footprint,
+  });
+const deskSet = (
+  id: string,
+  desk: string,
+  chair: string,
+  ...more: TownOfficeCatalogItem extends { parts: infer Parts } ? Parts : never[]
+): TownOfficeCatalogItem => ({
   id,
   kind: "object",
   category: "work",
@@ -74,8 +105,16 @@ const deskSet = (id: string, desk: string, chair: string, ...more: TownOfficeCat
   ],
 });
 const straightSet = deskSet("workstation-straight-set", "workstation-straight-desk", "workstation-straight-chair");
-export const WORKSTATION_VARIANT_CATALOG_ITEM_IDS = ["gaming-workstation", "workstation-straight-set", "workstation-cardboard-set"] as const;
-export const WORKSTATION_VARIANT_ROOT_DEFINITION_IDS = ["catalog:gaming-workstation", "catalog:workstation-straight-desk", "catalog:workstation-cardboard-desk"] as const;
+export const WORKSTATION_VARIANT_CATALOG_ITEM_IDS = [
+  "gaming-workstation",
+  "workstation-straight-set",
+  "workstation-cardboard-set",
+] as const;
+export const WORKSTATION_VARIANT_ROOT_DEFINITION_IDS = [
+  "catalog:gaming-workstation",
+  "catalog:workstation-straight-desk",
+  "catalog:workstation-cardboard-desk",
+] as const;
 
 export const WORKSTATION_VARIANTS_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.workstation-variants.v1",
@@ -100,7 +139,13 @@ export const WORKSTATION_VARIANTS_OFFICE_MODULE: TownOfficeModule = {
   catalogItems: [
     deskSet("gaming-workstation", "gaming-workstation", "gaming-workstation-chair"),
     straightSet.kind === "object"
-      ? { ...straightSet, parts: [...straightSet.parts, { definitionId: "catalog:workstation-straight-waste-bin", localPosition: point(-1.42, 0, 0.68) }] }
+      ? {
+          ...straightSet,
+          parts: [
+            ...straightSet.parts,
+            { definitionId: "catalog:workstation-straight-waste-bin", localPosition: point(-1.42, 0, 0.68) },
+          ],
+        }
       : straightSet,
     deskSet("workstation-cardboard-set", "workstation-cardboard-desk", "workstation-cardboard-chair"),
   ],
@@ -134,22 +179,51 @@ const wallProps: Record<string, [TownFurnitureCategory, number]> = {
   "wall-terminal": ["work", 1.2],
 };
 const propPath = (id: string) => `furniture/reference/${id}` as OfficeModelPath;
-const propIds = [...Object.keys(props), ...Object.keys(wallProps), "basketball-hoop", "dining-table-bench-set", "guitar-amp-set"];
+const propIds = [
+  ...Object.keys(props),
+  ...Object.keys(wallProps),
+  "basketball-hoop",
+  "dining-table-bench-set",
+  "guitar-amp-set",
+];
 
 export const REFERENCE_OFFICE_PROPS_MODULE: TownOfficeModule = {
   id: "morvane.office.reference-props.v1",
   furnitureModels: furnitureModelsOf(propIds.map(propPath)),
   furnitureDefinitions: [
     ...Object.entries(props).map(([id, category]) => modelFurniture(id, propPath(id), { category })),
-    ...Object.entries(wallProps).map(([id, [category, height]]) => modelFurniture(id, propPath(id), { category, more: onWall(height) })),
+    ...Object.entries(wallProps).map(([id, [category, height]]) =>
+      modelFurniture(id, propPath(id), { category, more: onWall(height) }),
+    ),
     modelFurniture("basketball-hoop", propPath("basketball-hoop"), {
       category: "fitness",
-      slots: [slot({ id: "court", capability: "court.basketball", destination: point(0, floorY, 2.3), approach: point(0, floorY, 2.3), rotationY: PI, clearance: { width: 1.2, depth: 1.2 } })],
+      slots: [
+        slot({
+          id: "court",
+          capability: "court.basketball",
+          destination: point(0, floorY, 2.3),
+          approach: point(0, floorY, 2.3),
+          rotationY: PI,
+          clearance: { width: 1.2, depth: 1.2 },
+        }),
+      ],
     }),
-    modelFurniture("dining-table-bench-set", propPath("dining-table-bench-set"), { category: "lounge", slots: diningSlots(referenceDiningBenchSeats, 0.72) }),
+    modelFurniture("dining-table-bench-set", propPath("dining-table-bench-set"), {
+      category: "lounge",
+      slots: diningSlots(referenceDiningBenchSeats, 0.72),
+    }),
     modelFurniture("guitar-amp-set", propPath("guitar-amp-set"), {
       category: "lounge",
-      slots: [slot({ id: "stage", capability: "stage.guitar", destination: point(0, floorY, 0.9), approach: point(0, floorY, 0.9), rotationY: 0, clearance: { width: 0.9, depth: 0.9 } })],
+      slots: [
+        slot({
+          id: "stage",
+          capability: "stage.guitar",
+          destination: point(0, floorY, 0.9),
+          approach: point(0, floorY, 0.9),
+          rotationY: 0,
+          clearance: { width: 0.9, depth: 0.9 },
+        }),
+      ],
     }),
   ],
   catalogItems: [],
@@ -162,7 +236,14 @@ const door = (id: string, width: number, height = 2.3): TownFurnitureDefinition 
     category: "structure",
     more: { ...onWall(0, "preferred"), wallOpening: { width, height } },
   });
-const doorIds = ["black-aluminum-glass-swing-door", "frameless-glass-swing-door", "frosted-privacy-glass-door", "wood-fire-acoustic-door", "single-sliding-glass-door", "double-meeting-glass-door"];
+const doorIds = [
+  "black-aluminum-glass-swing-door",
+  "frameless-glass-swing-door",
+  "frosted-privacy-glass-door",
+  "wood-fire-acoustic-door",
+  "single-sliding-glass-door",
+  "double-meeting-glass-door",
+];
 export const OFFICE_DOORS_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.doors.v1",
   furnitureModels: {},

@@ -1,4 +1,10 @@
-import { normalizeTownRotation, townLocalArea, townWorldPositionToLocal, type TownActivitySlot, type TownLocalArea } from "../domain/geometry.ts";
+import {
+  normalizeTownRotation,
+  townLocalArea,
+  townWorldPositionToLocal,
+  type TownActivitySlot,
+  type TownLocalArea,
+} from "../domain/geometry.ts";
 import type { OfficeInteractionSlot } from "../domain/interaction-slots.ts";
 import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
 import type { TownFurnitureDefinition } from "./furniture.ts";
@@ -19,10 +25,20 @@ const { abs, max } = Math;
 
 export function legacyGroup({ id, kind }: Pick<Legacy, "id" | "kind">): LegacyGroup {
   const station = /^station-(desk|chair|accessories)-(\d+)$/.exec(id);
-  if (station) return { groupId: `workstation-${station[2]}`, groupRoot: station[1] === "desk", groupType: "workstation" };
-  if (kind === "meeting-table") return { groupId: `meeting-${id.slice(13).replace(/^-/, "") || "0"}`, groupRoot: true, groupType: "meeting-table-set" };
+  if (station)
+    return { groupId: `workstation-${station[2]}`, groupRoot: station[1] === "desk", groupType: "workstation" };
+  if (kind === "meeting-table")
+    return {
+      groupId: `meeting-${id.slice(13).replace(/^-/, "") || "0"}`,
+      groupRoot: true,
+      groupType: "meeting-table-set",
+    };
   if (kind !== "meeting-chair") return {};
-  return { groupId: `meeting-${/^meeting-chair-(\d+)-(?:front|back)-/.exec(id)?.[1] ?? "0"}`, groupRoot: false, groupType: "meeting-table-set" };
+  return {
+    groupId: `meeting-${/^meeting-chair-(\d+)-(?:front|back)-/.exec(id)?.[1] ?? "0"}`,
+    groupRoot: false,
+    groupType: "meeting-table-set",
+  };
 }
 
 export function legacyObjectIsSystemManaged({ kind, zone, exterior }: Legacy): boolean {
@@ -41,7 +57,10 @@ export function legacyPhysicalFootprint({ kind, scale: [scaleX, , scaleZ], footp
     return townLocalArea(LEGACY_ENTRY_WALKWAY_WIDTH, least(abs(scaleZ) - near), 0, near / 2);
   }
   if (kind === "restroom-sidewalk") return townLocalArea(least(abs(scaleX)), least(abs(scaleZ)));
-  return townLocalArea(least(footprint?.width ?? abs(scaleX) * LEGACY_MINIMUM_FOOTPRINT), least(footprint?.depth ?? abs(scaleZ) * LEGACY_MINIMUM_FOOTPRINT));
+  return townLocalArea(
+    least(footprint?.width ?? abs(scaleX) * LEGACY_MINIMUM_FOOTPRINT),
+    least(footprint?.depth ?? abs(scaleZ) * LEGACY_MINIMUM_FOOTPRINT),
+  );
 }
 
 export function slotOwner(activity: string, index: number, objects: readonly Legacy[]): Legacy | undefined {
@@ -81,7 +100,10 @@ const clearances: Record<string, readonly [width: number, depth: number]> = {
 };
 
 /** A place of the room, seen from the piece that it belongs to. */
-export function localSlotDefinition({ position: [x, y, z], rotationY }: Legacy, own: OfficeInteractionSlot): TownActivitySlot | undefined {
+export function localSlotDefinition(
+  { position: [x, y, z], rotationY }: Legacy,
+  own: OfficeInteractionSlot,
+): TownActivitySlot | undefined {
   const capability = capabilities[own.activity];
   if (!capability) return undefined;
   const transform = { position: { x, y, z }, rotationY };
@@ -132,10 +154,13 @@ const stable: Record<string, string> = {
 export function stableDefinitionId(object: Legacy, all: readonly Legacy[]): string {
   if (object.kind === "meeting-chair") {
     const { groupId } = legacyGroup(object);
-    const index = all.filter((other) => other.kind === "meeting-chair" && legacyGroup(other).groupId === groupId).findIndex(({ id }) => id === object.id);
+    const index = all
+      .filter((other) => other.kind === "meeting-chair" && legacyGroup(other).groupId === groupId)
+      .findIndex(({ id }) => id === object.id);
     return `catalog:meeting-chair-${max(0, index) % 6}`;
   }
-  if (object.kind === "plant") return object.model === "plant-succulent" ? "catalog:plant-succulent" : "catalog:plant-broadleaf";
+  if (object.kind === "plant")
+    return object.model === "plant-succulent" ? "catalog:plant-succulent" : "catalog:plant-broadleaf";
   return Object.hasOwn(stable, object.kind) ? `catalog:${stable[object.kind]}` : legacyDefinitionId(object);
 }
 
@@ -143,7 +168,11 @@ const legacyWalkablePresentationSurface = ({ kind }: Legacy) => /crosswalk|walkw
 const legacyWallMounted = ({ kind, wallMounted }: Legacy) => wallMounted === true || kind === "wall-sconce";
 const legacyLightFixture = ({ kind }: Legacy) => kind === "lounge-lamp" || kind === "wall-sconce";
 
-export function legacyFurnitureDefinition(object: Legacy, activitySlots: readonly TownActivitySlot[], groupType?: string): TownFurnitureDefinition {
+export function legacyFurnitureDefinition(
+  object: Legacy,
+  activitySlots: readonly TownActivitySlot[],
+  groupType?: string,
+): TownFurnitureDefinition {
   const { kind, zone, model } = object;
   const isMovable = kind !== "restroom-crosswalk";
   return {

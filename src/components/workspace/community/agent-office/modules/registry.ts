@@ -38,7 +38,11 @@ export interface TownOfficeModuleRegistry {
 }
 
 /** Both records as one. A key that both define would hide one of them, so it is a fault of the built-in data. */
-export function mergeTownOfficeModuleRecords<Value>(base: Readonly<Record<string, Value>>, registered: Readonly<Record<string, Value>>, label: string): Record<string, Value> {
+export function mergeTownOfficeModuleRecords<Value>(
+  base: Readonly<Record<string, Value>>,
+  registered: Readonly<Record<string, Value>>,
+  label: string,
+): Record<string, Value> {
   const twice = Object.keys(registered).find((key) => Object.hasOwn(base, key));
   if (twice !== undefined) throw new Error(`Office module ${label} "${twice}" is defined twice`);
   return { ...base, ...registered };
@@ -76,44 +80,90 @@ export const TOWN_OFFICE_MODULE_REGISTRY = registerTownOfficeModules([
   OFFICE_DOORS_OFFICE_MODULE,
 ]);
 
-export const appendTownOfficeModuleDefinitions = (base: readonly TownFurnitureDefinition[]): TownFurnitureDefinition[] => [
-  ...base,
-  ...TOWN_OFFICE_MODULE_REGISTRY.furnitureDefinitions,
-];
+export const appendTownOfficeModuleDefinitions = (
+  base: readonly TownFurnitureDefinition[],
+): TownFurnitureDefinition[] => [...base, ...TOWN_OFFICE_MODULE_REGISTRY.furnitureDefinitions];
 export const appendTownOfficeModuleCatalogItems = (base: readonly TownOfficeCatalogItem[]): TownOfficeCatalogItem[] => [
   ...base,
   ...TOWN_OFFICE_MODULE_REGISTRY.catalogItems,
 ];
-export const appendTownOfficeModuleDefaultLayoutObjects = (base: readonly TownLayoutObject[], context: TownDefaultObjectContext): TownLayoutObject[] => [
-  ...base,
-  ...TOWN_OFFICE_MODULE_REGISTRY.defaultLayoutObjects(context),
-];
+export const appendTownOfficeModuleDefaultLayoutObjects = (
+  base: readonly TownLayoutObject[],
+  context: TownDefaultObjectContext,
+): TownLayoutObject[] => [...base, ...TOWN_OFFICE_MODULE_REGISTRY.defaultLayoutObjects(context)];
 
-export const OFFICE_FURNITURE_MODEL_SPECS: Readonly<Record<string, OfficeFurnitureModelSpec>> = mergeTownOfficeModuleRecords(
-  standardFurnitureModels,
-  TOWN_OFFICE_MODULE_REGISTRY.furnitureModels,
-  "furniture model",
-);
+export const OFFICE_FURNITURE_MODEL_SPECS: Readonly<Record<string, OfficeFurnitureModelSpec>> =
+  mergeTownOfficeModuleRecords(standardFurnitureModels, TOWN_OFFICE_MODULE_REGISTRY.furnitureModels, "furniture model");
 
 /** The visual of a piece that one of the models draws. */
-export const modelVisual = (key: string, legacyKind?: string): TownFurnitureVisual => modelVisualOf(key, OFFICE_FURNITURE_MODEL_SPECS[key]!, legacyKind);
+export const modelVisual = (key: string, legacyKind?: string): TownFurnitureVisual =>
+  modelVisualOf(key, OFFICE_FURNITURE_MODEL_SPECS[key]!, legacyKind);
 
 /** The newer reference counts; layouts from before it have only the other. */
-export function resolveOfficeFurnitureModelKey(visual: { assetId?: string; modelKey?: string } | null | undefined): string | null {
-  return [visual?.assetId, visual?.modelKey].find((key) => key !== undefined && key !== "" && Object.hasOwn(OFFICE_FURNITURE_MODEL_SPECS, key)) ?? null;
+export function resolveOfficeFurnitureModelKey(
+  visual: { assetId?: string; modelKey?: string } | null | undefined,
+): string | null {
+  return (
+    [visual?.assetId, visual?.modelKey].find(
+      (key) => key !== undefined && key !== "" && Object.hasOwn(OFFICE_FURNITURE_MODEL_SPECS, key),
+    ) ?? null
+  );
 }
 
 /** Every definition that a layout can name. */
-export const TOWN_FURNITURE_CATALOG: TownFurnitureCatalog = createTownFurnitureCatalog(appendTownOfficeModuleDefinitions(standardFurnitureDefinitions));
+export const TOWN_FURNITURE_CATALOG: TownFurnitureCatalog = createTownFurnitureCatalog(
+  appendTownOfficeModuleDefinitions(standardFurnitureDefinitions),
+);
 
 const builtInThumbnails = thumbnails([
-  ...["workstation-set", "meeting-set", "sofa-three-seat", "coffee-table-oval", "floor-lamp"],
-  ...["white", "warm-gray", "graphite", "sage", "eucalyptus", "mist-blue", "slate-blue", "clay", "burgundy", "solid-wood", "glass-wood-frame"].map((finish) => `partition-wall-${finish}`),
-  ...["wall-window", "detective-bookshelf", "detective-lockers", "kitchen-fridge", "water-cooler", "coffee-counter", "wall-cabinet", "treadmill", "exercise-mat", "barbell"],
-  ...["wall-television", "plant-broadleaf", "plant-succulent", "shiba-inu", "toilet", "sink", "mirror", "toilet-paper", "rug-warm", "rug-green", "rug-blue", "rug-neutral"],
+  "workstation-set",
+  "meeting-set",
+  "sofa-three-seat",
+  "coffee-table-oval",
+  "floor-lamp",
+  ...[
+    "white",
+    "warm-gray",
+    "graphite",
+    "sage",
+    "eucalyptus",
+    "mist-blue",
+    "slate-blue",
+    "clay",
+    "burgundy",
+    "solid-wood",
+    "glass-wood-frame",
+  ].map((finish) => `partition-wall-${finish}`),
+  "wall-window",
+  "detective-bookshelf",
+  "detective-lockers",
+  "kitchen-fridge",
+  "water-cooler",
+  "coffee-counter",
+  "wall-cabinet",
+  "treadmill",
+  "exercise-mat",
+  "barbell",
+  "wall-television",
+  "plant-broadleaf",
+  "plant-succulent",
+  "shiba-inu",
+  "toilet",
+  "sink",
+  "mirror",
+  "toilet-paper",
+  "rug-warm",
+  "rug-green",
+  "rug-blue",
+  "rug-neutral",
 ]);
-export const AGENT_OFFICE_CATALOG_THUMBNAIL_PATHS = mergeTownOfficeModuleRecords(builtInThumbnails, TOWN_OFFICE_MODULE_REGISTRY.catalogThumbnailPaths, "thumbnail");
+export const AGENT_OFFICE_CATALOG_THUMBNAIL_PATHS = mergeTownOfficeModuleRecords(
+  builtInThumbnails,
+  TOWN_OFFICE_MODULE_REGISTRY.catalogThumbnailPaths,
+  "thumbnail",
+);
 export const FALLBACK_THUMBNAIL_PATH = `${CATALOG_THUMBNAIL_ROOT}/unavailable.svg`;
-export const hasCatalogThumbnail = (itemId: string): boolean => Object.hasOwn(AGENT_OFFICE_CATALOG_THUMBNAIL_PATHS, itemId);
+export const hasCatalogThumbnail = (itemId: string): boolean =>
+  Object.hasOwn(AGENT_OFFICE_CATALOG_THUMBNAIL_PATHS, itemId);
 export const agentOfficeCatalogThumbnailPath = (itemId: string): string | null =>
   hasCatalogThumbnail(itemId) ? AGENT_OFFICE_CATALOG_THUMBNAIL_PATHS[itemId]! : null;

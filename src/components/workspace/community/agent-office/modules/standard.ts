@@ -64,7 +64,11 @@ interface Standing {
 }
 
 /** A piece that stands on the floor and covers as much of it as its model. */
-export function modelFurniture(id: string, path: OfficeModelPath, { category, kind, slots, more }: Standing): TownFurnitureDefinition {
+export function modelFurniture(
+  id: string,
+  path: OfficeModelPath,
+  { category, kind, slots, more }: Standing,
+): TownFurnitureDefinition {
   const spec = furnitureModel(path);
   return {
     id: `catalog:${id}`,
@@ -79,7 +83,11 @@ export function modelFurniture(id: string, path: OfficeModelPath, { category, ki
   };
 }
 /** A piece that the scene draws by itself. */
-export function drawnFurniture(id: string, [width, depth]: readonly [number, number], { category, kind = id, slots, more }: Standing): TownFurnitureDefinition {
+export function drawnFurniture(
+  id: string,
+  [width, depth]: readonly [number, number],
+  { category, kind = id, slots, more }: Standing,
+): TownFurnitureDefinition {
   return {
     id: `catalog:${id}`,
     name: id,
@@ -93,14 +101,25 @@ export function drawnFurniture(id: string, [width, depth]: readonly [number, num
   };
 }
 /** What hangs on a wall, its lower edge at this height. */
-export const onWall = (wallMountHeight: number, requirement: "preferred" | "required" = "required"): Partial<TownFurnitureDefinition> => ({
+export const onWall = (
+  wallMountHeight: number,
+  requirement: "preferred" | "required" = "required",
+): Partial<TownFurnitureDefinition> => ({
   wallMounted: true,
   wallMountHeight,
   wallMountRequirement: requirement,
   wallSnapDistance: 0.6,
 });
 
-const seats = (capability: string, xs: readonly number[], z: number, approachZ: number, rotationY: number, wide: number, transitionMode?: string) =>
+const seats = (
+  capability: string,
+  xs: readonly number[],
+  z: number,
+  approachZ: number,
+  rotationY: number,
+  wide: number,
+  transitionMode?: string,
+) =>
   xs.map((x, index) =>
     slot({
       id: `seat-${index}`,
@@ -180,25 +199,61 @@ const desk = typingDeskDefinition({
 /** The furniture that the office always had; the modules add theirs. */
 export const standardFurnitureDefinitions: readonly TownFurnitureDefinition[] = [
   desk,
-  modelFurniture("workstation-chair", "furniture/workstation-chair", { category: "work", kind: "station-chair", more: { group: FIXED_WORKSTATION_GROUP } }),
-  modelFurniture("workstation-accessories", "furniture/workstation-waste-bin", { category: "work", kind: "station-accessories", more: { group: FIXED_WORKSTATION_GROUP } }),
-  drawnFurniture("meeting-table", [size.MEETING_TABLE.width, size.MEETING_TABLE.depth], { category: "meeting", more: { group: FIXED_MEETING_GROUP } }),
+  modelFurniture("workstation-chair", "furniture/workstation-chair", {
+    category: "work",
+    kind: "station-chair",
+    more: { group: FIXED_WORKSTATION_GROUP },
+  }),
+  modelFurniture("workstation-accessories", "furniture/workstation-waste-bin", {
+    category: "work",
+    kind: "station-accessories",
+    more: { group: FIXED_WORKSTATION_GROUP },
+  }),
+  drawnFurniture("meeting-table", [size.MEETING_TABLE.width, size.MEETING_TABLE.depth], {
+    category: "meeting",
+    more: { group: FIXED_MEETING_GROUP },
+  }),
   ...[0, 1, 2, 3, 4, 5].map(meetingChair),
   modelFurniture("sofa-three-seat", "furniture/sofa-three-seat", {
     category: "lounge",
     kind: "lounge-sofa",
-    slots: seats("seat.lounge", size.LOUNGE_SEAT_LOCAL_OFFSETS_X, 0.1, size.LOUNGE_APPROACH_LOCAL_Z, size.LOUNGE_AGENT_ROTATION_Y, 0.72, TOWN_ACTION_CALIBRATION.lounge.transitionMode),
+    slots: seats(
+      "seat.lounge",
+      size.LOUNGE_SEAT_LOCAL_OFFSETS_X,
+      0.1,
+      size.LOUNGE_APPROACH_LOCAL_Z,
+      size.LOUNGE_AGENT_ROTATION_Y,
+      0.72,
+      TOWN_ACTION_CALIBRATION.lounge.transitionMode,
+    ),
   }),
   modelFurniture("coffee-table-oval", "furniture/coffee-table-oval", { category: "lounge", kind: "lounge-table" }),
-  modelFurniture("floor-lamp", "furniture/floor-lamp", { category: "lounge", kind: "lounge-lamp", more: { lightFixture: true } }),
+  modelFurniture("floor-lamp", "furniture/floor-lamp", {
+    category: "lounge",
+    kind: "lounge-lamp",
+    more: { lightFixture: true },
+  }),
   drawnFurniture("entry-bench", [size.OFFICE_ENTRY_BENCH_FOOTPRINT.width, size.OFFICE_ENTRY_BENCH_FOOTPRINT.depth], {
     category: "lounge",
-    slots: seats("seat.entry-bench", size.OFFICE_ENTRY_BENCH_SEAT_OFFSETS_X, -0.05, size.OFFICE_ENTRY_BENCH_APPROACH_OFFSET_Z, PI, 0.7),
+    slots: seats(
+      "seat.entry-bench",
+      size.OFFICE_ENTRY_BENCH_SEAT_OFFSETS_X,
+      -0.05,
+      size.OFFICE_ENTRY_BENCH_APPROACH_OFFSET_Z,
+      PI,
+      0.7,
+    ),
     more: { editorVisible: false, placementScope: "any" },
   }),
   ...PARTITION_WALL_FINISHES.map((finish) => resizablePartitionWallDefinition(`partition-wall-${finish}`, finish)),
-  drawnFurniture("wall-window", [size.OFFICE_WINDOW_WIDTH, size.OFFICE_WINDOW_DEPTH], { category: "structure", more: onWall(size.OFFICE_WINDOW_CENTER_Y) }),
-  modelFurniture("detective-bookshelf", "furniture/detective-bookshelf", { category: "utility", kind: "utility-bookshelf" }),
+  drawnFurniture("wall-window", [size.OFFICE_WINDOW_WIDTH, size.OFFICE_WINDOW_DEPTH], {
+    category: "structure",
+    more: onWall(size.OFFICE_WINDOW_CENTER_Y),
+  }),
+  modelFurniture("detective-bookshelf", "furniture/detective-bookshelf", {
+    category: "utility",
+    kind: "utility-bookshelf",
+  }),
   modelFurniture("detective-lockers", "furniture/detective-lockers", { category: "utility", kind: "utility-storage" }),
   modelFurniture("kitchen-fridge", "furniture/kitchen-fridge", { category: "utility", kind: "utility-fridge" }),
   drawnFurniture("water-cooler", [0.54, 0.52], { category: "utility", kind: "utility-water-cooler" }),
@@ -206,10 +261,21 @@ export const standardFurnitureDefinitions: readonly TownFurnitureDefinition[] = 
     category: "utility",
     kind: "utility-coffee-counter",
     slots: [-0.45, 0.45].map((x, index) =>
-      slot({ id: `stand-${index}`, capability: "station.coffee", destination: point(x, floorY, 0.86), approach: point(x, floorY, 0.86), rotationY: PI, clearance: { width: 0.8, depth: 0.8 } }),
+      slot({
+        id: `stand-${index}`,
+        capability: "station.coffee",
+        destination: point(x, floorY, 0.86),
+        approach: point(x, floorY, 0.86),
+        rotationY: PI,
+        clearance: { width: 0.8, depth: 0.8 },
+      }),
     ),
   }),
-  modelFurniture("wall-cabinet", "furniture/kitchen-wall-cabinet", { category: "utility", kind: "utility-wall-cabinet", more: onWall(1.45) }),
+  modelFurniture("wall-cabinet", "furniture/kitchen-wall-cabinet", {
+    category: "utility",
+    kind: "utility-wall-cabinet",
+    more: onWall(1.45),
+  }),
   modelFurniture("treadmill", "furniture/treadmill", {
     category: "fitness",
     kind: "gym-treadmill",
@@ -224,42 +290,67 @@ export const standardFurnitureDefinitions: readonly TownFurnitureDefinition[] = 
       }),
     ],
   }),
-  drawnFurniture("exercise-mat", [size.OFFICE_GYM_ACTIVITY_LAYOUT.mat.width, size.OFFICE_GYM_ACTIVITY_LAYOUT.mat.depth], {
+  drawnFurniture(
+    "exercise-mat",
+    [size.OFFICE_GYM_ACTIVITY_LAYOUT.mat.width, size.OFFICE_GYM_ACTIVITY_LAYOUT.mat.depth],
+    {
+      category: "fitness",
+      kind: "gym-exercise-mats",
+      slots: [
+        slot({
+          id: "mat",
+          capability: "surface.exercise-mat",
+          destination: point(0, floorY, 0),
+          approach: point(0, floorY, 0.95),
+          rotationY: 0,
+          clearance: { width: 0.8, depth: 0.8 },
+          reservationGroup: size.EXERCISE_MAT_RESERVATION_GROUP,
+        }),
+      ],
+      more: { collisionMode: "none" },
+    },
+  ),
+  drawnFurniture(
+    "barbell",
+    [size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.width, size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.depth],
+    {
+      category: "fitness",
+      kind: "gym-barbell-station",
+      slots: [
+        slot({
+          id: "lift",
+          capability: "equipment.barbell",
+          destination: point(0, floorY, size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.liftZ),
+          approach: point(0, floorY, 1.05),
+          rotationY: PI,
+          clearance: { width: 1.6, depth: 0.9 },
+        }),
+      ],
+    },
+  ),
+  drawnFurniture("wall-television", [1.6, 0.08], {
     category: "fitness",
-    kind: "gym-exercise-mats",
-    slots: [
-      slot({
-        id: "mat",
-        capability: "surface.exercise-mat",
-        destination: point(0, floorY, 0),
-        approach: point(0, floorY, 0.95),
-        rotationY: 0,
-        clearance: { width: 0.8, depth: 0.8 },
-        reservationGroup: size.EXERCISE_MAT_RESERVATION_GROUP,
-      }),
-    ],
-    more: { collisionMode: "none" },
+    kind: "gym-wall-television",
+    more: onWall(1.35),
   }),
-  drawnFurniture("barbell", [size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.width, size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.depth], {
-    category: "fitness",
-    kind: "gym-barbell-station",
-    slots: [
-      slot({
-        id: "lift",
-        capability: "equipment.barbell",
-        destination: point(0, floorY, size.OFFICE_GYM_ACTIVITY_LAYOUT.barbell.liftZ),
-        approach: point(0, floorY, 1.05),
-        rotationY: PI,
-        clearance: { width: 1.6, depth: 0.9 },
-      }),
-    ],
+  modelFurniture("plant-broadleaf", "furniture/plant-broadleaf", {
+    category: "decor",
+    kind: "plant",
+    more: { uniformScale: { min: 0.4, max: 1.4, step: 0.1 } },
   }),
-  drawnFurniture("wall-television", [1.6, 0.08], { category: "fitness", kind: "gym-wall-television", more: onWall(1.35) }),
-  modelFurniture("plant-broadleaf", "furniture/plant-broadleaf", { category: "decor", kind: "plant", more: { uniformScale: { min: 0.4, max: 1.4, step: 0.1 } } }),
-  modelFurniture("plant-succulent", "furniture/plant-succulent", { category: "decor", kind: "plant", more: { uniformScale: { min: 0.4, max: 1.6, step: 0.1 } } }),
+  modelFurniture("plant-succulent", "furniture/plant-succulent", {
+    category: "decor",
+    kind: "plant",
+    more: { uniformScale: { min: 0.4, max: 1.6, step: 0.1 } },
+  }),
   {
     ...drawnFurniture("shiba-inu", [0.3, 0.6], { category: "decor" }),
-    visual: { assetId: "shiba-inu", modelKey: "shiba-inu", legacyKind: "furniture-model", targetSize: { width: 0.22, height: 0.55, depth: 0.56 } },
+    visual: {
+      assetId: "shiba-inu",
+      modelKey: "shiba-inu",
+      legacyKind: "furniture-model",
+      targetSize: { width: 0.22, height: 0.55, depth: 0.56 },
+    },
   },
   modelFurniture("toilet", "furniture/bathroom-toilet", {
     category: "bathroom",
@@ -278,8 +369,16 @@ export const standardFurnitureDefinitions: readonly TownFurnitureDefinition[] = 
     ],
   }),
   modelFurniture("sink", "furniture/bathroom-sink", { category: "bathroom", kind: "restroom-sink" }),
-  modelFurniture("mirror", "furniture/bathroom-mirror", { category: "bathroom", kind: "restroom-mirror", more: onWall(1.1) }),
-  modelFurniture("toilet-paper", "furniture/bathroom-toilet-paper", { category: "bathroom", kind: "restroom-toilet-paper", more: onWall(0.7) }),
+  modelFurniture("mirror", "furniture/bathroom-mirror", {
+    category: "bathroom",
+    kind: "restroom-mirror",
+    more: onWall(1.1),
+  }),
+  modelFurniture("toilet-paper", "furniture/bathroom-toilet-paper", {
+    category: "bathroom",
+    kind: "restroom-toilet-paper",
+    more: onWall(0.7),
+  }),
 ];
 
 const meetingSet: TownOfficeCatalogItem = {
@@ -310,10 +409,12 @@ export const standardSets: readonly TownOfficeCatalogItem[] = [
   },
   meetingSet,
 ];
-export const rugItems: readonly TownOfficeCatalogItem[] = ["rug-warm", "rug-green", "rug-blue", "rug-neutral"].map((id) => ({
-  id,
-  kind: "rug",
-  category: "decor",
-  defaultWidth: 3.6,
-  defaultDepth: 2.52,
-}));
+export const rugItems: readonly TownOfficeCatalogItem[] = ["rug-warm", "rug-green", "rug-blue", "rug-neutral"].map(
+  (id) => ({
+    id,
+    kind: "rug",
+    category: "decor",
+    defaultWidth: 3.6,
+    defaultDepth: 2.52,
+  }),
+);

@@ -1,4 +1,9 @@
-import { OFFICE_FLOOR_Y, RESIDENT_RADIUS, TOWN_NAVIGATION_CELL_HEIGHT, TOWN_NAVIGATION_CELL_SIZE } from "../domain/dimensions.ts";
+import {
+  OFFICE_FLOOR_Y,
+  RESIDENT_RADIUS,
+  TOWN_NAVIGATION_CELL_HEIGHT,
+  TOWN_NAVIGATION_CELL_SIZE,
+} from "../domain/dimensions.ts";
 import { townAreaCorners, type TownWorldArea } from "../domain/geometry.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
 import { officeExteriorLayout } from "../domain/room-layout.ts";
@@ -13,7 +18,11 @@ export interface WalkableTriangles {
 }
 
 /** Grounds that one walks on, and blocks that one walks around. */
-export function walkableTriangles(grounds: readonly TownWorldArea[], obstacles: readonly TownWorldArea[], obstacleHeight = 1.4): WalkableTriangles {
+export function walkableTriangles(
+  grounds: readonly TownWorldArea[],
+  obstacles: readonly TownWorldArea[],
+  obstacleHeight = 1.4,
+): WalkableTriangles {
   const positions: number[] = [];
   const indices: number[] = [];
   const face = (...corners: [number, number, number][]) => {
@@ -52,8 +61,10 @@ export function walkableGrounds(room: OfficeRoomLayout): TownWorldArea[] {
     })),
   ];
 }
-export const townWalkableTriangles = (room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): WalkableTriangles =>
-  walkableTriangles(walkableGrounds(room), townNavigationObstacles(room, objects));
+export const townWalkableTriangles = (
+  room: OfficeRoomLayout,
+  objects: readonly OfficeSpatialObject[],
+): WalkableTriangles => walkableTriangles(walkableGrounds(room), townNavigationObstacles(room, objects));
 
 /** The measures of walking, in metres and square metres. */
 export const townNavigationBuildParameters = () => ({
@@ -73,8 +84,11 @@ export const townNavigationBuildParameters = () => ({
 });
 
 /** The mesh's builder counts in cells. Given metres, it takes a radius of nothing, and residents walk through desks. */
-export function navigationCells(parameters = townNavigationBuildParameters()): ReturnType<typeof townNavigationBuildParameters> {
-  const { cs, ch, walkableHeight, walkableClimb, walkableRadius, maxEdgeLen, minRegionArea, mergeRegionArea } = parameters;
+export function navigationCells(
+  parameters = townNavigationBuildParameters(),
+): ReturnType<typeof townNavigationBuildParameters> {
+  const { cs, ch, walkableHeight, walkableClimb, walkableRadius, maxEdgeLen, minRegionArea, mergeRegionArea } =
+    parameters;
   const cells = (metres: number) => Math.ceil(metres / cs - 1e-9);
   const area = (squareMetres: number) => Math.round(Math.sqrt(squareMetres) / cs);
   return {
