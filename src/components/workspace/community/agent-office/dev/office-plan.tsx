@@ -27,6 +27,7 @@ import { townGreyboxZoneLightPlacements, townImmutableRoad, townImmutableRoadAre
 import { officeEnvelopeWallSegments } from "../domain/walls.ts";
 import { townNavigationObstacles } from "../navigation/obstacles.ts";
 import { walkableGrounds } from "../navigation/walkable.ts";
+import { Living } from "./living.tsx";
 
 const outline = (area: TownWorldArea) =>
   townAreaCorners(area)
@@ -60,6 +61,7 @@ export function OfficePlan() {
   const [steps, setSteps] = useState(0);
   const [isSecond, setSecond] = useState(false);
   const [isTown, setTown] = useState(false);
+  const [speed, setSpeed] = useState(0);
   const plan = useMemo(() => {
     const stations = officeStationCount(agents);
     const authored = officeRoomLayout(stations);
@@ -121,6 +123,16 @@ export function OfficePlan() {
         <Button size="sm" variant="outline" onClick={() => setTown(!isTown)}>
           {isTown ? "town" : "room"}
         </Button>
+        {[0, 1, 10, 60].map((factor) => (
+          <Button
+            key={factor}
+            size="sm"
+            variant={speed === factor ? "default" : "outline"}
+            onClick={() => setSpeed(factor)}
+          >
+            {factor ? `alive × ${factor}` : "empty"}
+          </Button>
+        ))}
         <span className="text-muted-foreground">
           {room.roomWidth.toFixed(1)} × {room.roomDepth.toFixed(1)} m, {layout.objects.length} pieces,{" "}
           {world.interactionSlots.length} seats
@@ -173,6 +185,7 @@ export function OfficePlan() {
             <circle cx={destination.x} cy={destination.z} r={0.12} fill="#14586C" />
           </g>
         ))}
+        {speed > 0 && <Living layout={layout} room={room} agents={agents} speed={speed} />}
       </svg>
     </div>
   );

@@ -112,6 +112,8 @@ export const NEIGHBOURHOOD_FENCE_BASE_LENGTH = 2.4;
 
 // Walking
 export const RESIDENT_RADIUS = 0.28;
+/** Metres a second. */
+export const OFFICE_WALKING_SPEED = 1.25;
 export const TOWN_NAVIGATION_CELL_SIZE = 0.14;
 export const TOWN_NAVIGATION_CELL_HEIGHT = 0.1;
 export const TOWN_NAVIGATION_PUBLIC_WIDTH = 1.6;

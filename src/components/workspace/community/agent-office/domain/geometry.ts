@@ -109,6 +109,9 @@ function townAreaProjectedRange(corners: readonly FloorPoint[], axis: FloorPoint
 
 /** Whether two rectangles cover common floor: no line between them keeps them apart. */
 export function townWorldAreasOverlap(left: TownWorldArea, right: TownWorldArea): boolean {
+  // Most pairs lie far apart, however they are turned.
+  const reach = (left.width + left.depth + right.width + right.depth) / 2;
+  if (abs(left.centerX - right.centerX) > reach || abs(left.centerZ - right.centerZ) > reach) return false;
   const [leftCorners, rightCorners] = [townAreaCorners(left), townAreaCorners(right)];
   return [...townAreaAxes(left), ...townAreaAxes(right)].every((axis) => {
     const [leftLeast, leftMost] = townAreaProjectedRange(leftCorners, axis);
