@@ -1,0 +1,45 @@
+import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
+import { publicAsset } from "#src/utils/public-asset.ts";
+import { LoadAssetContainerAsync, type Scene } from "./engine.ts";
+
+/** Models of one scene, each fetched once. One that failed is tried again by whoever asks next. */
+export class SceneAssets {
+  readonly #scene: Scene;
+  readonly #loading = new Map<string, Promise<AssetContainer | undefined>>();
+  #isEnded = false;
+  #settled = 0;
+
+  constructor(scene: Scene) {
+    this.#scene = scene;
+  }
+
+  /** Which part of what was asked for has come or failed. */
+  get loaded(): number {
+    return this.#loading.size ? this.#settled / this.#loading.size : 0;
+  }
+
+  load(path: string): Promise<AssetContainer | undefined> {
+    const known = this.#loading.get(path);
+    if (known) return known;
+    const loading = LoadAssetContainerAsync(publicAsset(path), this.#scene).then(
+      (container) => {
+        if (!this.#isEnded) return container;
+        container.dispose();
+        return undefined;
+      },
+      () => {
+        this.#loading.delete(path);
+        return undefined;
+      },
+    );
+    this.#loading.set(path, loading);
+    void loading.then(() => this.#settled++);
+    return loading;
+  }
+
+  dispose(): void {
+    this.#isEnded = true;
+    for (const loading of this.#loading.values()) void loading.then((container) => container?.dispose());
+    this.#loading.clear();
+  }
+}
