@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import {
   gatewaySettings,
@@ -157,6 +158,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
+    ...outsidePrograms(),
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: SIMULATED_WECHAT.appId,
@@ -164,6 +166,11 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [SOCIAL_SETTINGS.wechatAuthorizePage]: gateways.CN + SIMULATED_WECHAT.page,
   };
 }
+
+/** Stand-ins for what an installation brings along, unless somebody has the real ones. */
+const outsidePrograms = () => ({
+  MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
+});
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
 function allOf(clouds: SimulatedCloud[]): CloudForDevices {

@@ -1,0 +1,11 @@
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { AgentTools } from "./agent-tools.tsx";
+
+/** What the coding agents on this computer and the device have from each other. */
+export function CodingAgentsPage() {
+  return (
+    <SubViewLayout>
+      <AgentTools />
+    </SubViewLayout>
+  );
+}
