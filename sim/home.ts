@@ -170,6 +170,8 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
 /** Stand-ins for what an installation brings along, unless somebody has the real ones. */
 const outsidePrograms = () => ({
   MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
+  MORVANE_AGENT_EXPORT_BIN:
+    process.env["MORVANE_AGENT_EXPORT_BIN"] ?? join(import.meta.dirname, "agents/agent-export.ts"),
 });
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */

@@ -1,5 +1,6 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { agentBundleCalls } from "./agent-bundle-calls.ts";
 export { agentContextCalls } from "./agent-context-calls.ts";
 export { aiHostCalls } from "./ai-host-calls.ts";
 export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { AiHost, AiHostSnapshot, AiHostStatus } from "#shared/ai-host.ts";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
@@ -14,8 +14,9 @@ function useAgentTools() {
   const [answers, setAnswers] = useState<Partial<Record<AiHost, AiHostStatus>>>({});
   const [pending, setPending] = useState<readonly AiHost[]>([]);
   const look = async () => setSnapshot((await desktop()?.aiHosts?.snapshot?.()) ?? null);
+  const onLook = useEffectEvent(look);
   useEffect(() => {
-    const again = () => void look();
+    const again = () => void onLook();
     again();
     window.addEventListener("focus", again);
     return () => window.removeEventListener("focus", again);
