@@ -86,8 +86,8 @@ test.each(["another account", "a closed page", "a discarded bundle"])("%s ends a
   device.fail(`PUT /api/v1/agent-import/uploads/${target.uploadId}/chunks/1`, { hold: "second" });
   const upload = bundles.uploadToDevice!(target);
   await home.world.holds.held("second");
-  if (end === "another account") await sign("lee", 2);
-  else if (end === "a closed page") host.main.current?.close();
+  if (end === "another account") sign("lee", 2);
+  else if (end === "a closed page") void host.main.current?.close();
   else await bundles.discard!(target.bundleId);
   if (end !== "a closed page") expect(await upload).toMatchObject({ ok: false });
   await expect.poll(kept).toEqual([]);
