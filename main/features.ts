@@ -11,6 +11,7 @@ export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { generatedApps } from "./generated-apps/feature.ts";
+export { explorerUploads } from "./explorer-upload/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { producedFiles } from "./produced-files/feature.ts";

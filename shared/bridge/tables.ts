@@ -10,6 +10,7 @@ export { authorizationCalls, connectorCallbackCalls, connectorWebSessionCalls } 
 export { credentialCalls } from "./credential-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";
+export { explorerUploadCalls } from "./explorer-upload-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
