@@ -22,6 +22,7 @@ export { meetingRecordingCalls, meetingSoundCalls, recordingCalls } from "./reco
 export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
+export { notificationCalls } from "./notification-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
 export { agentWorkbenchCalls } from "./workbench-calls.ts";

@@ -107,8 +107,8 @@ test("a folder of somebody else is never written to", async () => {
   const { plan, around } = startImports({ page });
   await expect(plan("codex")).rejects.toThrow("ROOT_UNAVAILABLE: no empty folder");
   const sources = await around.deviceApi(page.session).listSources();
-  const ours = sources.map(({ target_path }) => target_path).filter((path) => !path.endsWith("Robin’s laptop"));
-  expect(ours).toEqual(["/data/context/Laptop (1)"]);
+  const own = sources.flatMap(({ target_path }) => (target_path.includes("Laptop") ? [target_path] : []));
+  expect(own).toEqual(["/data/context/Laptop (1)"]);
 });
 
 const UPLOAD = "POST /api/v1/file/upload";

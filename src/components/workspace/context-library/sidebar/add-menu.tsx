@@ -12,10 +12,12 @@ type AddMenuProps = {
   /** Absent where folders can't be uploaded. */
   onUploadFolder?: ((dir: string) => void) | undefined;
   onNewFolder: (dir: string) => void;
+  /** The one main action of the page. */
+  isMain?: boolean;
 };
 
 /** What can come into the library. */
-export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }: AddMenuProps) {
+export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, isMain = false }: AddMenuProps) {
   const { t } = useTranslation("content");
   const disabled = dir === undefined;
   const items = [
@@ -37,9 +39,16 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }
   };
   return (
     <Dropdown items={items} onSelect={onSelect} placement="bottomRight">
-      <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>
-        <Plus className="size-4" strokeWidth={1.75} aria-hidden />
-      </Button>
+      {isMain ? (
+        <Button size="sm" disabled={disabled}>
+          <Plus className="size-4" strokeWidth={1.75} aria-hidden />
+          {t("files.add")}
+        </Button>
+      ) : (
+        <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>
+          <Plus className="size-4" strokeWidth={1.75} aria-hidden />
+        </Button>
+      )}
     </Dropdown>
   );
 }
