@@ -34,8 +34,12 @@ function computer() {
   const ran: string[] = [];
   const spawned = createSpawnRunner();
   // The user's own shell would find the agents of whoever runs this.
+  const during = { lookup: () => {} };
   const run: Run = async (file, args) => {
-    if (args[0] === "-lc") return { code: 1, stdout: "", stderr: "" };
+    if (args[0] === "-lc") {
+      during.lookup();
+      return { code: 1, stdout: "", stderr: "" };
+    }
     ran.push(args.slice(0, 2).join(" "));
     return spawned(file, args);
   };
@@ -50,7 +54,7 @@ function computer() {
   };
   const service = new AiHostService({ places: () => places, log: () => {}, run });
   const states = async () => (await service.snapshot()).hosts.map(({ state }) => state);
-  return { home, files, second, places, service, states, ran };
+  return { home, files, second, places, service, states, ran, during };
 }
 
 const HOSTS = ["codex", "claude-code", "workbuddy"] as const;
@@ -96,6 +100,17 @@ test("entries of our own follow the application; nobody else's is touched", asyn
   await service.reconcile();
   expect(ran).toEqual([]);
   expect(readFileSync(files["claude-code"], "utf8")).toBe(foreign);
+});
+
+test.each(["claude-code", "workbuddy"] as const)("%s keeps an entry that became another's meanwhile", async (id) => {
+  const { files, service, during, ran } = computer();
+  await service.enable(id);
+  ran.length = 0;
+  const foreign = '{"mcpServers":{"quarn":{"command":"/theirs"}}}';
+  during.lookup = () => writeFileSync(files[id], foreign);
+  expect(await service.disable(id)).toMatchObject({ state: "foreign" });
+  expect(await service.enable(id)).toMatchObject({ error: "foreign-entry" });
+  expect([readFileSync(files[id], "utf8"), ran]).toEqual([foreign, []]);
 });
 
 test("a refused change leaves what was there", async () => {
