@@ -20,7 +20,9 @@ export function collectDesktopTraySnapshot(now = Date.now()): Omit<DesktopTraySn
 
   const { agents } = useWorkspaceStore.getState();
   const { turnStateBySession, agentBySession } = useTurnStateStore.getState();
-  const conversations = Object.values(useChatStore.getState().conversationsByAgent).flat();
+  // An app's own agent stands in no list, and speaks beside its app alone.
+  const isListed = ({ agentId }: Conversation) => !agents.length || agents.some(({ id }) => id === agentId);
+  const conversations = Object.values(useChatStore.getState().conversationsByAgent).flat().filter(isListed);
   const known = new Map<string, Conversation>();
   const agentsOf = new Map<string, Set<string>>();
   for (const conversation of conversations) {
