@@ -7,7 +7,10 @@ import { clickUntil } from "./click-until.ts";
 
 const openBudget = async (page: Page) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
-  await page.getByTestId("generated-app.household-budget").getByRole("button", { name: "Open Household budget" }).click();
+  await page
+    .getByTestId("generated-app.household-budget")
+    .getByRole("button", { name: "Open Household budget" })
+    .click();
   const app = page.frameLocator('iframe[title="Household budget"]');
   await app.getByText("Next bills").waitFor();
   return app;
@@ -20,8 +23,7 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   await page.getByRole("button", { name: "New chat" }).click();
   await composer.fill("A letter to the landlord");
   const app = await openBudget(page);
-  const loads = () =>
-    home.world.journal.entries.filter(({ path }) => path.endsWith("/household-budget/http/")).length;
+  const loads = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/household-budget/http/")).length;
   await page.getByRole("button", { name: "Open the chat" }).click();
   const sidebar = page.getByTestId("app-sidebar");
   await sidebar.getByText("Ask about this app").waitFor();
@@ -108,7 +110,10 @@ test("what is told of a version is what the device runs", async () => {
   await page.getByRole("tab", { name: "Tasks" }).click();
   await page.getByRole("button", { name: /^Read new bills/ }).click();
   budget.turnTask("read_bills");
-  const runs = page.getByRole("listitem").filter({ hasText: /^Read new bills/ }).getByRole("listitem");
+  const runs = page
+    .getByRole("listitem")
+    .filter({ hasText: /^Read new bills/ })
+    .getByRole("listitem");
   await runs.first().getByText("Runs now").waitFor();
   const count = await runs.count();
   budget.turnTask("read_bills", "The bank didn’t answer");

@@ -91,7 +91,7 @@ function SourceFiles({ client, of, commit, stamp, onOpen }: SourceFilesProps) {
         {t("apps:files.title")}
         {!value && !hasFailed && <Spinner className="size-3" />}
       </SectionTrigger>
-      <CollapsibleContent>
+      <CollapsibleContent className="-mx-2 px-2">
         {hasFailed && (
           <div className="flex items-center gap-3 py-2 text-footnote text-secondary">
             {t("apps:files.listFailed")}

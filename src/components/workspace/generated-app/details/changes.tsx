@@ -83,7 +83,7 @@ export function VersionChangesSection({ client, app, version, previous }: Versio
         {!value && !hasFailed && <Spinner className="size-3" />}
         {counts.length > 0 && <span className="sr-only">{counts.join(" · ")}</span>}
       </SectionTrigger>
-      <CollapsibleContent>
+      <CollapsibleContent className="-mx-2 px-2">
         {note && <p className="py-2 text-footnote text-tertiary">{note}</p>}
         <ul>
           {all.map((change) => (

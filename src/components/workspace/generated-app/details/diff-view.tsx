@@ -22,7 +22,7 @@ export const VersionDiffView = ({ patch }: { patch: string }) => (
         .map(({ kind, text }, at) => (
           // oxlint-disable-next-line react/no-array-index-key -- lines have nothing else
           <span key={at} data-line={kind} className={cn("block px-3", colours[kind])}>
-            {text || " "}
+            {kind === "hunk" ? text : `${text[0] ?? " "} ${text.slice(1)}`}
           </span>
         ))}
     </code>
