@@ -55,6 +55,7 @@ type VersionChangesSectionProps = {
   previous: AppVersion | undefined;
 };
 
+const MOST_AT_ONCE = 100;
 const KINDS = ["added", "modified", "removed"] as const;
 
 /** What a version has changed against the one before it. */
@@ -62,6 +63,7 @@ export function VersionChangesSection({ client, app, version, previous }: Versio
   const { t } = useTranslation(["common", "apps"]);
   const [isOpen, setOpen] = useState(true);
   const [opened, setOpened] = useState<string>();
+  const [most, setMost] = useState(MOST_AT_ONCE);
   const { value, hasFailed } = useAnswer(`${client.deviceSn} ${app} ${version.commit}`, () =>
     changesOf(client, app, version, previous),
   );
@@ -86,7 +88,7 @@ export function VersionChangesSection({ client, app, version, previous }: Versio
       <CollapsibleContent className="-mx-2 px-2">
         {note && <p className="py-2 text-footnote text-tertiary">{note}</p>}
         <ul>
-          {all.map((change) => (
+          {all.slice(0, most).map((change) => (
             <li key={change.path}>
               <button
                 type="button"
@@ -117,6 +119,15 @@ export function VersionChangesSection({ client, app, version, previous }: Versio
             </li>
           ))}
         </ul>
+        {all.length > most && (
+          <button
+            type="button"
+            className="h-8 cursor-pointer text-footnote font-medium hover:underline"
+            onClick={() => setMost(most + 5 * MOST_AT_ONCE)}
+          >
+            {t("apps:files.changes.more", { count: all.length - most })}
+          </button>
+        )}
         {value?.kind === "ready" && value.truncated && (
           <p className="py-2 text-caption text-tertiary">{t("apps:files.truncated")}</p>
         )}

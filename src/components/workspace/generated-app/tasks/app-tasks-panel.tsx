@@ -112,7 +112,7 @@ function TaskCard({ task, isOpen, onToggle }: { task: AppTask; isOpen: boolean; 
       <span className="block truncate text-small font-medium">{taskDisplayName(task)}</span>
       <span className="mt-0.5 flex items-center gap-1.5 text-footnote text-secondary">
         <TriggerIcon kind={triggerKindOf(task)} />
-        <span className="min-w-0 truncate">{describeTaskTrigger(task)}</span>
+        <span className="min-w-0">{describeTaskTrigger(task)}</span>
       </span>
       {task.active_run ? (
         <span className="mt-0.5 flex items-center gap-1.5 text-caption text-secondary">
