@@ -42,7 +42,7 @@ export async function importPackage(device: Device, bytes: Buffer, query: URLSea
   const manifest = await manifestOf(bytes);
   const about = manifest?.["app"];
   if (!isRecord(about) || typeof about["slug"] !== "string") {
-    if (bytes.subarray(0, 2).equals(Buffer.from([0x1f, 0x8b])) || bytes.length < 1024 * 1024)
+    if (bytes.subarray(0, 2).equals(Buffer.from([0x1f, 0x8b])) || bytes.length < 1024)
       return refusal(422, "package manifest missing", { code: 20_021 });
     return ok({ id: `app-${sha256.slice(0, 8)}`, size: bytes.length, sha256 });
   }

@@ -21,6 +21,9 @@ import { meetingEndpoints } from "./meetings.ts";
 import { nativeAppEndpoints } from "./native-apps.ts";
 import { platformActionEndpoints } from "./platform-actions.ts";
 import { onboardingEndpoints } from "./onboarding.ts";
+import { peopleEndpoints } from "./people.ts";
+import { photoMapEndpoints } from "./photo-map.ts";
+import { photoSceneEndpoints } from "./photo-scenes.ts";
 import { photoEndpoints } from "./photos.ts";
 import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
@@ -63,5 +66,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...hardwareEndpoints,
   ...sharingEndpoints,
   ...photoEndpoints,
+  ...photoMapEndpoints,
+  ...photoSceneEndpoints,
+  ...peopleEndpoints,
   ...scheduledTaskEndpoints,
 ];

@@ -1,7 +1,14 @@
 import { type OrvellJob } from "#src/utils/schedule/job.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
-import { httpStatusOf, LocalServerError, type LocalServerClient, LocalTransportError } from "../local-server/index.ts";
+import { listCronRuns } from "../local-server/domains/cron-runs.ts";
+import {
+  httpStatusOf,
+  isMissingRouteError,
+  LocalServerError,
+  type LocalServerClient,
+  LocalTransportError,
+} from "../local-server/index.ts";
 
 /*
  * Changes of scheduled tasks whose answer may get lost. What the device then holds tells whether they happened, so that
@@ -130,4 +137,34 @@ export async function startTask(
       return isNewer ? { job: now, runStatus: "started", runningSince: null } : undefined;
     },
   );
+}
+
+export type RetryStart = CronRunNowResult | { runStatus: "retried_already" };
+
+/**
+ * Runs a task once more for a run that has failed. Another window may have done so, and an answer may get lost: the run
+ * itself tells whether it was made up for.
+ */
+export async function retryRun(
+  client: LocalServerClient,
+  agentId: string,
+  jobId: string,
+  filename: string,
+): Promise<RetryStart> {
+  const jobs = createCronJobsClient(client, agentId);
+  const rows = async () => {
+    try {
+      const { runs } = await listCronRuns(client, { agentId, jobId, limit: 50 });
+      return runs.map(({ output_file, retry }) => ({ filename: output_file, retry }));
+    } catch (error) {
+      // Older devices have no such list. Theirs brings whole documents.
+      if (!isMissingRouteError(error)) throw error;
+      return jobs.listRuns(jobId);
+    }
+  };
+  const find = async (): Promise<RetryStart | undefined> => {
+    const state = (await rows()).find((run) => run.filename === filename)?.retry?.state;
+    return state === "running" || state === "done" ? { runStatus: "retried_already" } : undefined;
+  };
+  return (await find()) ?? settled<RetryStart>(() => jobs.runNow(jobId, { retryOf: filename }), find);
 }

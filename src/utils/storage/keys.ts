@@ -40,6 +40,8 @@ export const STORAGE_KEYS = {
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
+  meetingVolume: "morvane_meeting_volume",
+  meetingDetailWidth: "meeting_detail_reference_width",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
   sceneAlbumCovers: "morvane_scene_album_covers",
@@ -75,8 +77,8 @@ export const STORAGE_KEYS = {
   appRestores: "morvane_app_restores",
   appGuidePrompts: "morvane_app_guide_prompts",
   appChatSidebarWidth: "app_chat_sidebar_width",
-  taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
+  taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
 } as const;

@@ -1,36 +1,36 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
-import { Search } from "lucide-react";
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
-import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
-import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { useScheduledTasks } from "#src/hooks/use-scheduled-tasks.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
+import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { agentNameOf, DetailPane } from "./detail/detail-pane.tsx";
-import { TaskDetailPlaceholderPage, TaskHeader, TaskMenu } from "./detail/detail-page.tsx";
-import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
+import { agentNameOf } from "./detail/detail-pane.tsx";
+import { TaskDiscussionDrawer } from "./detail/task-discussion.tsx";
+import { TaskDetailPage } from "./detail/task-detail-page.tsx";
 import { ScheduleSelectField } from "./form/schedule-select-field.tsx";
-import { TaskList } from "./list/task-list.tsx";
+import { CronRunHistory } from "./history/cron-run-history.tsx";
+import { RunFilter } from "./history/run-filter.tsx";
 import { findTasks } from "./list/find-tasks.ts";
-import { CreateByFormDialog, CreateInChatDialog, NewTaskButton } from "./new-task.tsx";
+import { TaskList } from "./list/task-list.tsx";
+import { NewTaskButton } from "./new-task.tsx";
+import { PlannerHeader, PlannerTabs } from "./planner-header.tsx";
 import { installPlannerRefreshSchedule } from "./refresh-schedule.ts";
+import { usePlannerPlace } from "./use-planner-place.ts";
 import { useQuarter } from "./use-quarter.ts";
-import { agentOf, useTaskActions } from "./use-task-actions.ts";
-import { useTaskConversation } from "./use-task-conversation.ts";
+import { agentOf } from "./use-task-actions.ts";
+import { useTaskPanel } from "./use-task-panel.tsx";
 
 const ALL = "";
+const DETAIL_WIDTH = { storageKey: STORAGE_KEYS.taskDetailWidth, cssVar: "--task-detail-width" } as const;
 
-/** The tasks of all agents, and the one that is looked at. */
+/** The tasks of all agents, what they have done, and the one that is looked at. */
 export function ScheduledTasksRoute() {
   return (
     <ModuleFrame variant="vivorAzoru" surface="white">
@@ -49,166 +49,128 @@ const Sheet = ({ className, children }: { className?: string; children: ReactNod
 
 function PlannerSchedulePage() {
   const { t } = useTranslation("schedule");
-  const { agentId, jobId } = useSearch({ from: "/workspace/schedules" });
-  const navigate = useNavigate({ from: "/workspace/schedules" });
   const isWide = useBreakpoint("xl");
-  const client = useLocalServerClient();
+  const { view, setView, openKey, locator, show, showRun } = usePlannerPlace(isWide);
   const zone = useDeviceTimezone();
   const now = useQuarter();
   const agents = useWorkspaceStore((state) => state.agents);
   const { ordered, availability, error, refresh } = useScheduledTasks();
-  const { actions, busy } = useTaskActions();
-  const conversation = useTaskConversation();
   const scroller = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");
-  const [isSearching, setSearching] = useState(false);
   const [ofAgent, setOfAgent] = useState(ALL);
-  const [creating, setCreating] = useState<"chat" | "form">();
-  const [edited, setEdited] = useState<{ job: OrvellJob; deviceSn: string | undefined }>();
-  useEffect(() => installPlannerRefreshSchedule(() => void refresh()), [refresh]);
+  const [chosenRuns, setChosenRuns] = useState<CronRunFilterOption[]>([]);
+  const [runOptions, setRunOptions] = useState<CronRunFilterOption[]>([]);
+  const [discussed, setDiscussed] = useState<string>();
+  const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined);
+  useEffect(() => installPlannerRefreshSchedule(refresh), [refresh]);
 
-  const openKey = agentId && jobId ? taskKey(agentId, jobId) : undefined;
-  const opened = openKey === undefined ? undefined : ordered.find((job) => orvellJobScopedKey(job) === openKey);
-  const show = useCallback(
-    (job?: OrvellJob) =>
-      void navigate({ search: job ? { agentId: agentOf(job), jobId: job.id } : {}, replace: Boolean(job) && isWide }),
-    [navigate, isWide],
-  );
-  const edit = useCallback((job: OrvellJob) => setEdited({ job, deviceSn: client?.deviceSn }), [client]);
   const agentName = useCallback((id: string) => agentNameOf(agents, id), [agents]);
-  const rowActions = useMemo(
-    () => ({
-      open: show,
-      runNow: (job: OrvellJob) => void actions.runNow(job),
-      toggle: (job: OrvellJob) => void actions.toggle(job),
-      remove: (job: OrvellJob) => void actions.remove(job),
-      edit,
-      openConversation: (job: OrvellJob) => void conversation.open(job),
-    }),
-    [show, edit, conversation, actions],
-  );
+  const listActions = useMemo(() => ({ ...rowActions, open: show }), [rowActions, show]);
   const found = useMemo(
     () => findTasks(ordered, { query, agentId: ofAgent, agentName }),
     [ordered, query, ofAgent, agentName],
   );
   const owners = useMemo(() => [...new Set(ordered.map(agentOf))], [ordered]);
-  const newTask = (look: "main" | "outline") => <NewTaskButton look={look} onChoose={setCreating} />;
-  const hasPage = openKey !== undefined && !isWide;
+  const isTasks = view === "tasks";
 
+  const agentFilter = owners.length > 1 && (
+    <ScheduleSelectField
+      label={t("filter.label")}
+      value={ofAgent}
+      options={[{ key: ALL, label: t("filter.all") }, ...owners.map((id) => ({ key: id, label: agentName(id) }))]}
+      onSelect={setOfAgent}
+      placement="bottomRight"
+    />
+  );
+  const runFilter = (
+    <RunFilter options={runOptions} chosen={chosenRuns} agentName={agentName} onChange={setChosenRuns} />
+  );
+  const opened = openKey === undefined ? undefined : ordered.find((job) => orvellJobScopedKey(job) === openKey);
+  // Three sheets are too many: the talk takes the list's place until it is closed.
+  const isDiscussing = opened !== undefined && discussed === openKey;
+  const isBeside = isWide && !isDiscussing;
   const detail = openKey !== undefined && (
-    <TaskDetail
-      key={openKey}
+    <TaskDetailPage
+      key={`${openKey} ${locator?.runId ?? ""}`}
       job={opened}
       isLoading={availability === "loading"}
-      isBeside={isWide}
+      isBeside={isBeside}
       isBusy={busy.some((key) => key.endsWith(openKey))}
+      runLocator={locator}
       onBack={() => show()}
+      onDiscuss={isDiscussing ? undefined : () => setDiscussed(openKey)}
       actions={rowActions}
     />
   );
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 bg-canvas">
-      <Sheet className={hasPage ? "hidden" : ""}>
-        <DesktopModuleHeader
-          start={
-            <h1 data-route-focus-anchor="" tabIndex={-1} className="truncate text-small font-semibold outline-none">
-              {t("pageTitle")}
-            </h1>
-          }
-          end={
-            <>
-              {isSearching ? (
-                <SearchField
-                  // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
-                  autoFocus
-                  value={query}
-                  onValueChange={setQuery}
-                  placeholder={t("search")}
-                  ariaLabel={t("search")}
-                  className="h-8 w-44 min-w-0"
-                  onClose={() => {
-                    setQuery("");
-                    setSearching(false);
-                  }}
-                />
-              ) : (
-                <Button variant="ghost" size="toolbar-icon" aria-label={t("search")} onClick={() => setSearching(true)}>
-                  <Search />
-                </Button>
-              )}
-              {newTask("main")}
-            </>
-          }
-        />
+      <Sheet className={detail && !isBeside ? "hidden" : ""}>
+        <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
+          <NewTaskButton onChoose={create} />
+        </PlannerHeader>
         <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
           <div className="mx-auto flex min-h-full w-full max-w-184 flex-col px-6 pt-2 pb-8">
-            {(owners.length > 1 || isForeignZone(zone)) && (
-              <div className="flex flex-wrap items-center gap-3 pt-1 pb-2 text-caption text-tertiary">
-                {owners.length > 1 && (
-                  <ScheduleSelectField
-                    label={t("filter.label")}
-                    value={ofAgent}
-                    options={[
-                      { key: ALL, label: t("filter.all") },
-                      ...owners.map((id) => ({ key: id, label: agentName(id) })),
-                    ]}
-                    onSelect={setOfAgent}
-                  />
-                )}
-                {isForeignZone(zone) && <p>{t("zoneNote", { zone: zone.replaceAll("_", " ") })}</p>}
-              </div>
-            )}
-            <TaskList
-              tasks={found}
+            <PlannerTabs
+              view={view}
+              onChange={setView}
               count={ordered.length}
-              availability={availability}
-              error={error}
-              agentName={agentName}
-              timezone={zone}
-              now={now}
-              openKey={openKey}
-              busy={busy}
-              actions={rowActions}
-              scroller={scroller}
-              newTask={newTask("outline")}
-              onRetry={() => void refresh()}
+              filter={isTasks ? agentFilter : runFilter}
             />
+            {isForeignZone(zone) && (
+              <p className="pt-1 pb-2 text-caption text-tertiary">
+                {isTasks ? t("zoneNote", { zone: zone.replaceAll("_", " ") }) : t("history.localTimes")}
+              </p>
+            )}
+            {isTasks ? (
+              <TaskList
+                tasks={found}
+                count={ordered.length}
+                availability={availability}
+                error={error}
+                agentName={agentName}
+                timezone={zone}
+                now={now}
+                openKey={openKey}
+                busy={busy}
+                actions={listActions}
+                scroller={scroller}
+                newTask={<NewTaskButton look="outline" onChoose={create} />}
+                onRetry={() => void refresh()}
+              />
+            ) : (
+              <CronRunHistory
+                chosen={chosenRuns}
+                onFacets={setRunOptions}
+                agentName={agentName}
+                onOpen={showRun}
+                scroller={scroller}
+              />
+            )}
           </div>
         </div>
       </Sheet>
-      {detail &&
-        (isWide ? (
-          <SheetBeside
-            label={t("taskDetail.title")}
-            resizeLabel={t("taskDetail.resize")}
-            width={{ storageKey: STORAGE_KEYS.taskDetailWidth, cssVar: "--task-detail-width" }}
-            mostFraction={0.5}
-          >
-            {detail}
-          </SheetBeside>
-        ) : (
-          <Page>{detail}</Page>
-        ))}
-      {creating === "chat" && (
-        <CreateInChatDialog
-          agentId={ofAgent || undefined}
-          onClose={() => setCreating(undefined)}
-          createInChat={conversation.createInChat}
+      {detail && isBeside && (
+        <SheetBeside
+          label={t("taskDetail.title")}
+          resizeLabel={t("taskDetail.resize")}
+          width={DETAIL_WIDTH}
+          mostFraction={0.5}
+        >
+          {detail}
+        </SheetBeside>
+      )}
+      {detail && !isBeside && <Page>{detail}</Page>}
+      {opened && (
+        <TaskDiscussionDrawer
+          key={openKey}
+          open={isDiscussing}
+          onOpenChange={(open) => setDiscussed(open ? openKey : undefined)}
+          label={opened.name}
+          job={opened}
         />
       )}
-      {creating === "form" && (
-        <CreateByFormDialog agentId={ofAgent || undefined} onClose={() => setCreating(undefined)} />
-      )}
-      {edited && (
-        <ScheduledTaskEditDialog
-          open
-          job={edited.job}
-          delivery={edited.job.deliver_targets && {}}
-          onClose={() => setEdited(undefined)}
-          onSave={(patch) => actions.save(edited.deviceSn, edited.job, patch)}
-        />
-      )}
+      {dialogs}
     </div>
   );
 }
@@ -221,41 +183,5 @@ function Page({ children }: { children: ReactNode }) {
     <div ref={page} className="flex min-w-0 flex-1">
       <Sheet>{children}</Sheet>
     </div>
-  );
-}
-
-type TaskDetailProps = {
-  /** Undefined while it isn't known, or no longer there. */
-  job: OrvellJob | undefined;
-  isLoading: boolean;
-  isBeside: boolean;
-  isBusy: boolean;
-  onBack: () => void;
-  actions: Record<"runNow" | "toggle" | "remove" | "edit" | "openConversation", (job: OrvellJob) => void>;
-};
-
-function TaskDetail({ job, isLoading, isBeside, isBusy, onBack, actions }: TaskDetailProps) {
-  const { t } = useTranslation("schedule");
-  if (!job)
-    return <TaskDetailPlaceholderPage state={isLoading ? "loading" : "gone"} onBack={onBack} isBeside={isBeside} />;
-  return (
-    <>
-      <TaskHeader onBack={onBack} isBeside={isBeside}>
-        <TaskMenu
-          items={[
-            { key: "chat", label: t("actions.openConversation"), onClick: () => actions.openConversation(job) },
-            { key: "divider", type: "divider" },
-            { key: "delete", label: t("actions.delete"), danger: true, onClick: () => actions.remove(job) },
-          ]}
-        />
-      </TaskHeader>
-      <DetailPane
-        job={job}
-        isBusy={isBusy}
-        onRunNow={() => actions.runNow(job)}
-        onTogglePause={() => actions.toggle(job)}
-        onEdit={() => actions.edit(job)}
-      />
-    </>
   );
 }

@@ -5,7 +5,7 @@ export const PLANNER_REFRESH_INTERVAL_MS = 60_000;
 
 /** Tasks run and change on the device by themselves. The result ends the looking. */
 export function installPlannerRefreshSchedule(
-  refresh: () => void,
+  refresh: () => unknown,
   eventWindow: Window = window,
   eventDocument: Document = document,
 ): () => void {

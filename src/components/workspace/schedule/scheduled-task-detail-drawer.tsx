@@ -15,6 +15,7 @@ import { tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
 import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
 import { DetailPane } from "./detail/detail-pane.tsx";
 import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
+import { TaskRuns } from "./runs/task-runs.tsx";
 import { useTaskActions } from "./use-task-actions.ts";
 
 type ScheduledTaskDetailDrawerProps = { target: ScheduledTaskTarget | null; onClose: () => void };
@@ -129,7 +130,9 @@ function ConnectedTaskDetail({ agentId, jobId, client, onRetry }: ConnectedProps
         onRunNow={isOurs ? () => void actions.runNow(job) : undefined}
         onTogglePause={isOurs ? () => void actions.toggle(job) : undefined}
         onEdit={isOurs ? () => setEdited(job) : undefined}
-      />
+      >
+        <TaskRuns job={job} agentId={agentId} canRetry={isOurs} />
+      </DetailPane>
       {edited && (
         <ScheduledTaskEditDialog
           open

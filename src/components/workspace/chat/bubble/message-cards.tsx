@@ -17,6 +17,7 @@ import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
+import { CutOff } from "./cut-off.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
@@ -25,6 +26,7 @@ import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
+import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
@@ -79,7 +81,9 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       {terminal && <ConnectorHelp message={message} replies={replies} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
+      {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
+      {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}
