@@ -7,6 +7,7 @@ import { bindAppSession, fetchAppSessions, rotateAppSession } from "#src/service
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { hiddenAgents } from "#src/stores/workspace/hidden-agents.ts";
 import { resolveLandingAgent, toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { pause } from "#src/utils/pause.ts";
 
@@ -50,6 +51,7 @@ async function agentOf(client: LocalServerClient, sessionId: string): Promise<Se
   if (!id) throw new Error("the conversation belongs to no agent");
   const listed = useWorkspaceStore.getState().agents.find((agent) => agent.id === id);
   if (listed) return listed;
+  hiddenAgents.add(id);
   for (let left = AGENT_TRIES - 1; ; left--) {
     try {
       const agent = await client.getAgent(id);
