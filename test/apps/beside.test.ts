@@ -48,7 +48,10 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   // The device begins another conversation, and the earlier one can still be read above.
   device.besideApp("household-budget").rotate("modification_done");
   await say("Thank you?");
+  await composer.fill("One more thing");
   await sidebar.getByTestId("app-session-divider").waitFor();
+  await sidebar.getByRole("group", { name: "The end of the earlier chat" }).getByText("Thank you?").waitFor();
+  await expect.poll(() => composer.inputValue()).toBe("One more thing");
 
   await page.getByRole("tab", { name: "Details" }).click();
   await sidebar.getByRole("button", { name: /src\/style\.css/ }).click();
@@ -119,4 +122,37 @@ test("what is told of a version is what the device runs", async () => {
   budget.turnTask("read_bills", "The bank didn’t answer");
   await runs.first().getByText("The bank didn’t answer").waitFor();
   expect(await runs.count()).toBe(count);
+});
+
+test("an older device lacks what it lacks and nothing else, and chats that change quickly stay apart", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  for (const part of ["sessions", "versions", "changes", "guide", "live tasks"] as const) device.lacksBeside.add(part);
+  const composer = composerOf(page);
+  const rail = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  await rail("New chat");
+  await composer.fill("A letter to the landlord");
+  await openBudget(page);
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await composer.fill("Larger numbers");
+  await rail("Pantry");
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await page.getByTestId("app-sidebar").getByText("Pantry", { exact: true }).waitFor();
+  await composer.fill("Smaller numbers");
+  await rail("Household budget");
+  await rail("Pantry");
+  await expect.poll(() => composer.inputValue()).toBe("Smaller numbers");
+  await rail("Household budget");
+  await expect.poll(() => composer.inputValue()).toBe("Larger numbers");
+  await rail("New chat");
+  await expect.poll(() => composer.inputValue()).toBe("A letter to the landlord");
+
+  await rail("Household budget");
+  await page.getByRole("tab", { name: "Details" }).click();
+  await page.getByRole("button", { name: /^spec\.yaml/ }).click();
+  await page.getByText("title: Household budget").waitFor();
+  await page.getByRole("tab", { name: "Tasks" }).click();
+  await page.getByRole("button", { name: /^Read new bills/ }).waitFor();
+  device.besideApp("household-budget").turnTask("read_bills");
+  await page.getByText("Runs now").waitFor();
 });

@@ -43,15 +43,19 @@ export function useAppGuide({ client, app, isActive, isOpen, session, stamp, onO
   const [looks, setLooks] = useState(0);
   const tries = useRef(new Map<string, number>());
   const isSpeaking = useRef(false);
-  const isWanted = isActive && client !== undefined && app?.owner === "store";
+  const isWanted = isActive && client !== undefined && app !== undefined;
   const instance = app && `${app.name} ${app.created_at}`;
   const sessionId = session.status === "ready" ? session.sessionId : undefined;
 
+  /** Other apps are asked about once, for they never speak first. */
+  const [speaking, setSpeaking] = useState<string>();
+  const moment = speaking === instance ? `${isOpen} ${stamp} ${looks}` : "";
   const { value } = useAnswer(
-    isWanted ? `${client.deviceSn} ${instance} ${isOpen} ${stamp} ${looks}` : undefined,
+    isWanted ? `${client.deviceSn} ${instance} ${moment}` : undefined,
     async () => (await fetchAppGuide(client!, app!.name)) ?? null,
   );
-  const guide = value ?? undefined;
+  const guide = value?.app.origin === "store" ? value : undefined;
+  if (guide && speaking !== instance) setSpeaking(instance);
   const lookAgain = () => setLooks((before) => before + 1);
   useEffect(() => {
     if (!isWanted) return undefined;

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { notify } from "#src/components/ui/notify.tsx";
+import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { t } from "#src/i18n/apps.ts";
 import { bindAppSession, fetchAppSessions, rotateAppSession } from "#src/services/apps/beside/sessions.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
@@ -76,6 +77,16 @@ async function goTo(client: LocalServerClient, sessionId: string): Promise<Pick<
   return { agent, sessionId };
 }
 
+/** What the user is just writing goes on in the next conversation. */
+function takeAlong(from: string, to: string): void {
+  const text = getComposerText(from);
+  if (text.trim() && !getComposerText(to).trim()) {
+    setComposerText(to, text);
+    setComposerText(from, "");
+  }
+  useChatStore.getState().moveComposerAttachments(from, to);
+}
+
 /** Finds both as soon as they are wanted. While they are looked at, it follows the device to the next conversation. */
 export function useAppSession(
   client: LocalServerClient | undefined,
@@ -107,6 +118,7 @@ export function useAppSession(
   const follow = async (next: string) => {
     if (!client || !ready || !key || next === ready.sessionId) return;
     const there = await goTo(client, next);
+    takeAlong(ready.sessionId, next);
     setFound((now) => (now?.key === key && now.ready ? { key, ready: { ...now.ready, ...there } } : now));
   };
   const look = async () => {
