@@ -20,9 +20,9 @@ test("an app from the store introduces itself once, with cards for what it lacks
   device.fail("PUT /api/v1/apps/bike-garage/guide", "lost-answer");
   home.world.holds.release("store bike-garage");
   await introduction(page).waitFor();
-  await sidebar(page).getByText("It works best with your calendar").waitFor();
-  // The agent has offered the calendar, and the client adds what it left out.
-  await sidebar(page).getByText("Google Calendar").first().waitFor();
+  await sidebar(page).getByText("It works best with your errands").waitFor();
+  // The agent has offered the errands, and the client adds what it left out.
+  await sidebar(page).getByText("Todoist").first().waitFor();
   await sidebar(page).getByText("Telegram").first().waitFor();
 
   await sidebar(page).getByRole("button", { name: "Close the chat" }).click();

@@ -42,6 +42,8 @@ async function keepCurrent(
       const tasks = await fetchAppTasks(client, app);
       if (signal.aborted) return;
       show({ tasks, trouble: undefined });
+      // A line that breaks each time before it has told anything is none.
+      if (failures >= AGAIN_MS.length) hasStream = false;
       if (!hasStream) {
         failures = 0;
         await pause(LOOK_EVERY_MS);
