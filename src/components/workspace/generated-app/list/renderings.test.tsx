@@ -1,6 +1,5 @@
 import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
-import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { installKey, setInstalling } from "#src/stores/app-store/register.ts";
 import type { StoreCard } from "#src/stores/app-store/sources.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -50,7 +49,7 @@ test("new figures of 300 apps draw the figures alone", async () => {
   onTestFinished(cleanup);
   const { home } = await connectedPage();
   const known = await getCurrentLocalServerClient()!.listNasApps();
-  const rows = Array.from({ length: 300 }, (_, at) => counted({ ...known[at % known.length]! } as DeviceApp));
+  const rows = Array.from({ length: 300 }, (_, at) => counted({ ...known[at % known.length]! }));
   function List() {
     useAppRuntimeUsage(true);
     return (
