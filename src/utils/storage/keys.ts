@@ -74,6 +74,8 @@ export const STORAGE_KEYS = {
   appsMovedToTop: "morvane_apps_moved_to_top:",
   storeSources: "morvane_store_sources:",
   appCreationSessions: "morvane_app_creation_sessions",
+  appRestores: "morvane_app_restores",
+  appGuidePrompts: "morvane_app_guide_prompts",
   appChatSidebarWidth: "app_chat_sidebar_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
   taskDiscussionWidth: "task_discussion_drawer_width",
