@@ -28,7 +28,7 @@ async function open(options: Parameters<typeof hostForTest>[0] = {}) {
   system.windowBecomes(window, { focused: false });
   const prefer = (items: DesktopNotificationPreference[] = [], sessionEpoch = 3) =>
     desktop.notifications?.syncPreferences?.({ ready: true, sessionEpoch, items });
-  const show = (more: object = {}) => desktop.notifications?.show?.({ ...turn, sessionEpoch: 3, ...more } as never);
+  const show = (more: object = {}) => desktop.notifications?.show?.({ ...turn, sessionEpoch: 3, ...more });
   const notices = () => asked.flatMap(({ what, value }) => (what === "notify" ? [value] : []));
   return { ...home, window, desktop, signIn, prefer, show, notices };
 }
