@@ -160,13 +160,13 @@ const decided = (action: string, answer: string, said: string[]) =>
 
 /** Answers that bring each kind of card: what the agent asks for, what it is at, and what it has made. */
 export const cardTurns: Scenario["turns"] = [
-  ...decided("create", "Done. The first report comes on Monday.", ["yes, create", "请创建"]),
-  ...decided("dismiss", "All right.", ["t create", "不用创建"]),
-  ...decided("mute_session", "I keep that in mind.", ["no more such", "不要再在此对话中"]),
   ...decided("unmute_session", "Gladly. I'll speak up when something fits.", [
     "you may make such",
     "你可以再次在此对话中",
   ]),
+  ...decided("create", "Done. The first report comes on Monday.", ["yes, create", "请创建"]),
+  ...decided("dismiss", "All right.", ["t create", "不用创建"]),
+  ...decided("mute_session", "I keep that in mind.", ["no more such", "不要再在此对话中"]),
   { when: "weekly report", repeat: true, steps: recommend },
   { when: "filter", repeat: true, steps: remind },
   { when: "scans", repeat: true, steps: askForFolder },
