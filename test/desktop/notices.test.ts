@@ -69,8 +69,6 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     const terminal = spawn("xterm", ["-T", "Other"], { stdio: "ignore" });
     onTestFinished(() => void terminal.kill());
     await expect.poll(() => front).toContain("xterm");
-    // The application hears of it a little later than the test.
-    await page.waitForTimeout(2000);
     home.world.holds.release("answer");
     await expect.poll(() => shown).toEqual(["Your agent is done"]);
 
