@@ -9,6 +9,7 @@ export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
+export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */

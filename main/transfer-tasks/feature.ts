@@ -128,6 +128,8 @@ export const transferTasks: Feature = (host) => {
     if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
     if (view.status === Finish && isAlbumUploadRef(view.clientRef))
       await albums.attach(id, albumSession(caller, context));
+    else if (view.clientRef.startsWith(CLIENT_REFS.contextImport))
+      await bridge.hooks.retryImport?.(view.clientRef.split(":")[1] ?? "", context);
     else if (!isForeign(view) && view.status !== Finish)
       await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
     return board.snapshot();

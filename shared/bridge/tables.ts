@@ -1,5 +1,7 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { agentContextCalls } from "./agent-context-calls.ts";
+export { aiHostCalls } from "./ai-host-calls.ts";
 export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
