@@ -12,6 +12,7 @@ import profileFirst from "./profile.first.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
+import notifications from "./notifications.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
 import error from "./error.json" with { type: "json" };
 import errorFirst from "./error.first.json" with { type: "json" };
@@ -37,6 +38,7 @@ export default {
   connections,
   content,
   store,
+  notifications,
   schedule,
   error: joined(errorFirst, error),
   snapshot,
