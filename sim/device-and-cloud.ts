@@ -27,6 +27,8 @@ export type CloudForDevices = {
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** Submissions to the store and listings there that their author has taken back, by their ids. */
+  takenBack?: () => ReadonlySet<string>;
 };
 
 export type DeviceOptions = {
@@ -85,6 +87,8 @@ export type SimulatedDevice = {
   askToAct: (asked: AskedAction) => string;
   /** What apps have really done in the owner's name, as "app action". */
   readonly acted: readonly string[];
+  /** What goes wrong with the next app that comes from the store: one of the device's codes. */
+  storeFault: string;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

@@ -182,6 +182,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
     },
+    takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
   };
 }

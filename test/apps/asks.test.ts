@@ -24,7 +24,7 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   await clickUntil(budget.getByRole("button", { name: "Remind us of the rent" }), budget.getByText("open"));
   await dialog.waitFor();
   await clickUntil(dialog.getByRole("button", { name: "Allow once" }), () =>
-    expect.poll(() => device.acted).toHaveLength(1),
+    expect.poll(() => device.acted, { timeout: 2000 }).toHaveLength(1),
   );
   await budget.getByText("done").waitFor();
   await dialog.waitFor({ state: "hidden" });
@@ -45,8 +45,13 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   await clickUntil(next(), dialog.getByText("calendar.create_event"));
   await clickUntil(next(), dialog.getByText("A guest in your network asks"));
   expect(await dialog.getByRole("button", { name: "Always allow" }).count()).toBe(0);
-  await page.keyboard.press("Escape");
-  await dialog.waitFor({ state: "hidden" });
+  // A key that was meant for the question before decides nothing.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Escape");
+      return dialog.count();
+    })
+    .toBe(0);
   expect(device.acted).toHaveLength(1);
   await page.getByRole("button", { name: "Apps", exact: true }).click();
   await page.getByRole("img", { name: "1 question waits" }).waitFor();

@@ -15,6 +15,7 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
   const { page, home } = await signedInApplication();
   await apps(page);
   await page.getByRole("button", { name: "New app" }).click();
+  await page.getByRole("menuitem", { name: "Tell an agent" }).click();
   await page.getByRole("button", { name: /^A plant diary/ }).click();
   await expect.poll(() => composerOf(page).inputValue()).toMatch(/^A plant diary/);
   expect(home.devices[0]?.acted).toEqual([]);

@@ -11,12 +11,11 @@ const many = (count: number) =>
 async function searchPage(files: Record<string, string>) {
   const chat = await chatPage({ files }, {}, { keep: temporaryFolder() });
   const { page, home } = chat;
-  page.setDefaultTimeout(8000);
   await page.getByRole("button", { name: "Library", exact: true }).click();
   await page.getByRole("treeitem", { name: "My files" }).waitFor();
   const hits = page.getByRole("list", { name: "Files found" }).getByRole("listitem");
   const results = page.getByRole("option");
-  const names = () => results.evaluateAll((rows) => rows.map((row) => row.getAttribute("aria-label")));
+  const names = () => results.evaluateAll((rows) => rows.map((row) => row.getAttribute("aria-label") ?? ""));
   return { ...chat, device: home.devices[0]!, hits, names, results };
 }
 

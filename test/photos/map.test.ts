@@ -95,7 +95,12 @@ test("a photo of a known corner points at it on both maps, however near one is",
         await page.goto(`${componentPage("test/photos/map-page.tsx")}#${hash}`);
         const bubble = page.getByRole("button", { name: "1 pictures" });
         const box = (await bubble.boundingBox()) ?? { x: 0, y: 0 };
-        await expect.poll(() => page.locator(".leaflet-tile:not(.leaflet-tile-loaded)").count()).toBe(0);
+        // Tiles are there when they are drawn, which takes them a moment more than to load.
+        const areDrawn = () =>
+          page
+            .locator(".leaflet-tile")
+            .evaluateAll((tiles) => tiles.length > 0 && tiles.every((tile) => getComputedStyle(tile).opacity === "1"));
+        await expect.poll(areDrawn).toBe(true);
         await bubble.evaluate((element) => element.remove());
         const { data, width } = readPng(await page.screenshot({ animations: "disabled" }));
         const [x, y] = [Math.round(box.x + 40), Math.round(box.y + 87)];

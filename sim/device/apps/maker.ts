@@ -3,7 +3,8 @@ import { isRecord } from "#shared/readers.ts";
 import type { ChatSession } from "../chat/state.ts";
 import type { Device } from "../device.ts";
 import type { Step } from "../scenario/steps.ts";
-import { appsOf, newApp, type SimulatedApp, type SimulatedDraft } from "./apps.ts";
+import { appsOf, findApp, newApp, type SimulatedApp, type SimulatedDraft } from "./apps.ts";
+import { currentVersion, publish } from "./versions.ts";
 
 const SMALL = new Set("a an the for that with and of to in on my our please make build create me us app".split(" "));
 const LONGEST_NAME = 3;
@@ -32,14 +33,35 @@ function slugOf(device: Device, title: string): string {
 /** The steps of a message that was written beside or for an app; undefined for any other. */
 export function appSteps(device: Device, session: ChatSession, text: string, context: unknown): Step[] | undefined {
   const entries = Array.isArray(context) ? context.filter(isRecord) : [];
+  const beside = entries.find(({ kind }) => kind === "app_sidebar")?.["ref"];
+  const app = isRecord(beside) ? findApp(device, String(beside["app_name"])) : undefined;
+  if (app && isRecord(beside)) return besideApp(device, app, text, beside["element"]);
   return entries.some(({ kind }) => kind === "app_creation") ? creation(device, session, text) : undefined;
+}
+
+const QUESTION = /[?？]\s*$|^(?:what|why|how|when|which|who|where|does|is|are|can)\b/i;
+const INTRODUCTION = /introduce|介绍/i;
+const RECHECK = /still missing|connections? again|还缺/i;
+const COLOUR = /\b(?:red|orange|green|blue|purple|teal|black)\b/i;
+
+/** The app's own agent: it answers a question, and anything else is a wish that changes the app. */
+function besideApp(device: Device, app: SimulatedApp, text: string, element: unknown): Step[] {
+  const what = isRecord(element) && typeof element["text"] === "string" ? ` “${element["text"]}”` : "";
+  if (INTRODUCTION.test(text))
+    return [
+      { say: `${app.display_name} is there. It works best with your calendar and the family's chat.` },
+      { card: { kind: "connector.connect", v: 2, payload: { providers: ["google_calendar"] } } },
+    ];
+  if (RECHECK.test(text)) return [{ say: "One connection is missing now. I have put its card here." }];
+  if (QUESTION.test(text)) return [{ say: `Nothing has to be changed for that${what && `:${what} says it`}.` }];
+  return change(device, app, text);
 }
 
 /** The first message makes the app, and later ones change it. */
 function creation(device: Device, session: ChatSession, text: string): Step[] {
   const apps = appsOf(device);
   const made = apps.list.find(({ made_in }) => made_in === session.view.id);
-  if (made) return change(made);
+  if (made) return change(device, made, text);
   const title = titleOf(text);
   const draft: SimulatedDraft = {
     id: randomUUID(),
@@ -81,11 +103,22 @@ function creation(device: Device, session: ChatSession, text: string): Step[] {
   ];
 }
 
-function change(app: SimulatedApp): Step[] {
+function change(device: Device, app: SimulatedApp, text: string): Step[] {
+  const colour = COLOUR.exec(text)?.[0].toLowerCase() ?? "teal";
+  const before = currentVersion(device, app).files.get("src/style.css") ?? "";
+  const css = `${before.replace(/^h1 \{ color:.*\n/m, "")}h1 { color: ${colour}; }\n`;
+  const card: Record<string, unknown> = { kind: "content.summary" };
   return [
     { tool: "write_file", args: { path: "style.css" }, takes: 1200, result: "804 bytes written", label: "Write file" },
-    { act: () => void (app.current_version_id = randomUUID()) },
+    {
+      act: () => {
+        const { version_number } = publish(device, app, { "src/style.css": css }, text.slice(0, 80));
+        const lines = ["The one before is kept under “Details”."];
+        card["payload"] = { title: `Version ${version_number} is running`, lines, refs: [], results: [] };
+      },
+    },
     { say: "Done. The new version is running." },
+    { card },
   ];
 }
 

@@ -7,8 +7,9 @@ import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device } from "../device.ts";
 import { notFound } from "../replies.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
-import { appsOf, findApp, secret, wake } from "./apps.ts";
+import { appsOf, findApp, secret, type SimulatedApp, wake } from "./apps.ts";
 import { askToAct, platformActionsOf } from "./platform-actions.ts";
+import { currentVersion } from "./versions.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
 const COOKIE_S = 3600;
@@ -47,7 +48,7 @@ export async function serveApp(device: Device, asked: Incoming): Promise<Reply |
   if (!isOwner && !mayShowApp(device, app.name, asked.headers.cookie)) return expired;
   wake(device, app);
   if (app.effective_state !== "running") return { status: 503, bytes: `${app.display_name} isn't running` };
-  return answer(device, app.name, address.rest, asked);
+  return answer(device, app, address.rest, asked);
 }
 
 function open(device: Device, app: string, { query }: Incoming): Reply {
@@ -74,7 +75,8 @@ const expired: Reply = {
 <script>parent.postMessage({ type: "morvane:access-expired" }, "*")</script>`,
 };
 
-async function answer(device: Device, app: string, rest: string, asked: Incoming): Promise<Reply> {
+async function answer(device: Device, of: SimulatedApp, rest: string, asked: Incoming): Promise<Reply> {
+  const app = of.name;
   const { data, targets } = appsOf(device);
   const [first, key = ""] = rest.split("/");
   if (first === "data") {
@@ -95,7 +97,7 @@ async function answer(device: Device, app: string, rest: string, asked: Incoming
   if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
   if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
-  return page(app, rest || "index.html");
+  return styled(await page(app, rest || "index.html"), currentVersion(device, of).files.get("src/style.css"));
 }
 
 const wish = record({
@@ -122,6 +124,17 @@ function count(response: ServerResponse): void {
   const timer = setInterval(() => response.write(`data: ${++number}\n\n`), 200);
   response.on("close", () => clearInterval(timer));
 }
+
+/** What its versions change can be seen in the page itself. */
+const styled = (reply: Reply, css = ""): Reply =>
+  reply.headers?.["content-type"] === types[".html"] && reply.bytes
+    ? {
+        ...reply,
+        bytes: Buffer.from(reply.bytes as Uint8Array)
+          .toString()
+          .replace("<main", `<style>${css}</style>\n<main`),
+      }
+    : reply;
 
 async function page(app: string, file: string): Promise<Reply> {
   for (const folder of [app, "any"]) {

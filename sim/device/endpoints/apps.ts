@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { from, oneOf, optional, record, text, within, type Reader } from "#shared/readers.ts";
 import { noBody, type Method } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
@@ -18,16 +17,18 @@ const edits = record({
 const gone = refusal(404, "no such app", { code: 20007, type: "not_found" });
 const LIFE = { start: "running", stop: "stopped" } as const;
 
+type AskedOfApp = { query: URLSearchParams; params: Record<string, string> };
+
 /** An address of one app, for which it must be there. */
-const ofApp = <Body>(
+export const ofApp = <Body>(
   method: Method,
   step: string,
   reader: Reader<Body>,
-  answer: (app: SimulatedApp, body: Body, device: Device, query: URLSearchParams) => Reply,
+  answer: (app: SimulatedApp, body: Body, device: Device, asked: AskedOfApp) => Reply,
 ) =>
   endpoint(method, `/api/v1/apps/:name${step}`, reader, ({ params, body, query }, device) => {
     const app = findApp(device, params["name"] ?? "");
-    return app ? answer(app, body, device, query) : gone;
+    return app ? answer(app, body, device, { params, query }) : gone;
   });
 
 const sharing = (device: Device, { name }: SimulatedApp): Reply => {
@@ -56,7 +57,7 @@ const memoryOf = (name: string, minute: number) => (24 + ((name.length * 7) % 40
 
 const changed = (app: SimulatedApp, changes: Partial<SimulatedApp>) => ok(Object.assign(app, changes));
 
-/** Apps that agents have made, and nothing from the store. */
+/** The apps that are on the device, whoever made them. */
 export const appEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/apps", noBody, (_, device) => {
     const { list, drafts } = appsOf(device);
@@ -102,7 +103,7 @@ export const appEndpoints: Endpoint[] = [
       return changed(app, { is_pinned, pinned_at: is_pinned ? new Date(device.world.now()).toISOString() : "" });
     }),
   ),
-  ofApp("GET", "/logs", noBody, (app, _, device, query) => {
+  ofApp("GET", "/logs", noBody, (app, _, device, { query }) => {
     const lines = (appsOf(device).logs.get(app.name) ?? "").split("\n");
     return ok({ logs: lines.slice(-(Number(query.get("lines")) || 200) - 1).join("\n") });
   }),
@@ -126,13 +127,4 @@ export const appEndpoints: Endpoint[] = [
     appsOf(device).shares.delete(app.name);
     return sharing(device, app);
   }),
-  endpoint("POST", "/api/v1/apps/admin/import", noBody, ({ bytes }) => {
-    const sha256 = createHash("sha256").update(bytes).digest("hex");
-    return ok({ id: `app-${sha256.slice(0, 8)}`, size: bytes.length, sha256 });
-  }),
-  endpoint("GET", "/api/v1/store/qapps/installed", noBody, () => ok({ items: null })),
-  endpoint("GET", "/api/v1/store/qapps/installs", noBody, () => ok({ items: null })),
-  endpoint("GET", "/api/v1/apps/admin/store-submissions", noBody, () =>
-    ok({ items: null, apps: null, source: "local" }),
-  ),
 ];

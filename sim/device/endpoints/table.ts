@@ -4,6 +4,7 @@ import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
 import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
+import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
@@ -29,6 +30,7 @@ import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { spaceEndpoints } from "./spaces.ts";
+import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -44,6 +46,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...albumEndpoints,
   ...platformActionEndpoints,
   ...nativeAppEndpoints,
+  ...storeEndpoints,
+  ...besideAppEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,

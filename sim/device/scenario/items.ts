@@ -86,7 +86,9 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
     error_code: "tool_failed",
     ...(step.connectorError && { connector_error: step.connectorError }),
   };
-  const end = chatFrame(turn, "tool.end", { call_id, ...place, output, ...failed, display: display_result });
+  const provider = step.provider !== undefined && { provider: step.provider };
+  const told = { call_id, ...place, output, ...provider, ...failed, display: display_result };
+  const end = chatFrame(turn, "tool.end", told);
   changeRow(turn, row, { status, content: output, ...failed, display_result, finished_at: turn.now() });
   yield end;
 }

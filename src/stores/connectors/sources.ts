@@ -90,7 +90,7 @@ export async function loadChatConnectorAccountSources(anew = false): Promise<Con
 }
 
 /** Whoever decides what a chat may use has to know first which accounts this device's agents may use. */
-async function loadAccountUsage(anew: boolean): Promise<void> {
+export async function loadAccountUsage(anew: boolean): Promise<void> {
   const known = currentConnectorAccountUsageView()?.status;
   if (!anew && (known === "ready" || known === "legacy")) return;
   const scope = captureUsageScope(getCurrentLocalServerClient() ?? undefined, currentConnectorIdentityKey());

@@ -83,6 +83,10 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
   return done;
 }
 
+/** For whoever knows that something has changed. */
+export const reloadNasApps = (client: LocalServerClient): Promise<void> =>
+  load(client, entryFor(client.deviceSn), "afterChange");
+
 /** What the device has just said of one app, before its whole list is read again. */
 export function patchNasApp(deviceSn: string, app: DeviceApp, fields: Partial<DeviceApp>): void {
   const entry = entryFor(deviceSn);

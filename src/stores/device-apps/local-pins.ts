@@ -1,6 +1,7 @@
 import { filledText, isRecord, optional, record, time, or, type ReadBy } from "#shared/readers.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { Listeners } from "#src/utils/listeners.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 export const MOST_PINS = 40;
@@ -37,7 +38,8 @@ export function parsePins(raw: string | null): readonly SidebarAppPin[] {
   return newestFirst([...byName.values()]);
 }
 
-const keyOf = (deviceSn: string) => STORAGE_KEYS.appPins + deviceSn;
+/** After a sign-out nothing may tell the device's number. */
+const keyOf = (deviceSn: string) => STORAGE_KEYS.appPins + shortHash(deviceSn);
 const snapshots = new Map<string, readonly SidebarAppPin[]>();
 const changes = new Listeners<[]>();
 
@@ -120,10 +122,10 @@ export function serverSidebarAppPins(apps: readonly DeviceApp[] | undefined): re
 /** Devices whose pins have moved, as a record of marks. */
 export function arePinsMoved(deviceSn: string): boolean {
   const marks = storage.getObject(STORAGE_KEYS.appPinsMoved);
-  return isRecord(marks) && marks[deviceSn] === true;
+  return isRecord(marks) && marks[shortHash(deviceSn)] === true;
 }
 
 export function markPinsMoved(deviceSn: string): void {
   const marks = storage.getObject(STORAGE_KEYS.appPinsMoved);
-  storage.keep(STORAGE_KEYS.appPinsMoved, { ...(isRecord(marks) && marks), [deviceSn]: true });
+  storage.keep(STORAGE_KEYS.appPinsMoved, { ...(isRecord(marks) && marks), [shortHash(deviceSn)]: true });
 }

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { Listeners } from "#src/utils/listeners.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 const COLLAPSED = "1";
@@ -8,8 +9,7 @@ const PREFIX = STORAGE_KEYS.pinnedAppsCollapsed;
 const overrides = new Map<string, boolean>();
 const changes = new Listeners<[]>();
 
-const keyOf = (deviceSn: string, subject: string) =>
-  `${PREFIX}${encodeURIComponent(deviceSn)}:${encodeURIComponent(subject)}`;
+const keyOf = (deviceSn: string, subject: string) => PREFIX + shortHash(`${deviceSn} ${subject}`);
 
 export function isSidebarPinnedAppsCollapsed(deviceSn: string, subject: string): boolean {
   const key = keyOf(deviceSn, subject);

@@ -1,47 +1,20 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
-import { CloudOff, LayoutGrid, Plus, SearchX, Trash2 } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { ChevronDown, FolderInput, type LucideIcon, Plus, Sparkles } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { Modal } from "#src/components/ui/modal.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
-import { t as translate, useTranslation } from "#src/i18n/apps.ts";
-import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
-import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
-import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
-import { useNasAppDrafts } from "#src/stores/device-apps/drafts.ts";
-import { titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
-import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
-import { setAlbumPinned, setAppPinned, useAppPins } from "#src/stores/device-apps/pinning.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { useTranslation } from "#src/i18n/apps.ts";
+import { useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { CreationPage } from "./creation/creation-page.tsx";
-import {
-  type AppAction,
-  DraftRow,
-  InstalledAppRow,
-  PhotosAppRow,
-  useAlbumTexts,
-  useDraftTitle,
-} from "./list/installed-rows.tsx";
-import {
-  loadAppMoveToTopTimes,
-  moveAppToTop,
-  moveKeyOf,
-  orderGeneratedAppListEntries,
-  PHOTOS_KEY,
-} from "./list/order.ts";
-import { GeneratedAppRecycleBin } from "./list/recycle-bin.tsx";
-import { fits } from "./list/search.ts";
-import { useAppRuntimeUsage } from "./list/usage.tsx";
-import { useAppDialogs } from "./list/use-app-dialogs.tsx";
-import { openAppInWindow, openPhotosInWindow } from "./open-in-window.ts";
-import { useOpenGeneratedApp, useOpenNativePhotos } from "./rail-apps.ts";
+import { AppLists } from "./list/app-lists.tsx";
+import { useOpenGeneratedApp } from "./rail-apps.ts";
+
+const ImportDialog = laterComponent(async () => (await import("./import/import-dialog.tsx")).ImportDialog);
 
 /** The apps of the device, or a new one that is being made. */
 export function AppsPage() {
@@ -62,17 +35,74 @@ function GeneratedAppList() {
         end={
           <div className="flex items-center gap-2">
             <AppListSearch query={query} onQueryChange={setQuery} />
-            <Button size="toolbar" data-titlebar-control="" onClick={create}>
-              <Plus aria-hidden className="size-4" strokeWidth={1.75} />
-              {t("apps:newApp")}
-            </Button>
+            <NewApp onCreate={create} />
           </div>
         }
       />
       <div className="min-h-0 flex-1 overflow-y-auto px-6">
-        <InstalledApps query={query} onCreate={create} />
+        <AppLists query={query} onCreate={create} />
       </div>
     </ModuleFrame>
+  );
+}
+
+type CreateMenuItemProps = { icon: LucideIcon; title: string; description: string };
+
+const CreateMenuItem = ({ icon: Icon, title, description }: CreateMenuItemProps) => (
+  <span className="flex items-center gap-3 py-1.5">
+    <span className="grid size-9 place-items-center rounded-control bg-fill text-secondary">
+      <Icon aria-hidden className="size-4" strokeWidth={1.75} />
+    </span>
+    <span className="grid">
+      <span className="font-medium text-primary">{title}</span>
+      <span className="text-footnote text-tertiary">{description}</span>
+    </span>
+  </span>
+);
+
+/** An agent makes one, or it comes as a file. */
+function NewApp({ onCreate }: { onCreate: () => void }) {
+  const { t } = useTranslation(["common", "apps"]);
+  const input = useRef<HTMLInputElement>(null);
+  const [file, setFile] = useState<File>();
+  const { reload } = useNasAppCatalog();
+  const open = useOpenGeneratedApp();
+  const items = [
+    {
+      key: "agent",
+      label: <CreateMenuItem icon={Sparkles} title={t("apps:create.agent")} description={t("apps:create.agentNote")} />,
+      onClick: onCreate,
+    },
+    {
+      key: "file",
+      label: (
+        <CreateMenuItem icon={FolderInput} title={t("apps:create.file")} description={t("apps:create.fileNote")} />
+      ),
+      onClick: () => input.current?.click(),
+    },
+  ];
+  return (
+    <>
+      <Dropdown items={items} onSelect={() => {}} placement="bottomRight">
+        <Button size="toolbar" data-titlebar-control="">
+          <Plus aria-hidden className="size-4" strokeWidth={1.75} />
+          {t("apps:newApp")}
+          <ChevronDown aria-hidden className="size-3.5" strokeWidth={1.75} />
+        </Button>
+      </Dropdown>
+      <input
+        ref={input}
+        type="file"
+        accept=".qapp"
+        aria-label={t("apps:create.file")}
+        hidden
+        onChange={({ target }) => {
+          setFile(target.files?.[0]);
+          target.value = "";
+        }}
+      />
+      {file && <ImportDialog file={file} onClose={() => setFile(undefined)} onOpen={open} reload={reload} />}
+    </>
   );
 }
 
@@ -100,194 +130,4 @@ function AppListSearch({ query, onQueryChange }: AppListSearchProps) {
       />
     </div>
   );
-}
-
-const grid = "mx-auto grid max-w-(--column) grid-cols-1 gap-x-2 py-4 lg:grid-cols-2";
-
-function InstalledApps({ query, onCreate }: { query: string; onCreate: () => void }) {
-  const { t } = useTranslation(["common", "apps"]);
-  const client = useLocalServerClient();
-  const deviceSn = client?.deviceSn ?? "";
-  const { apps, status, error, reload } = useNasAppCatalog();
-  const native = useNativeApps();
-  const { drafts, reload: reloadDrafts, forget } = useNasAppDrafts();
-  const pins = useAppPins();
-  const album = useAlbumTexts(native?.photos);
-  const draftTitle = useDraftTitle();
-  const [moved, setMoved] = useState({ deviceSn, times: loadAppMoveToTopTimes(deviceSn) });
-  if (moved.deviceSn !== deviceSn) setMoved({ deviceSn, times: loadAppMoveToTopTimes(deviceSn) });
-  const [isBinOpen, setBinOpen] = useState(false);
-  const reloadAll = async () => {
-    await Promise.all([reload(), reloadDrafts()]);
-  };
-  const [openDialog, dialogs] = useAppDialogs(reloadAll);
-  const { onApp, onAlbum } = useAppActions(openDialog, (key) =>
-    setMoved({ deviceSn, times: moveAppToTop(deviceSn, key) }),
-  );
-  const onDraft = useDraftActions(forget);
-
-  const photos = native?.photos?.installed ? native.photos : undefined;
-  const live = apps?.filter(({ state }) => state !== "recycled") ?? [];
-  const recycled = apps?.filter(({ state }) => state === "recycled") ?? [];
-  useAppRuntimeUsage(live.length > 0);
-  const pinned = new Set(pins.map(({ name }) => name));
-
-  if (status === "unsupported") {
-    return (
-      <EmptyState
-        className="h-full"
-        icon={CloudOff}
-        title={t("apps:unsupported")}
-        description={t("apps:unsupportedNote")}
-      />
-    );
-  }
-  if (status === "error") {
-    return (
-      <DataUnavailableState className="h-full" availability="failed" message={error} onAction={() => void reload()} />
-    );
-  }
-  if (!apps) return <AppListSkeleton />;
-
-  const entries = orderGeneratedAppListEntries(live, photos, moved.times).filter((entry) =>
-    fits(query, entry.kind === "app" ? [titleOf(entry.app), entry.app.description] : [album.name, album.description]),
-  );
-  const shownDrafts = drafts.filter((draft) => fits(query, [draftTitle(draft)]));
-  const hasNothing = !live.length && !photos && !drafts.length;
-  return (
-    <>
-      {hasNothing ? (
-        <GeneratedAppEmptyState onCreate={onCreate} />
-      ) : entries.length || shownDrafts.length ? (
-        <ul className={grid}>
-          {entries.map((entry) =>
-            entry.kind === "app" ? (
-              <InstalledAppRow
-                key={moveKeyOf(entry.app)}
-                app={entry.app}
-                isPinned={pinned.has(entry.app.name)}
-                onAction={onApp}
-              />
-            ) : (
-              <PhotosAppRow
-                key={PHOTOS_KEY}
-                photos={entry.photos}
-                manage={native?.manage ?? false}
-                onAction={(action) => onAlbum(action, entry.photos)}
-              />
-            ),
-          )}
-          {shownDrafts.map((draft) => (
-            <DraftRow key={draft.id} draft={draft} {...onDraft} />
-          ))}
-        </ul>
-      ) : (
-        <EmptyState className="h-72" icon={SearchX} title={t("apps:nothingFound")} />
-      )}
-      {recycled.length > 0 && !query.trim() && (
-        <div className="mx-auto flex max-w-(--column) px-4 pb-8">
-          <Button variant="ghost" size="sm" className="-ml-2.5 text-tertiary" onClick={() => setBinOpen(true)}>
-            <Trash2 aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
-            {t("apps:bin.open")} <span className="tabular-nums">{recycled.length}</span>
-          </Button>
-        </div>
-      )}
-      <Modal open={isBinOpen} onClose={() => setBinOpen(false)} title={t("apps:bin.title")} width="max-w-140">
-        <GeneratedAppRecycleBin apps={recycled} reload={reloadAll} />
-      </Modal>
-      {dialogs}
-    </>
-  );
-}
-
-const GeneratedAppEmptyState = ({ onCreate }: { onCreate: () => void }) => {
-  const { t } = useTranslation(["common", "apps"]);
-  return (
-    <EmptyState
-      className="h-full"
-      icon={LayoutGrid}
-      title={t("apps:empty")}
-      description={t("apps:emptyNote")}
-      action={
-        <Button variant="outline" size="sm" onClick={onCreate}>
-          {t("apps:newApp")}
-        </Button>
-      }
-    />
-  );
-};
-
-const AppListSkeleton = () => (
-  <div className={grid}>
-    {Array.from({ length: 8 }, (_, at) => (
-      <div key={at} className="flex h-20 items-center gap-3.5 px-4">
-        <Skeleton className="size-16 rounded-card" />
-        <Skeleton className="h-4 w-36" />
-      </div>
-    ))}
-  </div>
-);
-
-const noWindow = () => notify.error(translate("apps:page.windowFailed"));
-
-/** What the menus of apps and of the album do. */
-function useAppActions(
-  openDialog: ReturnType<typeof useAppDialogs>[0],
-  toTop: (key: string) => void,
-): {
-  onApp: (action: AppAction, app: DeviceApp) => void;
-  onAlbum: (action: AppAction, photos: NativeApp) => void;
-} {
-  const open = useOpenGeneratedApp();
-  const openPhotos = useOpenNativePhotos();
-  const { name: albumName } = useAlbumTexts(useNativeApps()?.photos);
-  const pins = useAppPins();
-  const onApp = (action: AppAction, app: DeviceApp) => {
-    if (action === "open") open(app.name);
-    else if (action === "window") {
-      const client = getCurrentLocalServerClient();
-      void openAppInWindow(client, app, titleOf(app)).then((isOpen) => isOpen || noWindow());
-    } else if (action === "top") toTop(moveKeyOf(app));
-    else if (action === "pin") void setAppPinned(app, !pins.some(({ name }) => name === app.name));
-    else openDialog({ kind: action, app });
-  };
-  const onAlbum = (action: AppAction, photos: NativeApp) => {
-    if (action === "open") openPhotos();
-    else if (action === "window")
-      void openPhotosInWindow(getCurrentLocalServerClient(), albumName).then((isOpen) => isOpen || noWindow());
-    else if (action === "top") toTop(PHOTOS_KEY);
-    else if (action === "pin") void setAlbumPinned(!photos.pinned);
-    else if (action !== "logs") openDialog({ kind: action, photos });
-  };
-  return { onApp, onAlbum };
-}
-
-/** A draft goes on in the conversation in which it was begun, or in a new one when nobody knows that. */
-function useDraftActions(forget: (id: string) => void) {
-  const navigate = useNavigate();
-  const confirm = useConfirm();
-  const title = useDraftTitle();
-  return {
-    onContinue: ({ session_id, agent_id }: AppDraft) =>
-      void navigate({
-        to: "/workspace/apps",
-        search: session_id && agent_id ? { create: session_id, agent: agent_id } : { create: "new" },
-      }),
-    onDiscard: async (draft: AppDraft) => {
-      const client = getCurrentLocalServerClient();
-      const isSure = await confirm({
-        title: translate("apps:draft.discardTitle", { name: title(draft) }),
-        description: translate("apps:draft.discardNote"),
-        confirmLabel: translate("apps:draft.discard"),
-        cancelLabel: translate("apps:draft.keep"),
-        tone: "destructive",
-      });
-      // Another device may have another draft under this id.
-      if (!isSure || !client || getCurrentLocalServerClient()?.deviceSn !== client.deviceSn) return;
-      await client.discardNasAppDraft(draft.id).then(
-        () => forget(draft.id),
-        (error: unknown) => notify.error(translate("apps:draft.discardFailed"), { cause: error }),
-      );
-    },
-  };
 }

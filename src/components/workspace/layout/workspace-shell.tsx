@@ -85,6 +85,7 @@ function Handoffs() {
         <rest.ShownConversationInView />
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
+        <rest.ForgottenAccounts />
       </>
     )
   );

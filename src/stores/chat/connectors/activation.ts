@@ -1,3 +1,4 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import type { ConnectorKind } from "#src/services/connectors/policies/rows.ts";
 import type {
@@ -9,7 +10,8 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
-import { chooseConnectors, refreshConnectorChoice } from "./choice.ts";
+import { loadAccountUsage } from "../../connectors/sources.ts";
+import { changingChoice, chooseConnectors, refreshConnectorChoice } from "./choice.ts";
 import { oweChoice } from "./owed-choices.ts";
 import { type Choice, overrideOf } from "./selection.ts";
 
@@ -22,6 +24,10 @@ export function chatActivationOf(agentId: string, sessionId: string | null): Con
   return agentId && sessionId && deviceSn && ownerId ? { agentId, sessionId, deviceSn, ownerId } : undefined;
 }
 
+const connectedFor = new BoundedMap<string, Choice>(64);
+/** What was connected for a chat before anybody had chosen anything there. */
+export const connectedSince = (sessionId: string): Choice => connectedFor.get(sessionId) ?? [];
+
 type Activation = {
   created: { kind: ConnectorKind; id: string };
   agentId: string;
@@ -31,11 +37,17 @@ type Activation = {
 };
 
 /** Switches a connector on in one chat, whether that is on show or not. False when the user has it off there. */
-export async function activateConnectorForChat({ created, agentId, sessionId, preserveClosed }: Activation) {
+export const activateConnectorForChat = (activation: Activation): Promise<boolean> =>
+  changingChoice(activation.sessionId, () => activate(activation));
+
+async function activate({ created, agentId, sessionId, preserveClosed }: Activation): Promise<boolean> {
   const wanted = overrideOf({ target_kind: created.kind, target_id: created.id, enabled: true });
   const choice: Choice | undefined = await refreshConnectorChoice(agentId, sessionId);
-  // Where nobody has chosen yet, everything is on.
-  if (!choice) return true;
+  if (!choice) {
+    // Nobody has chosen yet, so everything is on. It stays so when the next message says what that is.
+    connectedFor.set(sessionId, [...connectedSince(sessionId), wanted]);
+    return true;
+  }
   const known = choice.find(({ provider }) => provider === wanted.provider);
   if (known?.enabled) return true;
   if (known && preserveClosed) return false;
@@ -57,6 +69,8 @@ export async function activateConfirmedChatConnector(
     tokenStorage.getUserSub() === ownerId &&
     canonicalSn(useConnectionStore.getState().targetSn ?? "") === deviceSn;
   if (!isCurrent) throw new Error("connector_activation_context_changed");
+  // Which accounts the device's agents may use may have changed with this one.
+  await loadAccountUsage(true).catch(() => {});
   return activateConnectorForChat({
     created: { kind: "app", id: providerId },
     agentId,

@@ -43,6 +43,23 @@ export async function refreshConnectorChoice(agentId: string, conversationId: st
   return choice;
 }
 
+const underWayElsewhere = new Map<string, Promise<unknown>>();
+/** Settles when what has just been connected for a chat is on there, so that no message overtakes it. */
+export const choiceSettled = (conversationId: string): Promise<unknown> =>
+  underWayElsewhere.get(conversationId) ?? Promise.resolve();
+
+/** Changes a chat's choice by itself; what is written there meanwhile waits for it. */
+export async function changingChoice<T>(conversationId: string, change: () => Promise<T>): Promise<T> {
+  const changed = choiceSettled(conversationId).then(change);
+  const settled = changed.catch(() => {});
+  underWayElsewhere.set(conversationId, settled);
+  try {
+    return await changed;
+  } finally {
+    if (underWayElsewhere.get(conversationId) === settled) underWayElsewhere.delete(conversationId);
+  }
+}
+
 const writes = new InTurn();
 /** What counts on the device while changes are under way: of several that fail at once none may stay. */
 const underWay = new Map<string, { choice: Choice | undefined; changes: number }>();

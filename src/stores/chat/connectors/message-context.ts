@@ -3,7 +3,8 @@ import type { ConnectorPolicySnapshot } from "#src/services/connectors/policies/
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { loadChatConnectorAccountSources } from "../../connectors/sources.ts";
 import { useChatStore } from "../store.ts";
-import { chooseConnectors, refreshConnectorChoice } from "./choice.ts";
+import { connectedSince } from "./activation.ts";
+import { choiceSettled, chooseConnectors, refreshConnectorChoice } from "./choice.ts";
 import { owedChoice } from "./owed-choices.ts";
 import { type Choice, MOST_TARGETS, selectionTargetOf } from "./selection.ts";
 import { readFreshChatConnectorRuntimePolicies, readFreshNewChatConnectorDefaults } from "./usable.ts";
@@ -48,6 +49,7 @@ function contextOf(agentId: string, conversationId: string, choice: Choice): Con
 
 /** What the chat may use by now, as the device has it. A chat in which nobody has chosen gets what is connected. */
 async function currentChoice(agentId: string, conversationId: string): Promise<Choice | undefined> {
+  await choiceSettled(conversationId);
   const owed = owedChoice(conversationId);
   if (owed) {
     await chooseConnectors(agentId, conversationId, owed).catch(() => {});
@@ -61,8 +63,10 @@ async function currentChoice(agentId: string, conversationId: string): Promise<C
     void loadChatConnectorAccountSources();
     return undefined;
   }
-  await chooseConnectors(agentId, conversationId, defaults);
-  return defaults;
+  const joined = connectedSince(conversationId);
+  const first = [...defaults.filter(({ provider }) => joined.every((one) => one.provider !== provider)), ...joined];
+  await chooseConnectors(agentId, conversationId, first);
+  return first;
 }
 
 /** Never fails, and is never late: no message stays behind because of its connectors. */

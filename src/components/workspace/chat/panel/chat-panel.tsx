@@ -177,6 +177,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
+            entryId={props.entryId}
             onSend={async (text, options) => {
               let stands = false;
               try {

@@ -1,14 +1,25 @@
-import { TriangleAlert } from "lucide-react";
-import { memo } from "react";
+import { Check, CircleAlert, CircleX, Clock, type LucideIcon, TriangleAlert, Undo2, Upload } from "lucide-react";
+import { memo, type ReactNode } from "react";
 import type { MenuItem } from "#src/components/ui/dropdown.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
+import type { AppStoreSubmissionItem } from "#src/services/local-server/domains/store-submission-records.ts";
+import { isCommunityStoreQapp } from "#src/services/app-store/catalogue.ts";
+import type { StoreCard } from "#src/stores/app-store/sources.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { useAppPlatformPendingCounts } from "#src/stores/device-apps/platform-counts.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import type { AuthorAction } from "../submit/author-dialog.tsx";
+import {
+  appStoreCanWithdraw,
+  appStoreSubmitBadge,
+  type AppStoreBadge,
+  statusMenuActions,
+  type StoreMenuAction,
+} from "../submit/status.ts";
 import { wakePhaseOf } from "../use-wake-gate.ts";
 import { deriveAppImportStatus } from "./import-status.ts";
 import { GeneratedAppRow } from "./row.tsx";
@@ -50,18 +61,84 @@ const Trouble = ({ children }: { children: string }) => (
   </span>
 );
 
+/** What the store has to do with an app of the device. */
+export type AppInStore = {
+  submission: AppStoreSubmissionItem | undefined;
+  /** It came from there. */
+  card: StoreCard | undefined;
+  /** The user has published it from here. */
+  isMine: boolean;
+};
+export type AppStoreAction = StoreMenuAction | AuthorAction;
+
 type InstalledAppRowProps = {
   app: DeviceApp;
   isPinned: boolean;
+  inStore: AppInStore;
   onAction: (action: AppAction, app: DeviceApp) => void;
+  onStore: (action: AppStoreAction, app: DeviceApp, inStore: AppInStore) => void;
+  /** Stands at the end of the row. */
+  end?: ReactNode;
 };
 
+/** An app that came from the store doesn't go back there. */
+function useStoreMenu({ submission, card, isMine }: AppInStore, onStore: (action: AppStoreAction) => void): MenuItem[] {
+  const { t } = useTranslation(["common", "apps"]);
+  if (card) return [];
+  const actions: AppStoreAction[] = [
+    ...statusMenuActions(submission),
+    ...(submission && appStoreCanWithdraw(submission) ? (["withdraw"] as const) : []),
+    ...(isMine ? (["unlist"] as const) : []),
+  ];
+  return [
+    { type: "divider", key: "store" },
+    ...actions.map((action) => ({
+      key: `store-${action}`,
+      label: t(`apps:storeSubmit.menu.${action}`),
+      danger: action === "withdraw" || action === "unlist",
+      onClick: () => onStore(action),
+    })),
+  ];
+}
+
+const BADGES: Record<AppStoreBadge, { color?: "success" | "warning" | "error" | "info"; icon: LucideIcon }> = {
+  submitting: { color: "info", icon: Upload },
+  submit_failed: { color: "error", icon: CircleAlert },
+  reviewing: { icon: Clock },
+  published: { color: "success", icon: Check },
+  rejected: { color: "error", icon: CircleX },
+  taken_down: { color: "warning", icon: TriangleAlert },
+  cancelled: { icon: Undo2 },
+};
+
+export function AppStoreStatusBadge({ badge }: { badge: AppStoreBadge }) {
+  const { t } = useTranslation(["common", "apps"]);
+  const { color = "default", icon: Icon } = BADGES[badge];
+  return (
+    <Tag color={color} icon={<Icon strokeWidth={1.75} />}>
+      {t(`apps:storeSubmit.badge.${badge}`)}
+    </Tag>
+  );
+}
+
 /** An app of the device. */
-export const InstalledAppRow = memo(function InstalledAppRow({ app, isPinned, onAction }: InstalledAppRowProps) {
+export const InstalledAppRow = memo(function InstalledAppRow({
+  app,
+  isPinned,
+  inStore,
+  onAction,
+  onStore,
+  end,
+}: InstalledAppRowProps) {
   const { t } = useTranslation(["common", "apps"]);
   const name = titleOf(app);
   const phase = wakePhaseOf(app);
-  const menu = useAppMenu(ALL, isPinned, (action) => onAction(action, app));
+  const menu = [
+    ...useAppMenu(ALL, isPinned, (action) => onAction(action, app)),
+    ...useStoreMenu(inStore, (action) => onStore(action, app, inStore)),
+  ];
+  const badge = appStoreSubmitBadge(inStore.submission);
+  const isCommunity = inStore.card && isCommunityStoreQapp(inStore.card.qapp);
   const { successText, failureText } = deriveAppImportStatus(app);
   const state = phase in STATES ? t(STATES[phase as keyof typeof STATES]) : undefined;
   const isBad = phase === "crashed" || phase === "broken";
@@ -86,8 +163,15 @@ export const InstalledAppRow = memo(function InstalledAppRow({ app, isPinned, on
           <WaitingQuestions name={app.name} />
         </GeneratedAppTile>
       }
+      badges={
+        <>
+          {badge && <AppStoreStatusBadge badge={badge} />}
+          {isCommunity && <AppStoreCommunityBadge />}
+        </>
+      }
       description={app.description}
       meta={meta}
+      action={end}
       openLabel={t("apps:open", { name })}
       onOpen={() => onAction("open", app)}
       menu={menu}
@@ -148,6 +232,11 @@ export function PhotosAppRow({ photos, manage, onAction }: PhotosAppRowProps) {
       menu={menu}
     />
   );
+}
+
+export function AppStoreCommunityBadge() {
+  const { t } = useTranslation(["common", "apps"]);
+  return <Tag>{t("apps:storeSubmit.badge.community")}</Tag>;
 }
 
 export function PhotosSystemBadge() {

@@ -1,6 +1,7 @@
 import { isRecord } from "#shared/readers.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 export type GeneratedAppListEntry = { kind: "app"; app: DeviceApp } | { kind: "photos"; photos: NativeApp };
@@ -37,7 +38,7 @@ export function orderGeneratedAppListEntries(
 export function loadAppMoveToTopTimes(deviceSn: string): AppMoveToTopTimes {
   if (!deviceSn) return {};
   try {
-    const stored = storage.getObject(STORAGE_KEYS.appsMovedToTop + deviceSn);
+    const stored = storage.getObject(STORAGE_KEYS.appsMovedToTop + shortHash(deviceSn));
     if (!isRecord(stored)) return {};
     const times = Object.entries(stored).filter(([, time]) => Number.isFinite(time) && Number(time) > 0);
     return Object.fromEntries(times) as AppMoveToTopTimes;
@@ -48,6 +49,6 @@ export function loadAppMoveToTopTimes(deviceSn: string): AppMoveToTopTimes {
 
 export function moveAppToTop(deviceSn: string, key: string): AppMoveToTopTimes {
   const times = { ...loadAppMoveToTopTimes(deviceSn), [key]: Date.now() };
-  storage.keep(STORAGE_KEYS.appsMovedToTop + deviceSn, times);
+  storage.keep(STORAGE_KEYS.appsMovedToTop + shortHash(deviceSn), times);
   return times;
 }

@@ -108,22 +108,24 @@ test("the lists of several agents appear together, and one that doesn't come kee
         sessionsFetchedAtByAgent: Object.fromEntries(ids.map((id) => [id, Date.now()])),
       }),
     );
+  // A notice is an item of a list, too, and may come from what has run before.
+  const rows = () => document.querySelectorAll("[data-conversation]").length;
   // On a busy computer a moment can be over before anybody has looked.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   come("main");
   await renderInRouter(<RailWorkspaceFeed />);
   screen.getByRole("status", { name: "Loading your chats" });
-  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  expect(rows()).toBe(0);
   come("main", "second");
-  expect(screen.getAllByRole("listitem")).toHaveLength(5);
+  expect(rows()).toBe(5);
 
   // Another device.
   come();
   come("main");
-  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  expect(rows()).toBe(0);
   act(() => void vi.advanceTimersByTime(1000));
-  expect(screen.getAllByRole("listitem")).toHaveLength(3);
+  expect(rows()).toBe(3);
 });
 
 test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {
