@@ -21,6 +21,6 @@ test("an agent's settings show its own tasks, and what still runs today", async 
   await user.click(await screen.findByRole("button", { name: /^Today/ }));
   await user.click(await screen.findByRole("button", { name: /Mine/ }));
   const dialog = await screen.findByRole("dialog", { name: "Mine" });
-  await until(() => dialog.textContent?.includes("It hasn’t run yet.") === true);
+  await until(() => dialog.textContent?.includes("It hasn’t run yet.") ?? false);
   expect(screen.queryByText("Not mine")).toBeNull();
 });
