@@ -1,5 +1,6 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
+import { Billing } from "./billing/billing.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { Devices } from "./devices.ts";
@@ -26,6 +27,7 @@ export type Cloud = {
   social: SocialSignIns;
   devices: Devices;
   connectors: Connectors;
+  billing: Billing;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -44,5 +46,6 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
+    billing: new Billing(of.state, of.now, of.region),
   };
 }

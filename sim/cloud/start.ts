@@ -7,6 +7,7 @@ import type { Incoming, Reply } from "../http/serve.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import type { AccountSeed } from "./accounts.ts";
+import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
@@ -39,6 +40,9 @@ const families: Family[] = [
   cloudApi,
   connectors,
   connectorCompletion,
+  billing,
+  billingPortal,
+  billingPages,
   servicePages,
   cloudModels,
   speech,
@@ -103,6 +107,7 @@ export async function startCloud(options: CloudOptions) {
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], ...seed } of options.accounts ?? []) {
     const account = cloud.accounts.seed(seed);
+    if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
 
@@ -167,6 +172,13 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
+    /** What an account has of credits and plan, to look at and to change. */
+    credits: (identifier: string) => {
+      const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
+      return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
+    },
+    /** What goes wrong with plans and credits. */
+    billingTrouble: cloud.billing.trouble,
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */
@@ -209,6 +221,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }

@@ -29,6 +29,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
     async () => (await import("../storage/device-storage-category-page.tsx")).DeviceStorageCategoryPage,
   ),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
+  credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),

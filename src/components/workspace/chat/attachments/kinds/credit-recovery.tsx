@@ -1,10 +1,8 @@
 import { type ComponentProps, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";
-
-/** Told to the window when the user's credits may be other than they were. */
-export const CREDIT_BALANCE_CHANGED_EVENT = "morvane:credit-balance-changed";
 
 type ChatCreditRecoveryProps = Omit<ComponentProps<typeof ErrorRecoveryCard>, "onRetry" | "isRetrying" | "failure"> & {
   onRetry?: (() => Promise<void>) | undefined;
