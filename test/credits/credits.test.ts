@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 const OWNER = "demo@example.com";
@@ -119,4 +120,32 @@ test("credits are bought on the billing portal, and stand on the page afterwards
   await portal.close();
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await dialog.getByText("1,300.3", { exact: true }).waitFor();
+});
+
+test("a reply without credits leads to what the account can buy, and the same card succeeds afterwards", async () => {
+  const turns: Scenario["turns"] = [
+    { when: "poem", steps: [{ fail: { code: "user_credits_insufficient", message: "no", recoverable: false } }] },
+    { when: "poem", steps: [{ say: "Roses are red." }] },
+  ];
+  const { home, page, composer } = await chatPage({ turns });
+  await composer.fill("A poem, please");
+  await composer.press("Enter");
+  const buy = page.getByRole("button", { name: "Top up" });
+  const dialog = page.getByRole("dialog", { name: "Settings" });
+  await buy.click();
+  await dialog.getByRole("heading", { name: "Choose a plan" }).waitFor();
+  await dialog.getByRole("button", { name: "Close" }).click();
+
+  home.clouds.Global.credits(OWNER).book.plan!.code = "max";
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  const whereTo = async () => {
+    await buy.click();
+    const title = await dialog.getByRole("heading", { level: 2 }).textContent();
+    await dialog.getByRole("button", { name: "Close" }).click();
+    return title;
+  };
+  await expect.poll(whereTo, { timeout: 30_000 }).toBe("More credits");
+
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByText("Roses are red.").waitFor();
 });

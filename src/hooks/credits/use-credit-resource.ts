@@ -22,6 +22,11 @@ function subscribeScope(listener: () => void): () => void {
     for (const end of ends) end();
   };
 }
+const keyIn = (scope: string, name: string): string => ["credits", name, scope].join(":");
+
+/** What was last read of it for the present account and region. */
+export const knownCreditResource = (name: string): unknown => readSectionCache(keyIn(scopeNow(), name));
+
 export const useCreditScope = (): string => useSyncExternalStore(subscribeScope, scopeNow);
 
 /** What comes together, as when a computer wakes up at a deadline, asks once. */
@@ -41,7 +46,7 @@ export type CreditResource<T> = Omit<Held<T>, "key"> & {
  */
 export function useCreditResource<T>(name: string, read: () => Promise<T>): CreditResource<T> {
   const scope = useCreditScope();
-  const key = ["credits", name, scope].join(":");
+  const key = keyIn(scope, name);
   const [held, setHeld] = useState<Held<T>>();
   const latest = useRef<{ key: string; begunAt: number }>(undefined);
 

@@ -36,7 +36,8 @@ export async function askBilling(method: "GET" | "POST", path: string, asked: As
   const limit = AbortSignal.timeout(TIME_LIMIT_MS);
   const signal = asked.signal ? AbortSignal.any([asked.signal, limit]) : limit;
   const token = await raceWithAbortSignal(getAccessToken(), signal);
-  const headers = { Authorization: `Bearer ${token ?? ""}` };
+  if (!token) throw new Error("no session with the AI services");
+  const headers = { Authorization: `Bearer ${token}` };
   const response = await qcapFetch(method, path, {
     ...(body ? asJson({ body, headers }) : { headers }),
     ...(query && { query }),

@@ -6,6 +6,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { t as say, useTranslation } from "#src/i18n/credits.ts";
 import "#src/i18n/profile.ts";
 import { openBillingPortal } from "#src/services/billing/index.ts";
@@ -13,7 +14,7 @@ import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.
 import { Balance } from "./balance.tsx";
 import { SubscriptionLifecycleNotice } from "./plan-state.tsx";
 import { Plans } from "./plans.tsx";
-import { useCreditPlan, useCreditPools, usePlanCatalogue } from "./use-credits.ts";
+import { useCreditPools, usePlanCatalogue } from "./use-credits.ts";
 import { UsageHistoryContent } from "./usage.tsx";
 
 async function buy(planCode?: string, billingCycle?: string): Promise<void> {
