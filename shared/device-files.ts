@@ -45,6 +45,7 @@ export const NasSpaceType = {
   LocalContext: 4,
   AgentSpaceBase: 5,
   PortableMemory: 6,
+  Records: 7,
 } as const;
 
 export const LocalTaskStatus = { Init: 0, Doing: 1, Pause: 2, Fail: 3, Cancel: 4, Finish: 5, FinishJump: 6 } as const;

@@ -67,6 +67,8 @@ export const recordingManifest = record({
   clientKey: optional(sessionId),
   uploadFilename: optional(matching(/^[^/\\\0]{1,250}$/)),
   meetingId: optional(normalizeMeetingId),
+  /** The sound of that meeting which this one takes the place of. */
+  replacesAudio: optional(text(1000)),
   error: optional(text(300)),
   /** What an imported file says of itself. */
   sourceDurationMs: optional(within(1, Number.MAX_SAFE_INTEGER)),

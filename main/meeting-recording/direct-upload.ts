@@ -36,59 +36,65 @@ export class MeetingUploadFailure extends Error {
   }
 }
 
-type Sent = {
-  device: RoutedDevice | undefined;
-  deviceSn: string;
-  meetingId: string;
-  token: string;
-  signal: AbortSignal;
-  onProgress: (fraction: number) => void;
+/** A device, and with whose right it is asked. */
+export type DeviceLine = { device: RoutedDevice | undefined; deviceSn: string; token: string; signal: AbortSignal };
+
+type Asked = Pick<RoutedDeviceRequest, "method" | "path" | "timeoutMs"> & {
+  json?: object;
+  /** Sent as it is read, with its type. */
+  flow?: { type: string; body: FlowingBody; onSent: (bytes: number) => void };
 };
+
+/** Answers what the device says. Fails with the reason why a recording can't come home. */
+export async function askDevice(
+  { device, deviceSn, token, signal }: DeviceLine,
+  { json, flow, ...asked }: Asked,
+): Promise<Record<string, unknown>> {
+  if (!device) throw new MeetingUploadFailure("offline", "there is no way to the device");
+  const type = flow?.type ?? "application/json";
+  const request = {
+    ...asked,
+    sn: deviceSn,
+    requestId: randomUUID(),
+    headers: { authorization: `Bearer ${token}`, "content-type": type },
+    maxBytes: LONGEST_ANSWER,
+    ...(json && { body: JSON.stringify(json) }),
+  };
+  const result = await sendDeviceRequest(device, undefined, request, signal, async (_, exchange, ends) => {
+    // Another machine may have the device's address by now. It must not get the token.
+    await verifyRoute(new URL(exchange.url).origin, deviceSn, ends, { timeoutMs: IDENTITY_MS });
+    return sendLocalHttp({ ...exchange, ...(flow && { bodyBlob: flow.body, onSent: flow.onSent }) }, ends);
+  }).catch((error: unknown) => {
+    throw new MeetingUploadFailure("offline", (error as Error).message);
+  });
+  return dataOf(result);
+}
+
+export const recordPath = (meetingId: string): string => `/api/v1/file/record/${encodeURIComponent(meetingId)}`;
+export const sourceQuery = ({ sourceMtime }: RecordingSession["owner"]): string =>
+  sourceMtime ? `?source_mtime=${Math.floor(sourceMtime)}` : "";
+/** The device's meeting, in either form of its answers. */
+export const meetingOf = (answer: Record<string, unknown>): Record<string, unknown> =>
+  isRecord(answer["meeting"]) ? answer["meeting"] : answer;
 
 /** Sends the sound of a recording, read from the disk piece by piece, and answers the device's meeting. */
 export async function sendSound(
   session: RecordingSession,
   sessions: RecordingSessions,
-  { device, deviceSn, meetingId, token, signal, onProgress }: Sent,
+  { meetingId, onProgress, ...line }: DeviceLine & { meetingId: string; onProgress: (fraction: number) => void },
 ): Promise<Record<string, unknown>> {
-  if (!device) throw new MeetingUploadFailure("offline", "there is no way to the device");
   const { sessionId, uploadFilename = "recording.webm", mimeType } = session.manifest;
   const size = (await sessions.files.audioSize(sessionId).catch(() => undefined))?.bytes;
   if (!size) throw new MeetingUploadFailure("source_missing", "local recording copy missing");
-
-  const send = async (request: Omit<RoutedDeviceRequest, "sn" | "requestId">, body: FlowingBody) => {
-    const onSent = (bytes: number) => onProgress(Math.min(0.99, bytes / body.size));
-    const result = await sendDeviceRequest(
-      device,
-      undefined,
-      { ...request, sn: deviceSn, requestId: randomUUID() },
-      signal,
-      async (_, exchange, ends) => {
-        // Another machine may have the device's address by now. It must not get the token.
-        await verifyRoute(new URL(exchange.url).origin, deviceSn, ends, { timeoutMs: IDENTITY_MS });
-        return sendLocalHttp({ ...exchange, bodyBlob: body, onSent }, ends);
-      },
-    ).catch((error: unknown) => {
-      throw new MeetingUploadFailure("offline", (error as Error).message);
-    });
-    return dataOf(result);
-  };
-
-  const mtime = session.owner.sourceMtime;
-  const query = mtime ? `?source_mtime=${Math.floor(mtime)}` : "";
   const form = formOf(uploadFilename, mimeType, sessions.files.audio(sessionId), size);
-  const answer = await send(
-    {
-      method: "POST",
-      path: `/api/v1/file/record/${encodeURIComponent(meetingId)}/audio${query}`,
-      headers: { authorization: `Bearer ${token}`, "content-type": form.type },
-      timeoutMs: UPLOAD_MS,
-      maxBytes: LONGEST_ANSWER,
-    },
-    form.body,
-  );
+  const answer = await askDevice(line, {
+    method: "POST",
+    path: `${recordPath(meetingId)}/audio${sourceQuery(session.owner)}`,
+    timeoutMs: UPLOAD_MS,
+    flow: { ...form, onSent: (bytes) => onProgress(Math.min(0.99, bytes / form.body.size)) },
+  });
   onProgress(1);
-  return isRecord(answer["meeting"]) ? answer["meeting"] : answer;
+  return meetingOf(answer);
 }
 
 /** The one file of a form, as browsers send it. */

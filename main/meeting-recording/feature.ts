@@ -1,16 +1,17 @@
 import { join } from "node:path";
 import type { Off, ShellWindow } from "#platform/shell.ts";
-import { recordingCalls } from "#shared/bridge/recording-calls.ts";
+import { meetingRecordingCalls, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import type { Events } from "../bridge/serve.ts";
 import type { Feature } from "../host.ts";
 import { isSameScope, RecordingContexts } from "./contexts.ts";
+import { GrowingUploads } from "./growing-upload.ts";
 import { recordingOperations } from "./operations.ts";
 import { RecordingPresence } from "./presence.ts";
 import { serveSound } from "./serve-sound.ts";
 import { Capture, isCapturing } from "./sessions/capture.ts";
 import { RecordingSessions } from "./sessions/sessions.ts";
 import { serveSystemAudio } from "./system-audio.ts";
-import { uploadOperation } from "./upload-operation.ts";
+import { streamOperation, uploadOperation } from "./upload-operation.ts";
 
 /** Keeps the recordings of meetings on this computer until their device has them. */
 export const meetingRecording: Feature = ({
@@ -24,6 +25,8 @@ export const meetingRecording: Feature = ({
   quit,
   account,
   devices,
+  native,
+  transfers,
 }) => {
   const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log);
   const captured = () => [...sessions.known].filter((session) => session.capturedBy && isCapturing(session));
@@ -45,9 +48,14 @@ export const meetingRecording: Feature = ({
   serveSystemAudio(serve, shell.native.computerSound, log);
   serveSound(shell, sessions, ({ owner }) => owner.accountId === account.currentDesktopNotificationSession()?.ownerId);
 
+  const growing = new GrowingUploads({ transfers, native, devices, account, log, sessions });
+  serve(meetingRecordingCalls, {
+    startStreamUpload: streamOperation({ sessions, contexts, growing, devices, account, log }),
+  });
+
   const events: Events<(typeof recordingCalls)["members"]> = serve(recordingCalls, {
-    ...recordingOperations({ shell, sessions, contexts, capture, changed, log }),
-    upload: uploadOperation({ sessions, contexts, devices, account, log }, () => events.onUploadProgress),
+    ...recordingOperations({ shell, sessions, contexts, capture, growing, changed, log }),
+    upload: uploadOperation({ sessions, contexts, growing, devices, account, log }, () => events.onUploadProgress),
     reportPresence: (report, caller) => presence.report(report, caller),
     reportLevels: (levels, { window }) => presence.hear(levels, window),
   });

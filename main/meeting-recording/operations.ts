@@ -14,6 +14,7 @@ import type { Handlers } from "../bridge/serve.ts";
 import { isSameScope, type RecordingContexts } from "./contexts.ts";
 import { probeAudioDurationMs } from "./duration/probe.ts";
 import { type Capture, isCapturing } from "./sessions/capture.ts";
+import type { GrowingUploads } from "./growing-upload.ts";
 import { recordingFilename } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
@@ -22,6 +23,7 @@ type Around = {
   sessions: RecordingSessions;
   contexts: RecordingContexts;
   capture: Capture;
+  growing: GrowingUploads;
   /** Something is being captured, or isn't any more. */
   changed: () => void;
   log: Log;
@@ -33,7 +35,15 @@ const publicSnapshot = ({ manifest }: RecordingSession): RecordingManifest => ({
 const cutTitle = (title: string) => title.slice(0, LONGEST_RECORDING_TITLE).toWellFormed();
 
 /** What the recording page asks of the recordings on this computer. */
-export function recordingOperations({ shell, sessions, contexts, capture, changed, log }: Around): RecordingOperations {
+export function recordingOperations({
+  shell,
+  sessions,
+  contexts,
+  capture,
+  growing,
+  changed,
+  log,
+}: Around): RecordingOperations {
   const starting = new Set<string>();
 
   const sessionFor = async (id: unknown, { window }: Caller, invalid: string): Promise<RecordingSession> => {
@@ -120,7 +130,7 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
       return publicSnapshot(session);
     },
 
-    bindMeeting: async (id, given, replaces, caller) => {
+    bindMeeting: async (id, given, replaces, replacesAudio, caller) => {
       const meetingId = normalizeMeetingId(given);
       if (!meetingId) throw new Error("invalid recording meeting binding");
       const session = await sessionFor(id, caller, "invalid recording meeting binding");
@@ -132,6 +142,7 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
         if (manifest.meetingId !== undefined && manifest.meetingId !== replaces)
           throw new Error("recording meeting already bound");
         manifest.meetingId = meetingId;
+        if (replacesAudio) manifest.replacesAudio = replacesAudio;
         delete manifest.attachErrorCode;
         await sessions.persist(session);
       });
@@ -140,6 +151,8 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
 
     discard: async (id, caller) => {
       const session = await sessionFor(id, caller, "invalid recording session");
+      if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
+      await growing.forget(session);
       await sessions.withLock(session, async () => {
         if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
         await sessions.remove(session);

@@ -5,6 +5,7 @@ import type { Events, Handlers } from "../bridge/serve.ts";
 import type { Host } from "../host.ts";
 import { isSameScope, type RecordingContexts } from "./contexts.ts";
 import { MeetingUploadFailure, sendSound } from "./direct-upload.ts";
+import type { GrowingUploads } from "./growing-upload.ts";
 import { isCapturing } from "./sessions/capture.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
@@ -12,6 +13,7 @@ type Calls = (typeof recordingCalls)["members"];
 type Around = Pick<Host, "devices" | "account"> & {
   sessions: RecordingSessions;
   contexts: RecordingContexts;
+  growing: GrowingUploads;
   log: Log;
 };
 
@@ -20,12 +22,38 @@ const PASSING: ReadonlySet<MeetingSidecarUploadErrorCode> = new Set(["offline", 
 /** A page hears of each per cent once. */
 const STEPS = 100;
 
+/** Lets a recording leave while it is made. */
+export function streamOperation({ sessions, contexts, growing, devices, account, log }: Around) {
+  return async (
+    { sessionId, token, baseUrl }: { sessionId: string; token: string; baseUrl: string },
+    caller: Caller,
+  ): Promise<string | null> => {
+    const session = await sessions.load(sessionId);
+    const { owner } = session;
+    const scope = account.captureDesktopAccountScope();
+    if (!isSameScope(owner, contexts.of(caller.window))) throw new Error("recording scope mismatch");
+    if (!isCapturing(session) || scope?.ownerId !== owner.accountId) return null;
+    const ends = new AbortController();
+    const off = scope.subscribe(() => ends.abort(new Error("recording account scope changed")));
+    const line = { device: devices.get(owner.deviceSn), deviceSn: owner.deviceSn, token, signal: ends.signal };
+    try {
+      return (await growing.goOn(session, line, { caller, baseUrl })) ?? null;
+    } catch (error) {
+      log("info", "[meeting-recording] stream upload not started, recording continues locally:", error);
+      return null;
+    } finally {
+      off();
+    }
+  };
+}
+
 /** Brings recordings home. Each is sent once at a time, and only for the account that has made it. */
 export function uploadOperation(
-  { sessions, contexts, devices, account, log }: Around,
+  { sessions, contexts, growing, devices, account, log }: Around,
   tell: () => Events<Calls>["onUploadProgress"],
 ): Handlers<Calls>["upload"] {
-  const upload = async (session: RecordingSession, meetingId: string, token: string, { window }: Caller) => {
+  const upload = async (session: RecordingSession, meetingId: string, token: string, caller: Caller) => {
+    const { window } = caller;
     const { owner, manifest } = session;
     const scope = account.captureDesktopAccountScope();
     if (scope?.ownerId !== owner.accountId) throw new MeetingUploadFailure("auth", "recording account scope changed");
@@ -33,19 +61,21 @@ export function uploadOperation(
     const off = scope.subscribe(() => ends.abort(new Error("recording account scope changed")));
     let told = -1;
     try {
-      return await sendSound(session, sessions, {
+      const sent = {
         device: devices.get(owner.deviceSn),
         deviceSn: owner.deviceSn,
         meetingId,
         token,
         signal: ends.signal,
-        onProgress: (fraction) => {
+        onProgress: (fraction: number) => {
           const step = Math.floor(fraction * STEPS);
           if (step === told || window.closed) return;
           told = step;
           tell()({ sessionId: manifest.sessionId, meetingId, fraction }, window);
         },
-      });
+      };
+      const baseUrl = contexts.of(window).baseUrl;
+      return (await growing.finish(session, sent, { caller, baseUrl })) ?? (await sendSound(session, sessions, sent));
     } finally {
       off();
     }

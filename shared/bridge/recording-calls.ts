@@ -46,8 +46,12 @@ export const recordingCalls = group("recordings", {
   setPaused: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
   /** `durationMs` is what the page has counted. */
   finish: request({ accepts: [anything, optional(finite)], answers: snapshot, from: mainWindow }),
-  /** The last one is a meeting that is gone, and that this one replaces. */
-  bindMeeting: request({ accepts: [anything, anything, optional(text(200))], answers: snapshot, from: mainWindow }),
+  /** Then a meeting that is gone, and that this one replaces; last, the sound that this recording replaces. */
+  bindMeeting: request({
+    accepts: [anything, anything, optional(text(200)), optional(text(1000))],
+    answers: snapshot,
+    from: mainWindow,
+  }),
   /** Sends the sound to its meeting. Once the device has it, the recording is gone from this computer. */
   upload: request({
     accepts: record({ sessionId: text(64), meetingId: text(200), token: filledText(4096) }),
@@ -66,6 +70,17 @@ export const recordingCalls = group("recordings", {
   onWidgetVisibilityChange: subscription({ gives: flag, to: mainWindow }),
   /** Recordings were changed by somebody else than this page. */
   onChanged: subscription({ gives: anything, to: mainWindow }),
+});
+
+/** Recordings leave for their device while they are made. */
+export const meetingRecordingCalls = group("meetingRecording", {
+  /** Answers the transfer, or null when the recording is sent after its end. To ask again revives a transfer. */
+  startStreamUpload: request({
+    accepts: record({ sessionId: text(64), token: filledText(4096), baseUrl: text(2048) }),
+    answers: nullable(text(128)),
+    refused: null,
+    from: mainWindow,
+  }),
 });
 
 export const readPiece = (value: unknown): Uint8Array | undefined => {

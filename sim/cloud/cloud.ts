@@ -3,6 +3,7 @@ import { Accounts } from "./accounts.ts";
 import { Billing } from "./billing/billing.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
+import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
@@ -28,6 +29,8 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   billing: Billing;
+
+  customConnections: CustomConnections;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -47,5 +50,7 @@ export function newCloud(
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
+
+    customConnections: new CustomConnections(of.state, of.now),
   };
 }

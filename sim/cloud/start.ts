@@ -14,6 +14,7 @@ import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
@@ -28,6 +29,7 @@ import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
+import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
 const families: Family[] = [
@@ -38,7 +40,10 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  appStore,
+  storePages,
   connectors,
+  customConnections,
   connectorCompletion,
   billing,
   billingPortal,
@@ -179,6 +184,11 @@ export async function startCloud(options: CloudOptions) {
     },
     /** What goes wrong with plans and credits. */
     billingTrouble: cloud.billing.trouble,
+
+    /** As when somebody has looked at what users want to offer to others. */
+    reviewPublications: (status: string) => cloud.customConnections.review(status),
+    /** Submissions and listings that their author has taken back. */
+    takenBack: () => takenBackIn(cloud),
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

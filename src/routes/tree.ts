@@ -4,6 +4,7 @@ import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
+import { contextRoute } from "./context.tsx";
 import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
@@ -27,6 +28,7 @@ export const routeTree = rootRoute.addChildren([
     chatRoute.addChildren([newChatRoute, agentChatRoute]),
     appsRoute,
     appRoute,
+    contextRoute,
     filesRoute,
     meetingsRoute,
     photosRoute,

@@ -11,10 +11,10 @@ import { listenToPieces } from "./play-endings.ts";
 const RECORD = "/api/v1/file/record";
 
 /** A signed-in user with a microphone that beeps; all files of home and application are the test's own. */
-async function recordingUser({ longestSeconds = 14_400 } = {}) {
+async function recordingUser({ longestSeconds = 14_400, isStreaming = false } = {}) {
   const keep = temporaryFolder();
   const home = await homeForTest({ keep });
-  const json = { code: 200, data: { max_audio_duration_sec: longestSeconds } };
+  const json = { code: 200, data: { max_audio_duration_sec: longestSeconds, stream_upload: isStreaming } };
   for (let answer = 0; answer < 100; answer++) {
     home.devices[0]?.fail(`GET ${RECORD}/capabilities`, { status: 200, json });
   }
@@ -64,6 +64,24 @@ test("a recording comes home once, whatever answer is lost on the way", async ()
 
   const heard = home.world.journal.entries.filter(({ path, executed }) => executed && path.endsWith("/audio"));
   expect(heard).toHaveLength(1);
+  expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
+});
+
+test("most of a recording is on the device before it ends, also when a token ends half-way", async () => {
+  const { home, keep, page, here } = await recordingUser({ isStreaming: true });
+  const pieces: Buffer[] = [];
+  await listenToPieces(page, pieces);
+  const sent = (part: string) =>
+    home.world.journal.entries.filter(
+      ({ path, method, executed }) => executed && method === "POST" && path.includes(part),
+    ).length;
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await expect.poll(() => sent("/file/upload")).toBeGreaterThan(1);
+  home.devices[0]?.fail("POST /api/v1/file/upload", { status: 401 });
+  await page.getByRole("timer").getByText("00:05").waitFor();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await expect.poll(here).toEqual([]);
+  expect([sent("/audio-path"), sent("/audio") - sent("/audio-path")]).toEqual([1, 0]);
   expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
 });
 

@@ -8,15 +8,15 @@ import { keepRecordingsHere } from "./play-endings.ts";
 const [MICROPHONE, SPEAKER] = [400, 900];
 export const pactl = (...words: string[]): string => execFileSync("pactl", words, { encoding: "utf8" });
 
-/** The application on a computer whose microphone hears one tone, while both of its speakers play another. */
+/** The application on a computer whose microphone hears one tone, while its speaker plays another. */
 export async function applicationThatHears() {
   await soundServerForTest();
   await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
   pactl("set-default-sink", "speaker");
   pactl("set-default-source", "microphone");
-  playTone("room", MICROPHONE);
-  playTone("speaker", SPEAKER);
-  playTone("headphones", SPEAKER);
+  playTone("room", MICROPHONE, { likeCall: true });
+  // It moves along when another speaker is chosen.
+  playTone("speaker", SPEAKER, { likeCall: true });
   const { page, home, ...rest } = await signedInApplication();
   keepRecordingsHere(home);
   await page.getByRole("button", { name: "Meetings" }).click();

@@ -73,9 +73,13 @@ export const RATE = 8000;
 /** How programs are told of plain sound. */
 export const pcm = ["--raw", "--format=s16le", "--channels=1", `--rate=${RATE}`];
 
-/** Plays a tone until the test ends. */
-export function playTone(speaker: string, frequency: number): void {
-  const player = spawn("pacat", [...pcm, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
+/**
+ * Plays a tone until the test ends. A speaker that was given seconds of sound ahead lets nobody hear them who begins to
+ * listen; a call hands it over as late as it can.
+ */
+export function playTone(speaker: string, frequency: number, { likeCall = false } = {}): void {
+  const late = likeCall ? ["--latency-msec=50"] : [];
+  const player = spawn("pacat", [...pcm, ...late, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
   const tone = Buffer.alloc(RATE * 2);
   for (let at = 0; at < RATE; at++) tone.writeInt16LE(10_000 * Math.sin((2 * Math.PI * frequency * at) / RATE), at * 2);
   const goOn = () => {

@@ -172,6 +172,10 @@ export const cardTurns: Scenario["turns"] = [
   ...decided("create", "Done. The first report comes on Monday.", ["yes, create", "请创建"]),
   ...decided("dismiss", "All right.", ["t create", "不用创建"]),
   ...decided("mute_session", "I keep that in mind.", ["no more such", "不要再在此对话中"]),
+  ...decided("unmute_session", "Gladly. I'll speak up when something fits.", [
+    "you may make such",
+    "你可以再次在此对话中",
+  ]),
   {
     when: "every monday",
     repeat: true,

@@ -16,7 +16,11 @@ export function renderSubtitle(content: string): string {
   return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
 }
 
-function subtitleSource(content: string): string {
+/** What agents write for the client to read; a device may have cut it off. */
+const FOR_CLIENTS = /<!-- \/?morvane-[^]*?(?:-->|$)/g;
+
+function subtitleSource(text: string): string {
+  const content = text.replace(FOR_CLIENTS, "");
   const task = parseCronFence(content);
   if (task) return task.postBody || task.preBody || task.summary.name;
   const prose = stripCronActionPreview(stripCronSummaryFence(content)).trim();

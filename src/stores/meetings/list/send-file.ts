@@ -44,32 +44,32 @@ function showProgress(id: string, fraction: number | undefined): void {
 }
 
 /** Answers the meeting with its sound. When the answer was lost, the device knows whether it has it. */
-async function upload(client: LocalServerClient, { id }: Meeting, file: File): Promise<Meeting> {
+async function upload(client: LocalServerClient, { id, audio_path: before }: Meeting, file: File): Promise<Meeting> {
   try {
     const tell = (fraction: number) => showProgress(id, fraction);
     return await client.uploadMeetingAudio(id, file, tell, sourceMtimeSeconds(file.lastModified));
   } catch (error) {
     const meeting = await client.getMeeting(id).catch(() => undefined);
-    if (meeting?.audio_path) return meeting;
+    if (meeting?.audio_path && meeting.audio_path !== before) return meeting;
     throw error;
   }
 }
 
-/** The user chooses a sound file: for a new meeting, or for one that lacks its sound. */
-export function importSound(lacking?: Meeting): void {
+/** The user chooses a sound file: for a new meeting, or for one that lacks its sound or gets another one. */
+export function importSound(receiving?: Meeting): void {
   if (desktop()?.recordings?.selectAudio) {
-    void importRecording(lacking?.id);
+    void importRecording(receiving);
     return;
   }
   const field = document.createElement("input");
   field.type = "file";
   field.accept = Object.keys(IMPORTED).join();
-  field.addEventListener("change", () => field.files?.[0] && void sendSoundFile(field.files[0], lacking));
+  field.addEventListener("change", () => field.files?.[0] && void sendSoundFile(field.files[0], receiving));
   field.click();
 }
 
 /** Without the application there is no copy that would outlive this page. */
-async function sendSoundFile(file: File, lacking?: Meeting): Promise<void> {
+async function sendSoundFile(file: File, receiving?: Meeting): Promise<void> {
   const client = getCurrentLocalServerClient();
   const ending = ENDING.exec(file.name.toLowerCase())?.[0] ?? "";
   if (!client || !file.size || !(ending in IMPORTED)) {
@@ -80,7 +80,7 @@ async function sendSoundFile(file: File, lacking?: Meeting): Promise<void> {
     return;
   }
   const isOver = makeConnectionGuard(client.deviceSn);
-  let meeting = lacking;
+  let meeting = receiving;
   try {
     meeting ??= await createFor(client, file);
     if (isOver()) return;
@@ -93,7 +93,7 @@ async function sendSoundFile(file: File, lacking?: Meeting): Promise<void> {
     if (isOver()) return;
     tellUser("error", t("meeting:importFailed"), { cause: error });
     // One that was made for this file alone is of no use without it.
-    if (meeting && !lacking) await forget(client, meeting.id);
+    if (meeting && !receiving) await forget(client, meeting.id);
   } finally {
     if (meeting) showProgress(meeting.id, undefined);
   }

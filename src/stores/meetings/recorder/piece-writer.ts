@@ -59,6 +59,11 @@ export class PieceWriter {
     return !this.#waiting.length && !this.failed;
   }
 
+  /** The disk has refused what waits here, and may still take it. */
+  get isStuck(): boolean {
+    return this.#failures > 0 && !this.failed;
+  }
+
   /** Lets go of what the disk didn't take. */
   end(): void {
     this.failed = true;

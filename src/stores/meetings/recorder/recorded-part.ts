@@ -2,7 +2,7 @@ import type { RecordingManifest } from "#shared/recordings.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { PieceWriter, type WriteTrouble } from "./piece-writer.ts";
 import { refreshRecordings } from "./recordings.ts";
-import { writeOn } from "./unwritten.ts";
+import { watchWriter, writeOn, writerIsDone } from "./unwritten.ts";
 
 export type Recordings = Required<NonNullable<DesktopBridge["recordings"]>>;
 
@@ -41,6 +41,7 @@ export class RecordedPart {
       const { sessionId } = await this.session();
       await around.recordings.append(sessionId, piece);
     }, around.trouble);
+    watchWriter(this.#writer);
     this.#recorder.ondataavailable = ({ data }) => this.#writer.add(data);
     this.#recorder.onstart = () => (this.#startedAt = Date.now());
     // What is said while the host makes room is there already.
@@ -88,6 +89,7 @@ export class RecordedPart {
   abandon(): Promise<void> {
     this.#recorder.ondataavailable = null;
     this.#writer.end();
+    writerIsDone(this.#writer);
     return this.#stopped();
   }
 
@@ -104,7 +106,8 @@ export class RecordedPart {
     const isWhole = await this.#writer.drained(DRAIN_MS);
     const { sessionId } = await this.session();
     const session = await this.#around.recordings.finish(sessionId, durationMs);
-    if (!isWhole && !this.#writer.failed) void writeOn(sessionId, this.#writer).then(refreshRecordings);
+    if (isWhole || this.#writer.failed) writerIsDone(this.#writer);
+    else void writeOn(sessionId, this.#writer).then(refreshRecordings);
     return session;
   }
 

@@ -10,6 +10,7 @@ import { microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
 import { refreshRecordings } from "./recordings.ts";
+import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
 import { WRITE_NOTICE } from "./unwritten.ts";
 
@@ -142,6 +143,7 @@ async function begin(): Promise<Active> {
   });
   const timer = setInterval(tick, TICK_MS);
   capture.onStop(() => clearInterval(timer));
+  capture.onStop(sendAlong(async () => (await recording.part.session()).sessionId));
   capture.onStop(() => rest(recording));
   return recording;
 }

@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { syncRecordingContext } from "./context.ts";
@@ -22,8 +23,8 @@ const refusals: [part: string, text: () => string][] = [
   ["invalid audio file", () => t("meeting:importEmpty")],
 ];
 
-/** The user chooses a sound file, which then waits like a recording: for a new meeting, or for one that lacks its sound. */
-export async function importRecording(meetingId?: string): Promise<void> {
+/** The user chooses a sound file, which then waits like a recording: for a new meeting, or for the one that gets it. */
+export async function importRecording(meeting?: Pick<Meeting, "id" | "audio_path">): Promise<void> {
   const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
@@ -33,7 +34,7 @@ export async function importRecording(meetingId?: string): Promise<void> {
     }
     const chosen = await selectAudio();
     if (!chosen) return;
-    if (meetingId !== undefined) await bindMeeting?.(chosen.sessionId, meetingId);
+    if (meeting) await bindMeeting?.(chosen.sessionId, meeting.id, undefined, meeting.audio_path || undefined);
     await refreshRecordings();
   } catch (error) {
     const { message } = error as Error;

@@ -43,11 +43,11 @@ const isGone = (error: unknown): boolean =>
 
 /** The meeting that gets the sound; undefined when it has it already. */
 async function meetingFor(client: LocalServerClient, recording: RecordingManifest, isWish: boolean) {
-  const { meetingId, clientKey, title, startedAt, sessionId } = recording;
+  const { meetingId, clientKey, title, startedAt, sessionId, replacesAudio = "" } = recording;
   if (meetingId !== undefined) {
     try {
       const meeting = await client.getMeeting(meetingId);
-      return meeting.audio_path ? { has: meeting } : { wants: meeting };
+      return meeting.audio_path === replacesAudio || !meeting.audio_path ? { wants: meeting } : { has: meeting };
     } catch (error) {
       if (!isGone(error)) throw error;
       // Somebody has deleted it. Only the user knows whether the recording was meant, too.

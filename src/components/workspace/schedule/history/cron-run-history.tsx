@@ -105,7 +105,9 @@ export function CronRunHistory({ chosen, onFacets, agentName, onOpen, scroller }
   const hasRunning = history?.runs.some((run) => run.retry?.state === "running");
   useEffect(() => {
     if (!hasRunning) return undefined;
-    const timer = setInterval(() => document.visibilityState === "hidden" || refresh(), 5000);
+    const timer = setInterval(() => {
+      if (document.visibilityState !== "hidden") void refresh();
+    }, 5000);
     return () => clearInterval(timer);
   }, [hasRunning, refresh]);
   const shown = useMemo(() => history?.runs.slice(0, history.visibleCount) ?? [], [history]);

@@ -1,0 +1,24 @@
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+/** How often a transfer whose token or way has ended is revived. */
+const LOOK_MS = 30_000;
+
+/** Most of a long recording is on its device before it ends. Nothing depends on it: what is missing is sent afterwards. */
+export function sendAlong(sessionId: () => Promise<string>): () => void {
+  const start = desktop()?.meetingRecording?.startStreamUpload;
+  if (!start) return () => {};
+  const look = async () => {
+    const client = getCurrentLocalServerClient();
+    if (!client || !(await client.getMeetingCapabilities()).stream_upload) return;
+    // This read is refused for an old token, too, and gets the next one.
+    await client.getDeviceInfo();
+    const token = client.getAuthToken();
+    if (token) await start({ sessionId: await sessionId(), token, baseUrl: client.baseUrl });
+  };
+  const tryIt = () =>
+    void look().catch((error: unknown) => console.info("[meeting] the recording is sent after its end:", error));
+  tryIt();
+  const timer = setInterval(tryIt, LOOK_MS);
+  return () => clearInterval(timer);
+}
