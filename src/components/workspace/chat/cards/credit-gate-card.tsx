@@ -1,6 +1,7 @@
 import { type ComponentProps, useRef, useState } from "react";
 import { useChatCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
+import type { CreditScene } from "#src/services/tracking/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { useMessageContext } from "../bubble/surroundings.ts";
@@ -11,14 +12,14 @@ type CreditGateCardProps = Omit<ComponentProps<typeof ErrorRecoveryCard>, "onRet
   onRetry?: (() => Promise<void>) | undefined;
   /** What has failed, the same for every card that tells of it. */
   exposureKey: string;
-  /** It failed while it made or changed an app. */
-  isApp?: boolean;
+  /** What has failed; by default some work of the chat. */
+  scene?: CreditScene;
 };
 
 const accountNow = () => useAuthStore.getState().userInfo?.sub;
 
 /** The user's credits are used up. Only another try tells whether there are new ones, never a stored balance. */
-export function CreditGateCard({ onRetry, exposureKey, isApp = false, ...card }: CreditGateCardProps) {
+export function CreditGateCard({ onRetry, exposureKey, scene, ...card }: CreditGateCardProps) {
   const { t } = useTranslation("chat");
   const { conversationId, entryId } = useMessageContext();
   const isBusy = useRef(false);
@@ -26,9 +27,9 @@ export function CreditGateCard({ onRetry, exposureKey, isApp = false, ...card }:
   const [hasFailed, setFailed] = useState(false);
   // Where "buy" leads depends on it.
   useChatCreditPlan();
-  const isOfApp = isApp || entryId === "app_creation" || entryId === "app_sidebar";
-  const scene = conversationId?.startsWith("cron_") ? "scheduled_task" : isOfApp ? "site" : "chat";
-  const element = useCreditInsufficientExposure(scene, exposureKey);
+  const isOfApp = entryId === "app_creation" || entryId === "app_sidebar";
+  const ofChat = conversationId?.startsWith("cron_") ? "scheduled_task" : isOfApp ? "site" : "chat";
+  const element = useCreditInsufficientExposure(scene ?? ofChat, exposureKey);
 
   const retry = async () => {
     if (isBusy.current || !onRetry) return;
