@@ -97,7 +97,9 @@ test("a photo of a known corner points at it on both maps, however near one is",
         const box = (await bubble.boundingBox()) ?? { x: 0, y: 0 };
         // Tiles are there when they are drawn, which takes them a moment more than to load.
         const areDrawn = () =>
-          page.locator(".leaflet-tile").evaluateAll((tiles) => tiles.length > 0 && tiles.every((tile) => getComputedStyle(tile).opacity === "1"));
+          page
+            .locator(".leaflet-tile")
+            .evaluateAll((tiles) => tiles.length > 0 && tiles.every((tile) => getComputedStyle(tile).opacity === "1"));
         await expect.poll(areDrawn).toBe(true);
         await bubble.evaluate((element) => element.remove());
         const { data, width } = readPng(await page.screenshot({ animations: "disabled" }));

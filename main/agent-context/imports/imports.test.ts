@@ -85,10 +85,16 @@ test("whatever request is lost, and wherever the application dies, each session 
         const arrived = await filesBelow(join(there, last.agentDir));
         const expected = homes!.codex.sessions.toSorted();
         if (String(arrived) !== String(expected)) return `the device has ${String(arrived)}`;
-        const own = (await around.deviceApi(session).listSources()).find(
-          ({ source_id }) => source_id === last.sourceId,
+        // The device hears of the end a moment after the user.
+        const run = async () => {
+          const sources = await around.deviceApi(session).listSources();
+          return sources.find(({ source_id }) => source_id === last.sourceId)?.last_status;
+        };
+        const isTold = expect.poll(run, { timeout: 10_000 }).toBe("completed");
+        return isTold.then(
+          () => undefined,
+          async () => `the device's run is ${await run()}`,
         );
-        return own?.last_status === "completed" ? undefined : `the device's run is ${own?.last_status}`;
       },
     };
   });
