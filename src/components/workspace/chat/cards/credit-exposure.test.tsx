@@ -1,10 +1,8 @@
 import { render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { trackCreditInsufficient } from "#src/services/tracking/index.ts";
 import { useCreditInsufficientExposure } from "./credit-exposure.ts";
 
-vi.mock("#src/services/tracking/index.ts", () => ({ trackCreditInsufficient: vi.fn<() => void>() }));
-const reports = vi.mocked(trackCreditInsufficient);
+const reports = vi.fn<(scene: string) => void>();
 
 let see: (isIntersecting: boolean) => void;
 beforeEach(() => {
@@ -23,7 +21,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 function Card({ failed }: { failed: string }) {
-  return <div ref={useCreditInsufficientExposure("chat", failed)} />;
+  return <div ref={useCreditInsufficientExposure("chat", failed, reports)} />;
 }
 
 test("a card is reported once, when it was really seen", async () => {

@@ -10,7 +10,11 @@ const HIDDEN = '[inert], [hidden], [aria-hidden="true"]';
 const reported = new BoundedMap<string, true>(MAX_EXPOSURES);
 
 /** Reports once that somebody really saw the card: not behind a dialog, and not in a window that nobody looks at. */
-export function useCreditInsufficientExposure(scene: CreditScene, key: string): RefObject<HTMLDivElement | null> {
+export function useCreditInsufficientExposure(
+  scene: CreditScene,
+  key: string,
+  report = trackCreditInsufficient,
+): RefObject<HTMLDivElement | null> {
   const element = useRef<HTMLDivElement>(null);
   const scope = useCreditScope();
   useEffect(() => {
@@ -23,7 +27,7 @@ export function useCreditInsufficientExposure(scene: CreditScene, key: string): 
       stop();
       if (reported.has(identity)) return;
       reported.set(identity, true);
-      trackCreditInsufficient(scene);
+      report(scene);
     };
     const view = new IntersectionObserver((changes) => {
       isInView = changes.at(-1)?.isIntersecting === true;
@@ -41,6 +45,6 @@ export function useCreditInsufficientExposure(scene: CreditScene, key: string): 
     }
     document.addEventListener("visibilitychange", look);
     return stop;
-  }, [scope, scene, key]);
+  }, [scope, scene, key, report]);
   return element;
 }
