@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatPage } from "../support/chat-page.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const OWNER = "demo@example.com";
 const PLAN = "/api/vorn/v1/cloud/subscriptions/current";
@@ -148,4 +149,17 @@ test("a reply without credits leads to what the account can buy, and the same ca
 
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByText("Roses are red.").waitFor();
+});
+
+test("a recording that ran out of credits says so, and leads to the plans", async () => {
+  const { page } = await chatPage({}, {}, { keep: temporaryFolder() });
+  await page.route("**/api/v1/file/record**", async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replaceAll("asr_failed", "user_credits_insufficient");
+    await route.fulfill({ response, body });
+  });
+  await page.evaluate(() => (location.href = "#/workspace/meetings?meetingId=seeded-5"));
+  await page.getByText("You’ve used up your credits.").waitFor();
+  await page.getByRole("button", { name: "Top up" }).click();
+  await page.getByRole("heading", { name: "Choose a plan" }).waitFor();
 });
