@@ -50,14 +50,13 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   const [held, setHeld] = useState<Held<T>>();
   const latest = useRef<{ key: string; begunAt: number }>(undefined);
 
-  const begin = useCallback(async (): Promise<T | undefined> => {
+  const reload = useCallback(async (): Promise<T | undefined> => {
+    const mine = (latest.current = { key, begunAt: Date.now() });
     const cacheEpoch = sectionCacheEpoch();
     const before = (was: Held<T> | undefined): Held<T> =>
       was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
-    // Whoever asks first learns who is the latest.
-    await Promise.resolve();
-    const mine = latest.current;
     const isCurrent = () => latest.current === mine && sectionCacheEpoch() === cacheEpoch && scopeNow() === scope;
+    await Promise.resolve();
     setHeld((was) => ({ ...before(was), loading: true }));
     try {
       const data = await read();
@@ -72,12 +71,6 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
       return undefined;
     }
   }, [key, name, scope, read]);
-
-  const reload = useCallback((): Promise<T | undefined> => {
-    const answer = begin();
-    latest.current = { key, begunAt: Date.now() };
-    return answer;
-  }, [key, begin]);
 
   const follow = useCallback(() => {
     const running = latest.current;

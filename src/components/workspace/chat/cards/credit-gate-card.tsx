@@ -25,8 +25,6 @@ export function CreditGateCard({ onRetry, exposureKey, scene, ...card }: CreditG
   const isBusy = useRef(false);
   const [isRetrying, setRetrying] = useState(false);
   const [hasFailed, setFailed] = useState(false);
-  // Where "buy" leads depends on it.
-  useChatCreditPlan();
   const isOfApp = entryId === "app_creation" || entryId === "app_sidebar";
   const ofChat = conversationId?.startsWith("cron_") ? "scheduled_task" : isOfApp ? "site" : "chat";
   const element = useCreditInsufficientExposure(scene ?? ofChat, exposureKey);
@@ -50,6 +48,7 @@ export function CreditGateCard({ onRetry, exposureKey, scene, ...card }: CreditG
   };
   return (
     <div ref={element}>
+      {card.onAction && <PlanFollower />}
       <ErrorRecoveryCard
         {...card}
         onRetry={onRetry && (() => void retry())}
@@ -58,4 +57,10 @@ export function CreditGateCard({ onRetry, exposureKey, scene, ...card }: CreditG
       />
     </div>
   );
+}
+
+/** Where "buy" leads depends on the plan. An old failure, which offers nothing any more, doesn't ask for it. */
+function PlanFollower(): null {
+  useChatCreditPlan();
+  return null;
 }

@@ -16,7 +16,9 @@ export function MeetingCreditGate({ meetingId }: { meetingId: string }) {
         cta: { kind: "top_up", label: t("notice:errorRecovery.cta.top_up") },
       }}
       onAction={() => openSettings("credits", { creditsView: "subscribe" })}
-      onRetry={async () => void (await processAgain(meetingId))}
+      onRetry={async () => {
+        await processAgain(meetingId);
+      }}
     />
   );
 }
