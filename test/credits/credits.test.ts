@@ -138,8 +138,8 @@ test("a reply without credits leads to what the account can buy, and the same ca
   await dialog.getByRole("button", { name: "Close" }).click();
 
   home.clouds.Global.credits(OWNER).book.plan!.code = "max";
-  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   const whereTo = async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     await buy.click();
     const title = await dialog.getByRole("heading", { level: 2 }).textContent();
     await dialog.getByRole("button", { name: "Close" }).click();

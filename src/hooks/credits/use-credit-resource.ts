@@ -30,7 +30,7 @@ export const knownCreditResource = (name: string): unknown => readSectionCache(k
 export const useCreditScope = (): string => useSyncExternalStore(subscribeScope, scopeNow);
 
 /** What comes together, as when a computer wakes up at a deadline, asks once. */
-const TOGETHER_MS = 500;
+const TOGETHER_MS = 20;
 
 type Held<T> = { key: string; data: T | undefined; failed: boolean; loading: boolean };
 export type CreditResource<T> = Omit<Held<T>, "key"> & {
@@ -78,17 +78,17 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   }, [key, reload]);
 
   useEffect(() => {
-    const again = () => follow();
-    again();
+    const again = () => void reload();
+    follow();
     // Plans and credits are bought in the browser.
-    addEventListener("focus", again);
+    addEventListener("focus", follow);
     addEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
     return () => {
-      removeEventListener("focus", again);
+      removeEventListener("focus", follow);
       removeEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
       latest.current = undefined;
     };
-  }, [follow]);
+  }, [follow, reload]);
 
   const current =
     held?.key === key ? held : { data: readSectionCache(key) as T | undefined, failed: false, loading: true };

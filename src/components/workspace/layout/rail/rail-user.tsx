@@ -16,9 +16,6 @@ import { useRest } from "../../use-rest.ts";
 import { UpdateButton } from "../account/update-button.tsx";
 import { type UpdateFlow, useUpdateFlow } from "../account/use-update-flow.ts";
 
-const CreditsFigure = laterComponent(
-  async () => (await import("#src/components/profile/credits/credits-figure.tsx")).CreditsFigure,
-);
 const UpdateDialog = laterComponent(async () => (await import("../account/update-dialog.tsx")).UpdateDialog);
 
 /** Who is signed in, with what concerns the account and the application as a whole. */
@@ -40,7 +37,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         placement="topLeft"
         className="flex-1 items-center"
         items={[
-          { key: "credits", icon: <Coins />, label: <CreditsFigure /> },
+          ...(rest ? [{ key: "credits", icon: <Coins />, label: <rest.CreditsFigure /> }] : []),
           { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
           ...(desktop()?.checkForAppUpdate
             ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
