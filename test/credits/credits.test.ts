@@ -19,7 +19,6 @@ async function creditsPage(prepare?: (home: Awaited<ReturnType<typeof chatPage>>
 
 /** Thousandths as the page writes them. */
 const shown = (milli: number) => (milli / 1000).toLocaleString("en", { maximumFractionDigits: 3 });
-const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
 const labelsOf = (page: Page) =>
   page.locator("i[data-day]").evaluateAll((tiles) => tiles.map((tile) => [tile.dataset["day"], tile.ariaLabel]));
@@ -73,10 +72,11 @@ test("ending and resuming the renewal shows what the cloud holds, whatever comes
 });
 
 test("a plan that ends while the page is open says so at that moment, and is read again once", async () => {
-  const { page, dialog } = await creditsPage((home) => {
-    const { plan } = home.clouds.Global.credits(OWNER).book;
-    Object.assign(plan!, { provider: "wechat", endsAt: nowInSeconds() + 8 });
-  });
+  const { cloud, page, dialog } = await creditsPage();
+  await dialog.getByText(/^Home renews itself on/).waitFor();
+  const { plan } = cloud.credits(OWNER).book;
+  Object.assign(plan!, { provider: "wechat", endsAt: Math.floor(Date.now() / 1000) + 12 });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await dialog.getByText(/^Home ends on .* You can already buy the next period\.$/).waitFor();
   await page.waitForTimeout(500);
   let reads = 0;
