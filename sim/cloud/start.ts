@@ -159,6 +159,13 @@ export async function startCloud(options: CloudOptions) {
     set clockOffset(seconds: number) {
       clockOffset = seconds;
     },
+    /** What an account has of credits and plan, to look at and to change. */
+    credits: (identifier: string) => {
+      const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
+      return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
+    },
+    /** What goes wrong with plans and credits. */
+    billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
     connectorTrouble: cloud.connectors.trouble,
     /** The last try to connect such an account. */
@@ -177,13 +184,6 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
-    /** What an account has of credits and plan, to look at and to change. */
-    credits: (identifier: string) => {
-      const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
-      return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
-    },
-    /** What goes wrong with plans and credits. */
-    billingTrouble: cloud.billing.trouble,
 
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),

@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { USER_CREDITS_INSUFFICIENT_CODE } from "#src/stores/chat/converters/errors/index.ts";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
@@ -14,7 +13,7 @@ import { hasRenderableNotice } from "../attachments/notice.ts";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
-import { CreditGateCard } from "../cards/credit-gate-card.tsx";
+import { CreditGateCard, isOutOfCredits } from "../cards/credit-gate-card.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
@@ -139,7 +138,7 @@ function Recovery({ message }: { message: Message }) {
     isLatest && cta && canRecover?.(cta.kind)
       ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
       : undefined;
-  if (recovery.code === USER_CREDITS_INSUFFICIENT_CODE) {
+  if (isOutOfCredits(recovery)) {
     const failed = ["message", conversationId, message.turnId ?? message.id].join(" ");
     return <CreditGateCard recovery={recovery} onAction={onAction} onRetry={tryAgain} exposureKey={failed} />;
   }

@@ -3,6 +3,8 @@ import { useChatCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { CreditScene } from "#src/services/tracking/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { USER_CREDITS_INSUFFICIENT_CODE } from "#src/stores/chat/converters/errors/index.ts";
+import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { useMessageContext } from "../bubble/surroundings.ts";
 import { useCreditInsufficientExposure } from "./credit-exposure.ts";
@@ -15,6 +17,9 @@ type CreditGateCardProps = Omit<ComponentProps<typeof ErrorRecoveryCard>, "onRet
   /** What has failed; by default some work of the chat. */
   scene?: CreditScene;
 };
+
+export const isOutOfCredits = ({ code }: Pick<ErrorRecovery, "code">): boolean =>
+  code === USER_CREDITS_INSUFFICIENT_CODE;
 
 const accountNow = () => useAuthStore.getState().userInfo?.sub;
 
