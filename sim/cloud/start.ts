@@ -184,7 +184,6 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
-
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
     /** Submissions and listings that their author has taken back. */
