@@ -29,7 +29,6 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   billing: Billing;
-
   customConnections: CustomConnections;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
@@ -50,7 +49,6 @@ export function newCloud(
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
-
     customConnections: new CustomConnections(of.state, of.now),
   };
 }

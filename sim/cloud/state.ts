@@ -130,6 +130,5 @@ export const emptyState = (): CloudState => ({
   connections: [],
   connectionsBegun: [],
   creditBooks: [],
-
   customConnections: [],
 });
