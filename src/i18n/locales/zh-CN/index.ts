@@ -9,6 +9,7 @@ import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
+import credits from "./credits.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
@@ -36,6 +37,7 @@ export default {
   agent,
   profile: joined(profileFirst, profile),
   connections,
+  credits,
   content,
   store,
   notifications,

@@ -19,6 +19,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { isMeetingCreditFailure } from "#src/stores/meetings/credit-failure.ts";
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
@@ -32,6 +33,7 @@ import { MeetingPlaybackBar } from "../playback/player-bar.tsx";
 import { MeetingSpeakerTab } from "../speakers/speaker-tab.tsx";
 import { MeetingSpeakersProvider, useSpeakers } from "../speakers/speakers.tsx";
 import { fitsBoth, meetingDetailWidthLimits } from "./layout.ts";
+import { MeetingCreditGate } from "./meeting-credit-gate.tsx";
 import { MeetingReport, useReportSections } from "./report.tsx";
 import { MeetingTitle } from "./title.tsx";
 import { MeetingTranscriptView } from "./transcript.tsx";
@@ -296,9 +298,17 @@ function Columns({ meeting, hasSound, width, isDocked, sourceStart }: ColumnsPro
 }
 
 /** Says what is being done, or why nothing came of it. */
-function NoReport({ meeting: { id, status, audio_path, error_code } }: { meeting: Meeting }) {
+function NoReport({ meeting }: { meeting: Meeting }) {
+  const { id, status, audio_path, error_code } = meeting;
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
+  if (isMeetingCreditFailure(meeting)) {
+    return (
+      <div className="px-6 py-6">
+        <MeetingCreditGate meetingId={id} />
+      </div>
+    );
+  }
   const isWorking = audio_path && (status === "transcribing" || status === "summarizing" || status === "recorded");
   const text = isWorking
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
