@@ -26,6 +26,13 @@ export type CloudForDevices = {
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */
+  ownConnection?: (subject: string, id: string) => Record<string, unknown> | undefined;
+  saveOwnConnection?: (
+    subject: string,
+    payload: Record<string, unknown>,
+    target: { id: string | undefined; key: string | undefined },
+  ) => Record<string, unknown> | undefined;
 };
 
 export type DeviceOptions = {

@@ -167,6 +167,13 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
 function allOf(clouds: SimulatedCloud[]): CloudForDevices {
+  const firstOf = <T>(ask: (cloud: SimulatedCloud) => T | undefined): T | undefined => {
+    for (const cloud of clouds) {
+      const answer = ask(cloud);
+      if (answer !== undefined) return answer;
+    }
+    return undefined;
+  };
   return {
     checkBearer: (bearer, sn) => {
       const checks = clouds.map((cloud) => cloud.checkBearer(bearer, sn));
@@ -178,5 +185,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       return token;
     },
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
+    ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
+    saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),
   };
 }

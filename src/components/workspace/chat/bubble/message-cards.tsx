@@ -1,8 +1,10 @@
 import { useMemo } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { parseConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
 import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
@@ -26,6 +28,10 @@ import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
+
+const ProposalCard = laterComponent(
+  async () => (await import("../../connectors/proposal/proposal-card.tsx")).ProposalCard,
+);
 
 type MessageCardsProps = {
   message: Message;
@@ -89,6 +95,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
 function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { agentId, conversationId } = useMessageContext();
   const text = bodyText(message);
+  const proposal = useMemo(() => parseConnectorSetupDraft(text), [text]);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   return (
     <>
@@ -101,6 +108,14 @@ function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyP
       />
       {conversationId && mayAskForHardware(text) && (
         <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+      )}
+      {proposal && conversationId && (
+        <ProposalCard
+          draft={proposal}
+          agentId={agentId}
+          sessionId={conversationId}
+          cardKey={message.turnId ?? message.id}
+        />
       )}
     </>
   );
