@@ -14,6 +14,7 @@ import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { withoutOwner } from "./connectors/custom/custom-connections.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
@@ -183,6 +184,27 @@ export async function startCloud(options: CloudOptions) {
     connectionsOf: (sn: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
+    },
+    /** What a device asks about connections that its owner has set up. */
+    ownConnection: (subject: string, id: string) => {
+      const owner = cloud.accounts.byId(subject);
+      return owner && cloud.customConnections.listOf(owner).find((one) => one.id === id);
+    },
+    saveOwnConnection: (
+      subject: string,
+      payload: Record<string, unknown>,
+      { id, key }: { id: string | undefined; key: string | undefined },
+    ) => {
+      const owner = cloud.accounts.byId(subject);
+      if (!owner) return undefined;
+      try {
+        const own = cloud.customConnections;
+        const saved = id === undefined ? own.create(owner, payload, key) : own.update(owner, id, payload);
+        options.onChange?.();
+        return withoutOwner(saved);
+      } catch {
+        return undefined;
+      }
     },
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),

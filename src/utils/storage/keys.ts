@@ -49,6 +49,7 @@ export const STORAGE_KEYS = {
   albumsLanding: "morvane_albums_landing",
   obsidianLinkState: "morvane_obsidian_link_state",
   connectorChoicesOwed: "morvane_connector_choices_owed",
+  connectorProposalsDone: "morvane_connector_proposals_done",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",

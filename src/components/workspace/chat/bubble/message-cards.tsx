@@ -1,8 +1,10 @@
 import { useMemo } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { parseConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
 import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
@@ -30,6 +32,10 @@ import { useMessageContext } from "./surroundings.ts";
 import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
+
+const ProposalCard = laterComponent(
+  async () => (await import("../../connectors/proposal/proposal-card.tsx")).ProposalCard,
+);
 
 type MessageCardsProps = {
   message: Message;
@@ -96,6 +102,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
 function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { agentId, conversationId } = useMessageContext();
   const text = bodyText(message);
+  const proposal = useMemo(() => parseConnectorSetupDraft(text), [text]);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   return (
     <>
@@ -108,6 +115,14 @@ function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyP
       />
       {conversationId && mayAskForHardware(text) && (
         <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+      )}
+      {proposal && conversationId && (
+        <ProposalCard
+          draft={proposal}
+          agentId={agentId}
+          sessionId={conversationId}
+          cardKey={message.turnId ?? message.id}
+        />
       )}
     </>
   );
