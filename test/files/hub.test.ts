@@ -97,3 +97,29 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await page.getByRole("button", { name: "Delete tag" }).click();
   await places.getByRole("button", { name: "Urgent" }).waitFor({ state: "detached" });
 });
+
+test("what is made in a folder stands there at once, and the keys stay with the list", async () => {
+  const { page, row, bar } = await hubPage({ "/data/user/House/Roof.txt": "slates", "/data/user/House/Wall.txt": "" });
+  await row("House").dblclick();
+  await row("Roof.txt").click();
+  await page.keyboard.press("ControlOrMeta+a");
+  await bar.getByRole("button", { name: "Compress" }).click();
+  await row("Roof.zip").waitFor();
+
+  await page.locator("[data-file-list]").click({ button: "right", position: { x: 200, y: 400 } });
+  await page.getByRole("menuitem", { name: "New folder" }).click();
+  await page.getByRole("textbox", { name: "Rename" }).fill("Bills");
+  await page.keyboard.press("Enter");
+  await row("Bills").waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("role"))).toBe("grid");
+
+  const dropped = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(["tiles"], "Floor.txt"));
+    return data;
+  });
+  await row("Bills").dispatchEvent("dragover", { dataTransfer: dropped });
+  await row("Bills").dispatchEvent("drop", { dataTransfer: dropped });
+  await row("Bills").dblclick();
+  await row("Floor.txt").waitFor();
+});
