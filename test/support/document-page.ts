@@ -27,7 +27,8 @@ export async function documentPage(files: Record<string, string | Uint8Array>, o
     await writeFile(placeOf(name), content);
   };
   for (const [name, content] of Object.entries(files)) await write(name, content);
-  await page.getByText("Files", { exact: true }).first().click();
+  // The place of that name in the rail is folded away.
+  await page.getByText("Files", { exact: true }).filter({ visible: true }).first().click();
   const beside = page.locator("[data-right-workspace]");
   /** The file as it stands beside the chat. */
   const show = async (name: string) => {

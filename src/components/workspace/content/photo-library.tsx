@@ -13,13 +13,13 @@ import { AlbumPage } from "./albums/album-page.tsx";
 import { AlbumsHome, type OpenAlbum } from "./albums/albums-home.tsx";
 import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
 import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
-import { usePhotoUpload } from "./albums/use-photo-upload.tsx";
 import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
 import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
 import { firstOf, PhotoTimelineScrubber } from "./timeline/photo-timeline-scrubber.tsx";
 import type { GridHandle } from "./timeline/media-timeline-grid.tsx";
 import { TimelineYearGrid } from "./timeline/timeline-year-grid.tsx";
+import { useContentUpload } from "./upload/use-content-upload.tsx";
 import { usePictureSearch } from "./use-picture-search.ts";
 
 const VIEWS = [
@@ -50,7 +50,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
   };
 
-  const upload = usePhotoUpload({ client, onUploaded: () => void timeline.refresh() });
+  const upload = useContentUpload(client, () => void timeline.refresh());
 
   const find = (text: string) => {
     leave();
@@ -108,7 +108,11 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const instead = (!isSearching && albumView()) || content();
 
   return (
-    <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+    <section
+      aria-label={t("photoAlbum.title")}
+      className="@container relative flex min-h-0 flex-1 flex-col after:pointer-events-none after:absolute after:inset-0 after:z-50 data-dropping:after:rounded-card data-dropping:after:inset-ring-2 data-dropping:after:inset-ring-accent"
+      {...upload.area}
+    >
       <DesktopModuleHeader
         titlebar={!inputs.belowTitleBar}
         start={
