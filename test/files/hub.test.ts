@@ -123,3 +123,21 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await row("Bills").dblclick();
   await row("Floor.txt").waitFor();
 });
+
+test("a picture that the device hasn't made yet appears by itself", async () => {
+  const { page, row } = await hubPage({ "/data/user/Lake/Boat.png": "" });
+  const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  let asked = 0;
+  await page.route("**/api/v1/file/thumbnail?*", (route) =>
+    route.fulfill(++asked < 3 ? { status: 404 } : { contentType: "image/png", body: Buffer.from(png, "base64") }),
+  );
+  await row("Lake").dblclick();
+  await page.getByRole("group", { name: "View" }).getByRole("button", { name: "Pictures" }).click();
+  const picture = row("Boat.png").locator("img");
+  await expect
+    .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)), {
+      timeout: 15_000,
+    })
+    .toEqual([1]);
+  expect(asked).toBe(3);
+});
