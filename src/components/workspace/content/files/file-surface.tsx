@@ -59,7 +59,7 @@ export function FileSurface(props: FileSurfaceProps) {
   const [body, setBody] = useState<HTMLElement | null>(null);
   const width = useElementWidth(body) ?? 0;
   const layout = layoutOf(width, isGrid);
-  const [view, setView] = useState({ from: 0, to: 60, waits: false });
+  const [view, setView] = useState({ from: 0, to: 60, most: 60, waits: false });
   const [band, setBand] = useState<Box>();
   const [menu, setMenu] = useState<{ at: DOMRect; items: readonly MenuItem[]; byKey: boolean }>();
   const [dropFolder, setDropFolder] = useState<string>();
@@ -69,7 +69,11 @@ export function FileSurface(props: FileSurfaceProps) {
     const area = scroller.current;
     if (!area || width === 0) return;
     const next = placesInView(area.scrollTop, area.clientHeight, total, layout);
-    setView((now) => (now.from === next.from && now.to === next.to && now.waits === waits ? now : { ...next, waits }));
+    setView((now) =>
+      now.from === next.from && now.to === next.to && now.most === next.most && now.waits === waits
+        ? now
+        : { ...next, waits },
+    );
     if (!waits) onView(next.from, next.to);
   };
   // The list has another length or shape, so other entries are in view.
@@ -258,7 +262,8 @@ export function FileSurface(props: FileSurfaceProps) {
     const isWith = (other: number) => selection.selected.has(rowAt(other)?.path ?? "");
     entries.push(
       <div
-        key={index}
+        // What leaves the page at one end comes back into it at the other.
+        key={index % view.most}
         id={`${id}-${index}`}
         role="row"
         aria-rowindex={index + 1}

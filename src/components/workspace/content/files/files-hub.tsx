@@ -379,7 +379,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                     const Entry = isGrid ? FileCard : FileRow;
                     return (
                       <Entry
-                        key={item?.path}
                         item={item}
                         client={client}
                         tagsOf={tags.tagsOf}
