@@ -9,6 +9,7 @@ import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
+import { schedulesRoute } from "./schedules.tsx";
 import { storeRoute } from "./store.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
 
@@ -31,6 +32,7 @@ export const routeTree = rootRoute.addChildren([
     filesRoute,
     meetingsRoute,
     photosRoute,
+    schedulesRoute,
     storeRoute,
   ]),
   ...specimenRoutes,

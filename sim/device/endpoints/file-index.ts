@@ -61,7 +61,7 @@ function measured({ files }: Device, path: string) {
   return { width, height, ...(duration && { duration }) };
 }
 
-const rowOf = (device: Device, entry: FileEntry) => {
+export const rowOf = (device: Device, entry: FileEntry) => {
   const { filename, path, size, file_type, mtime } = entry;
   const created_at = indexTime(entry);
   return { name: filename, path, size, file_type, created_at, modified_at: mtime, ...measured(device, path) };

@@ -1,3 +1,4 @@
+import { useNavigate } from "@tanstack/react-router";
 import { Search } from "lucide-react";
 import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
@@ -6,6 +7,7 @@ import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { SystemView } from "#src/stores/context-library/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
@@ -17,6 +19,7 @@ import { SidebarSearch } from "../search/sidebar-search.tsx";
 import { ContextTree, type Intent } from "../tree/context-tree.tsx";
 import { FolderPickerModal } from "../../picker/folder-picker-modal.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { useFootprintsGuide, useSourceBadges } from "../import/footprints/tree-badges.tsx";
 import { groupOfRow, itemOf, topLevel } from "../operations/group.ts";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { folderItem, type NodeRow, rangeSelection, type PinnedFolder, selectionOfRow } from "../tree/rows.ts";
@@ -59,11 +62,13 @@ export function LibrarySidebar({
   const { t } = useTranslation("content");
   const status = useContextConnectionStatus();
   const confirm = useConfirm();
+  const navigate = useNavigate();
   const { disks, sections, revealed, roots } = library;
   const search = useRailLibrary((state) => state.search);
   const [pinned, setPinned] = useState<PinnedFolder | null>(null);
   const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
-  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned });
+  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned, guide: useFootprintsGuide() });
+  const badgeOf = useSourceBadges(deviceSn);
   const state = useContextTreeStore();
   const onMutated = (dirs: readonly string[]) => {
     new Set(dirs).forEach(tree().invalidate);
@@ -109,6 +114,11 @@ export function LibrarySidebar({
       tree().select(selection);
       return onOpened();
     }
+    if (row.isRoot && row.root.kind === "local-context" && !railOnly) {
+      tree().openSystemView("agent-sync");
+      tree().toggleExpand(row.path, open);
+      return onOpened();
+    }
     const { selected, selection: group } = tree();
     const staysWithFile = selected !== null && !selected.isDir && group.size <= 1 && !row.isRoot;
     // The file that is being read stays, while its reader looks around.
@@ -126,6 +136,12 @@ export function LibrarySidebar({
     if (canReadRoot(root, consented)) tree().fetchPage(path, nodes.get(path)?.nextIndex ?? 1);
     else tree().expand(path, disks.prepareExternalOpen(root));
   };
+  const openSystemView = (view: SystemView) => {
+    // Its page stands in the library alone.
+    if (view === "agent-sync" && railOnly) void navigate({ to: "/workspace/files" });
+    tree().openSystemView(view);
+    onOpened();
+  };
   const menuOf = (row: NodeRow) =>
     rowMenuItems(row, {
       actions,
@@ -134,6 +150,7 @@ export function LibrarySidebar({
       onUploadFolder: uploads.chooseFolder,
       onAddToChat,
       onMoveTo: (one) => setMoving(groupOfRow(one)),
+      onFootprints: () => openSystemView("agent-sync"),
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),
     });
   const { selected } = state;
@@ -205,11 +222,9 @@ export function LibrarySidebar({
           onEnsureLoaded={tree().ensureLoaded}
           onLoadMore={loadMore}
           onRetry={retry}
-          onOpenSystemView={(view) => {
-            tree().openSystemView(view);
-            onOpened();
-          }}
+          onOpenSystemView={openSystemView}
           menuOf={menuOf}
+          badgeOf={badgeOf}
           rename={actions.rename.field}
           drag={drag}
         />

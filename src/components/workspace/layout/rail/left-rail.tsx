@@ -79,7 +79,14 @@ function Transfers() {
 
 function LibraryPrefetch() {
   const rest = useRest();
-  return rest && <rest.ContextLibraryPrefetch />;
+  return (
+    rest && (
+      <>
+        <rest.ContextLibraryPrefetch />
+        <rest.AgentSessions />
+      </>
+    )
+  );
 }
 
 /** Where it covers the page, the rail goes as soon as the user has chosen where to go. */

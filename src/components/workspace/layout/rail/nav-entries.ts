@@ -29,7 +29,6 @@ export const PRIMARY_NAV: readonly NavEntry[] = [
     href: "/workspace/schedules",
     labelKey: "nav.schedules",
     icon: CalendarClock,
-    underConstruction: true,
   },
   { key: "artifacts", href: "/workspace/apps", labelKey: "nav.apps", icon: LayoutGrid },
 ];
