@@ -85,10 +85,16 @@ test("whatever request is lost, and wherever the application dies, each session 
         const arrived = await filesBelow(join(there, last.agentDir));
         const expected = homes!.codex.sessions.toSorted();
         if (String(arrived) !== String(expected)) return `the device has ${String(arrived)}`;
-        const own = (await around.deviceApi(session).listSources()).find(
-          ({ source_id }) => source_id === last.sourceId,
+        // The device hears of the end a moment after the user.
+        const run = async () => {
+          const sources = await around.deviceApi(session).listSources();
+          return sources.find(({ source_id }) => source_id === last.sourceId)?.last_status;
+        };
+        const isTold = expect.poll(run, { timeout: 10_000 }).toBe("completed");
+        return isTold.then(
+          () => undefined,
+          async () => `the device's run is ${await run()}`,
         );
-        return own?.last_status === "completed" ? undefined : `the device's run is ${own?.last_status}`;
       },
     };
   });
@@ -148,9 +154,10 @@ test("another device stops the upload until the application is back; only its ow
   const last = home.world.journal.next(({ path }) => path === "/api/v1/file/upload");
   home.world.holds.release("sending");
   await last;
-  const asked = home.world.journal.entries.length;
+  const since = home.world.now();
   await new Promise((resolve) => setTimeout(resolve, 500));
-  const later = home.world.journal.entries.slice(asked).filter(({ path }) => path !== "/health");
+  // What had been on its way with the first one may end later.
+  const later = home.world.journal.entries.filter(({ path, time }) => path !== "/health" && time > since);
   expect(later.map(({ method, path }) => `${method} ${path}`)).toEqual([]);
 
   sign("alex", 2);
