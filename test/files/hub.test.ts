@@ -118,9 +118,17 @@ test("what is made in a folder stands there at once, and the keys stay with the 
     data.items.add(new File(["tiles"], "Floor.txt"));
     return data;
   });
+  // It arrives only when its folder is already open.
+  const isOpen = Promise.withResolvers<void>();
+  await page.route("**/api/v1/file/upload*", async (route) => {
+    await isOpen.promise;
+    await route.continue();
+  });
   await row("Bills").dispatchEvent("dragover", { dataTransfer: dropped });
   await row("Bills").dispatchEvent("drop", { dataTransfer: dropped });
   await row("Bills").dblclick();
+  await page.getByText("Nothing in here yet").waitFor();
+  isOpen.resolve();
   await row("Floor.txt").waitFor();
 });
 

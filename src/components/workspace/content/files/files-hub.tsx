@@ -1,6 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { ChevronDown, History, LayoutGrid, List } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
@@ -159,13 +159,19 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   }
 
   const { reload } = rows;
-  const onMutated = (dirs: readonly string[]) => {
+  const reloadShown = useRef(reload);
+  useEffect(() => void (reloadShown.current = reload), [reload]);
+  const onArrived = (dirs: readonly string[]) => {
     new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
+    // An upload may end in a folder that has been opened since it began.
+    reloadShown.current();
+  };
+  const onMutated = (dirs: readonly string[]) => {
     selection.clear();
-    reload();
+    onArrived(dirs);
   };
   const actions = useContextItemActions({ client, ensureFresh: disks.ensureFresh, onMutated, onRenamed: () => {} });
-  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated });
+  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated: onArrived });
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const shownPlace = useShownPlace();
   useEffect(() => {
@@ -213,7 +219,14 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     const [first] = chosen;
     const name = chosen.length === 1 && first ? first.filename : t("fileOps.batchName", { count: chosen.length });
     const paths = chosen.map(({ path }) => path);
-    await runFileOpTask(client, LocalTaskType.Compress, paths, to, { name, type: "archive" }, { onSettled: reload });
+    await runFileOpTask(
+      client,
+      LocalTaskType.Compress,
+      paths,
+      to,
+      { name, type: "archive" },
+      { onSettled: () => reloadShown.current() },
+    );
   };
 
   const menuOf = (items: readonly NasFileItem[]) =>
