@@ -1,6 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { ChevronDown, History, LayoutGrid, List } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
@@ -159,12 +159,14 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   }
 
   const { reload } = rows;
-  const reloadShown = useRef(reload);
-  useEffect(() => void (reloadShown.current = reload), [reload]);
+  const [changes, setChanges] = useState(0);
+  const onChange = useEffectEvent((count: number) => count > 0 && reload());
+  useEffect(() => void onChange(changes), [changes]);
+  // An upload may end in a folder that has been opened since it began.
+  const reloadShown = () => setChanges((count) => count + 1);
   const onArrived = (dirs: readonly string[]) => {
     new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
-    // An upload may end in a folder that has been opened since it began.
-    reloadShown.current();
+    reloadShown();
   };
   const onMutated = (dirs: readonly string[]) => {
     selection.clear();
@@ -225,7 +227,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       paths,
       to,
       { name, type: "archive" },
-      { onSettled: () => reloadShown.current() },
+      { onSettled: reloadShown },
     );
   };
 
