@@ -27,6 +27,7 @@ export const STORAGE_KEYS = {
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",
   rightWorkspaceWidth: "morvane_right_workspace_width",
+  filesView: "morvane_files_view",
   contextChatWidth: "morvane_context_chat_width",
   contextChats: "morvane_context_chats",
   rightWorkspaces: "morvane_right_workspaces",
