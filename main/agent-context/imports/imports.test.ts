@@ -108,7 +108,16 @@ test("a folder of somebody else is never written to", async () => {
     await writeFile(join(page.there, "data/context", name, "Codex/theirs"), "x");
   };
   await taken("Laptop");
-  expect(await startImports({ page }).whole("codex")).toMatchObject({ agentDir: "/data/context/Laptop (1)/Codex" });
+  const { holds } = page.home.world;
+  page.device.fail("POST /api/v1/file/list", { hold: "looking" });
+  const killed = startImports({ page });
+  void killed.plan("codex");
+  await holds.held("looking");
+  killed.end();
+  holds.release("looking");
+  const { imports, whole } = startImports({ page, folder: killed.folder });
+  await imports.recoverOnBoot();
+  expect(await whole("codex")).toMatchObject({ agentDir: "/data/context/Laptop (1)/Codex" });
   for (let at = 2; at < 10; at++) await taken(`Laptop (${at})`);
   const { plan, around } = startImports({ page });
   await expect(plan("codex")).rejects.toThrow("ROOT_UNAVAILABLE: no empty folder");
