@@ -66,11 +66,13 @@ async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own:
   return () => page.evaluate(() => (globalThis as unknown as { heard: { own: number; other: number } }).heard);
 }
 
-test("a meeting is heard from the place that an address names", async () => {
-  const { page } = await meetingPage(`${ROOF}&sourceStart=30`);
+test("the passage that an address names is heard to its end", async () => {
+  const { page } = await meetingPage(`${ROOF}&sourceStart=30&sourceEnd=32`);
   await expect.poll(() => placeOf(page)).toBe(30);
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => page.locator("mark").count()).toBe(1);
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  await expect.poll(() => placeOf(page)).toBe(30);
 });
 
 test("one speaker is heard alone, to the last word", async () => {
@@ -134,6 +136,15 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   await page.getByRole("button", { name: "Ines Lopez", exact: true }).click();
   await page.getByRole("button", { name: /It isn’t/ }).click();
   await page.getByText("Not recognised").waitFor();
+
+  await page.getByRole("button", { name: "Robin", exact: true }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Ines");
+  await page.getByRole("checkbox", { name: /Recognise this voice/ }).check();
+  await page.getByRole("button", { name: /in your photos/ }).click();
+  await page.getByRole("option", { name: "Ines" }).click();
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByText("Recognised").waitFor();
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S2: "Ines" });
 });
 
 test("what is exported is what stands on the screen, and a title stays a title", async () => {

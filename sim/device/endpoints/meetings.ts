@@ -14,6 +14,8 @@ import { notFound, ok, refusal } from "../replies.ts";
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
 
 const RECORD = "/api/v1/file/record";
+/** People of the user's photos. */
+const faces = ["Helen", "Ines", "Grandma"].map((name, at) => ({ id: at + 1, name, photo_count: 40 - at }));
 const SPEAKER = `${RECORD}/:id/speakers/:speaker`;
 const VOICE = "/api/v1/file/voice";
 const conflict = refusal(409, "the speaker is somebody else by now", { code: 97_002 });
@@ -140,6 +142,18 @@ export const meetingEndpoints: Endpoint[] = [
       ...(person && withVoice(meeting, speaker, { person_id: person.id })),
     });
   }),
+  endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, ({ params, body }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    const face = faces.find(({ id }) => id === body["face_cluster_id"]);
+    if (!meeting || !face) return notFound("no such meeting or face");
+    const person = voicesOf(device).add(text()(body["name"]) ?? "");
+    const { speaker } = params;
+    meetingsOf(device).change(params.id, {
+      ...withName(meeting, speaker, person.name),
+      ...withVoice(meeting, speaker, { person_id: person.id }),
+    });
+    return ok({ link: { voice_person: person, face_person: face, revision: 1 } });
+  }),
   endpoint("POST", `${SPEAKER}/ignore-voice`, or(plainRecord, {}), ({ params, body }, device) => {
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
@@ -174,7 +188,11 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", `${VOICE}/ignored-speakers`, noBody, () => ok({ ignored_speakers: [] })),
   endpoint("GET", `${VOICE}/identity-links`, noBody, () => ok({ link: null })),
   endpoint("GET", `${VOICE}/identity-links/face-labels`, noBody, () => ok({ labels: {} })),
-  endpoint("GET", `${VOICE}/identity-links/face-candidates`, noBody, () => ok({ people: [] })),
+  endpoint("GET", `${VOICE}/identity-links/face-candidates`, noBody, ({ query }) => {
+    const words = (query.get("q") ?? "").toLowerCase();
+    const people = faces.filter(({ name }) => name.toLowerCase().includes(words));
+    return ok({ people, create_capability: "identity.voice_face_create_link.v1" });
+  }),
   endpoint("GET", `${VOICE}/identity-links/voice-candidates`, noBody, () => ok({ people: [] })),
   endpoint("POST", `${VOICE}/reconciliation`, anything, () => ok({ id: "r1", status: "done" })),
 ];

@@ -33,8 +33,14 @@ export function useMeetingPlayer(): MeetingPlayer {
 export const usePlayback = <Picked,>(pick: (state: PlaybackState) => Picked): Picked =>
   useStore(useMeetingPlayer().store, pick);
 
+/** Where an address leads, in seconds. */
+export type Passage = { start?: number | undefined; end?: number | undefined };
+
 /** Brings the sound of the meeting that is shown. Answers whether it has any. */
-export function usePreparedSound({ id, audio_path, duration_sec }: Meeting, startSec: number | undefined): boolean {
+export function usePreparedSound(
+  { id, audio_path, duration_sec }: Meeting,
+  { start: startSec, end: endSec }: Passage,
+): boolean {
   const player = useMeetingPlayer();
   const audioPath = safeMeetingAudioPath(audio_path);
   useEffect(() => {
@@ -44,8 +50,9 @@ export function usePreparedSound({ id, audio_path, duration_sec }: Meeting, star
         meetingId: id,
         audioPath,
         fallbackDurationSec: duration_sec,
-        ...(startSec !== undefined && { startSec }),
+        startSec,
+        endSec,
       });
-  }, [player, id, audioPath, duration_sec, startSec]);
+  }, [player, id, audioPath, duration_sec, startSec, endSec]);
   return audioPath !== "";
 }

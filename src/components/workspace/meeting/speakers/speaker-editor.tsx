@@ -6,6 +6,7 @@ import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Input } from "#src/components/ui/input.tsx";
+import { Select } from "#src/components/ui/select.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -97,6 +98,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
     personId === undefined ? undefined : { id: personId, name: personName ?? "" },
   );
   const [remembers, setRemembers] = useState(false);
+  const [face, setFace] = useState<number>();
   const [busy, setBusy] = useState<"save" | "ignore" | "detach">();
   const [error, setError] = useState("");
   const people = usePeople(words, track);
@@ -120,7 +122,12 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
         : ("none" as const);
     if (client && name.trim())
       void run("save", () =>
-        changeSpeaker(client, speakers, track, { name, action, ...(isTied && { personId: person.id }) }),
+        changeSpeaker(client, speakers, track, {
+          name,
+          action,
+          ...(isTied && { personId: person.id }),
+          ...(action === "create" && { faceClusterId: face }),
+        }),
       );
   };
   const detach = async () => {
@@ -177,6 +184,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
           {t("speakerEditor.remember")}
         </label>
       )}
+      {remembers && !person && <CreateLinkPersonPicker words={words} chosen={face} onChoose={setFace} />}
       {error && (
         <p role="alert" className="text-footnote text-error">
           {error}
@@ -210,6 +218,48 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
         </Button>
       </div>
     </form>
+  );
+}
+
+const LINKS_FACES = "identity.voice_face_create_link.v1";
+
+type CreateLinkPersonPickerProps = {
+  words: string;
+  chosen: number | undefined;
+  onChoose: (cluster: number | undefined) => void;
+};
+
+/** The same person may be in the user's photos. Devices that can't tie the two don't offer it. */
+function CreateLinkPersonPicker({ words, chosen, onChoose }: CreateLinkPersonPickerProps): ReactNode {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const [faces, setFaces] = useState<readonly Person[]>([]);
+  useEffect(() => {
+    if (!client) return undefined;
+    let isAsked = true;
+    const timer = setTimeout(() => {
+      client.getVoiceFaceFaceCandidatePage(words, MOST_PEOPLE).then(
+        ({ people, create_capability }) => isAsked && setFaces(create_capability === LINKS_FACES ? people : []),
+        (error: unknown) => console.warn("[meeting] people of the photos couldn't be listed:", error),
+      );
+    }, SEARCH_AFTER_MS);
+    return () => {
+      isAsked = false;
+      clearTimeout(timer);
+    };
+  }, [client, words]);
+  const named = faces.filter(({ name }) => name);
+  if (!named.length) return null;
+  return (
+    <Select
+      ariaLabel={t("speakerEditor.photos")}
+      value={String(chosen ?? "")}
+      onChange={(value) => onChoose(value ? Number(value) : undefined)}
+      options={[
+        { value: "", label: t("speakerEditor.noPhotos") },
+        ...named.map(({ id, name }) => ({ value: String(id), label: name })),
+      ]}
+    />
   );
 }
 
