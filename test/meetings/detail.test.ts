@@ -12,7 +12,7 @@ const ROOF = "#/workspace/meetings?meetingId=seeded-0";
 const TURN_S = 14.5;
 
 async function meetingPage(address = ROOF) {
-  const { page, home } = await chatPage({}, {}, { keep: temporaryFolder() });
+  const { page, home, frames } = await chatPage({}, {}, { keep: temporaryFolder() });
   const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-0`));
   await page.evaluate((to) => (location.href = to), address);
   const request = await asked;
@@ -26,7 +26,7 @@ async function meetingPage(address = ROOF) {
     return answer.data.meeting;
   };
   await page.getByRole("tab", { name: "Transcript" }).waitFor();
-  return { page, device: home.devices[0]!, onDevice };
+  return { page, device: home.devices[0]!, onDevice, frames };
 }
 
 const player = (page: Page) => page.locator("audio");
@@ -73,6 +73,17 @@ test("the passage that an address names is heard to its end", async () => {
   await expect.poll(() => page.locator("mark").count()).toBe(1);
   await page.getByRole("button", { name: "Play", exact: true }).waitFor();
   await expect.poll(() => placeOf(page)).toBe(30);
+});
+
+test("a sound that the device couldn't give is there at the next try", async () => {
+  const { page, device } = await meetingPage();
+  await page.getByRole("button", { name: "All meetings" }).click();
+  device.fail("GET /api/v1/file/view", { status: 500 });
+  await page.getByRole("button", { name: /^Allotment society/ }).click();
+  await page.getByText("can’t be played now").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Play", exact: true }).click();
+  await expect.poll(() => placeOf(page)).toBeGreaterThan(0.2);
 });
 
 test("one speaker is heard alone, to the last word", async () => {
@@ -187,7 +198,7 @@ test("what is exported is what stands on the screen, and a title stays a title",
 });
 
 test("a meeting goes into a chat once, however often it is asked for", async () => {
-  const { page } = await meetingPage();
+  const { page, frames } = await meetingPage();
   const ask = page.getByRole("button", { name: "Ask about it" });
   await ask.dblclick();
   const quote = page.locator("[data-meeting-quote-card]");
@@ -196,4 +207,9 @@ test("a meeting goes into a chat once, however often it is asked for", async () 
   await expect.poll(() => ask.getAttribute("aria-busy")).not.toBe("true");
   expect(await quote.count()).toBe(1);
   await page.getByRole("tab", { name: "Report" }).waitFor();
+  await page.locator("[data-context-chat] [data-chat-composer]").fill("Who keeps the key?");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => JSON.stringify(frames("chat.send"))).toContain('"meeting_id":"seeded-0"');
+  await page.getByRole("button", { name: /^Meeting: School roof/ }).click();
+  expect(page.url()).toContain("meetingId=seeded-0");
 });

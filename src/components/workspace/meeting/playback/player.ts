@@ -178,6 +178,13 @@ export class MeetingPlayer {
     this.store.setState({ phase: "failed" });
   }
 
+  /** The device may be there again. */
+  retry(): void {
+    this.#place = this.store.getState().currentTime;
+    this.store.setState({ phase: "loading" });
+    this.#media?.load();
+  }
+
   /** What the element tells. Its sound may come again under another address, which changes nothing for the listener. */
   readonly events = {
     onLoadedMetadata: () => {
@@ -221,7 +228,8 @@ export class MeetingPlayer {
 
   readonly #tick = (): void => {
     const { focus, phase } = this.store.getState();
-    if (!this.#media || phase === "loading" || this.#media.seeking) return;
+    // Under a new address the sound begins at its start for a moment.
+    if (!this.#media || phase === "loading" || this.#media.seeking || this.#media.readyState === 0) return;
     const currentTime = finiteMeetingTimeSec(this.#media.currentTime);
     this.store.setState({ currentTime });
     if (focus) this.#keepTo(focus, currentTime);
