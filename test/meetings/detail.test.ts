@@ -140,7 +140,7 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   await page.getByRole("tab", { name: "Speakers 4" }).click();
   await page.getByRole("button", { name: "Confirm" }).click();
   await page.getByRole("button", { name: "Ines Lopez", exact: true }).waitFor();
-  await page.getByText("Recognised").waitFor();
+  await page.getByText("Recognised", { exact: true }).waitFor();
   expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines Lopez" });
   await page.getByRole("button", { name: "Undo" }).click();
   await page.getByRole("button", { name: "Confirm" }).waitFor();
@@ -154,7 +154,7 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   await page.getByRole("button", { name: /in your photos/ }).click();
   await page.getByRole("option", { name: "Ines" }).click();
   await page.getByRole("button", { name: "Save", exact: true }).click();
-  await page.getByText("Recognised").waitFor();
+  await page.getByText("Recognised", { exact: true }).waitFor();
   expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S2: "Ines" });
 });
 
