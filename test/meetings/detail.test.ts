@@ -13,7 +13,7 @@ const TURN_S = 14.5;
 
 async function meetingPage(address = ROOF) {
   const { page, home, frames } = await chatPage({}, {}, { keep: temporaryFolder() });
-  const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-0`));
+  const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-`));
   await page.evaluate((to) => (location.href = to), address);
   const request = await asked;
   const headers = { authorization: (await request.allHeaders())["authorization"] ?? "" };
@@ -84,6 +84,17 @@ test("a sound that the device couldn't give is there at the next try", async () 
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => placeOf(page)).toBeGreaterThan(0.2);
+});
+
+test("a token that ends while a meeting plays isn't noticed", async () => {
+  const { page, device } = await meetingPage("#/workspace/meetings?meetingId=seeded-1");
+  await page.getByRole("button", { name: "Play", exact: true }).click();
+  await expect.poll(() => placeOf(page)).toBeGreaterThan(0);
+  device.forgetOwner();
+  await page.getByRole("slider", { name: "Position" }).fill("12000");
+  // A browser alone would ask for half a minute before it gives up.
+  await expect.poll(() => placeOf(page), { timeout: 15_000 }).toBeGreaterThan(12_000.5);
+  await page.getByRole("button", { name: "Pause", exact: true }).waitFor();
 });
 
 test("one speaker is heard alone, to the last word", async () => {

@@ -12,12 +12,12 @@ export function MeetingPlaybackProvider({ children }: { children: ReactNode }) {
   const [player] = useState(() => new MeetingPlayer());
   const client = useLocalServerClient();
   const path = useStore(player.store, ({ source }) => source?.audioPath);
-  const { src, onError } = useDevicePlayer(client, path, () => player.fail());
+  const { src, ...goesOn } = useDevicePlayer(client, path, () => player.fail());
   return (
     <PlayerContext value={player}>
       {/* Its words are in the transcript. */}
       {/* oxlint-disable-next-line jsx-a11y/media-has-caption */}
-      <audio ref={player.attach} src={path ? src : undefined} preload="metadata" onError={onError} {...player.events} />
+      <audio ref={player.attach} src={path ? src : undefined} preload="metadata" {...goesOn} {...player.events} />
       {children}
     </PlayerContext>
   );
