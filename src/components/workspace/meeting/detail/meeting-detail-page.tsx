@@ -108,7 +108,14 @@ const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }
   const { t } = useTranslation("meeting");
   return (
     <div className="flex items-center gap-3">
-      <Button variant="ghost" size="toolbar-icon" aria-label={t("back")} data-meeting-detail-back="" onClick={onBack}>
+      <Button
+        variant="ghost"
+        size="toolbar-icon"
+        aria-label={t("back")}
+        data-meeting-detail-back=""
+        data-meeting-controls=""
+        onClick={onBack}
+      >
         <ArrowLeft />
       </Button>
       {title && <span className="truncate text-body font-semibold">{title}</span>}
