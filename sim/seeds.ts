@@ -66,7 +66,7 @@ export const seededDevices: DeviceSeed[] = [
   },
   {
     name: "Cabin",
-    scenario: { name: "a second device, far away", turns: [] },
+    scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
     lan: false,
     clientAccess: false,
   },

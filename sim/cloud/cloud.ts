@@ -2,6 +2,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
+import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
@@ -26,6 +27,7 @@ export type Cloud = {
   social: SocialSignIns;
   devices: Devices;
   connectors: Connectors;
+  customConnections: CustomConnections;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -44,5 +46,6 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
+    customConnections: new CustomConnections(of.state, of.now),
   };
 }

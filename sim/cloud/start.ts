@@ -13,6 +13,7 @@ import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
@@ -27,6 +28,7 @@ import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
+import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
 const families: Family[] = [
@@ -37,7 +39,10 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  appStore,
+  storePages,
   connectors,
+  customConnections,
   connectorCompletion,
   servicePages,
   cloudModels,
@@ -167,6 +172,10 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
+    /** As when somebody has looked at what users want to offer to others. */
+    reviewPublications: (status: string) => cloud.customConnections.review(status),
+    /** Submissions and listings that their author has taken back. */
+    takenBack: () => takenBackIn(cloud),
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

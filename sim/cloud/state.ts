@@ -1,4 +1,15 @@
-import { count, dictionary, filledText, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
+import {
+  count,
+  dictionary,
+  filledText,
+  flag,
+  list,
+  oneOf,
+  optional,
+  plainRecord,
+  record,
+  text,
+} from "#shared/readers.ts";
 import type { ReadBy } from "#shared/readers.ts";
 
 const account = record({
@@ -75,6 +86,8 @@ export const cloudState = record({
   refreshTokens: list(refreshToken),
   loginRecords: list(loginRecord),
   connections: (value): Connection[] => list(connection)(value) ?? [],
+  /** Connections that users have set up themselves, as they were sent, without their credentials. */
+  customConnections: (value): Record<string, unknown>[] => list(plainRecord)(value) ?? [],
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
 });
@@ -88,4 +101,5 @@ export const emptyState = (): CloudState => ({
   loginRecords: [],
   connections: [],
   connectionsBegun: [],
+  customConnections: [],
 });

@@ -150,23 +150,21 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   const { page, onDevice } = await meetingPage();
   await page.getByRole("tab", { name: "Speakers 4" }).click();
   await page.getByRole("button", { name: "Confirm" }).click();
-  await page.getByRole("button", { name: "Ines Lopez", exact: true }).waitFor();
+  await page.getByRole("button", { name: "Ines V.", exact: true }).waitFor();
   await page.getByText("Recognised", { exact: true }).waitFor();
-  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines Lopez" });
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines V." });
   await page.getByRole("button", { name: "Undo" }).click();
   await page.getByRole("button", { name: "Confirm" }).waitFor();
-  await page.getByRole("button", { name: "Ines Lopez", exact: true }).click();
+  await page.getByRole("button", { name: "Ines V.", exact: true }).click();
   await page.getByRole("button", { name: /It isn’t/ }).click();
   await page.getByText("Not recognised").waitFor();
 
   await page.getByRole("button", { name: "Robin", exact: true }).click();
-  await page.getByRole("textbox", { name: "Name" }).fill("Ines");
+  await page.getByRole("textbox", { name: "Name" }).fill("Robin Vale");
   await page.getByRole("checkbox", { name: /Recognise this voice/ }).check();
-  await page.getByRole("button", { name: /in your photos/ }).click();
-  await page.getByRole("option", { name: "Ines" }).click();
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Recognised", { exact: true }).waitFor();
-  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S2: "Ines" });
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S2: "Robin Vale" });
 });
 
 test("what is exported is what stands on the screen, and a title stays a title", async () => {

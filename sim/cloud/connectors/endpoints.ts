@@ -1,10 +1,11 @@
 import { filledText, list, matching, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { cloudApiEnvelope, type Envelope, Refusal } from "../envelopes.ts";
+import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { anyone, bearerOfAnyFamily, family } from "../families.ts";
 import type { Connection } from "../state.ts";
 import type { Attempt } from "./connectors.ts";
 import { authorizationAddress } from "./outside-addresses.ts";
+import { Page, withPages } from "./pages.ts";
 import { isGoodCredential } from "./service-pages.ts";
 import { type Service, SERVICES } from "./services.ts";
 
@@ -13,23 +14,6 @@ const MOST_IN_A_PAGE = 100;
 const CAPABILITY = { client_capability: "connector_web_session_v1", client_capability_version: "1" };
 
 const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
-
-class Page {
-  readonly data: unknown;
-  readonly pagination: object;
-
-  constructor(data: unknown, pagination: object) {
-    this.data = data;
-    this.pagination = pagination;
-  }
-}
-const withPages: Envelope = {
-  ...cloudApiEnvelope,
-  success: (answer) =>
-    answer instanceof Page
-      ? { code: 0, message: "", data: answer.data, meta: { pagination: answer.pagination } }
-      : cloudApiEnvelope.success(answer),
-};
 
 const accountOf = ({ id, service, name, status, generation, updatedAt }: Connection) => ({
   id,
@@ -196,7 +180,6 @@ export const connectors = family(bearerOfAnyFamily, withPages, (route) => {
       return {};
     }),
     route("POST", `${BASE}/refresh-scan`, record({ reason: optional(text(64)) }), () => ({})),
-    route("GET", `${BASE}/publications`, noBody, () => ({ publications: [] })),
     route("GET", `${BASE}/policies/:agent`, noBody, () => ({ policies: list(text())([]) })),
   ];
 });

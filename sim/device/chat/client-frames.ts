@@ -1,13 +1,19 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import { boundedId, type ChatFrameType, type ClientFrameType, MAX_CLIENT_MSG_ID_CHARS } from "#shared/chat-protocol.ts";
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
+import { appSteps } from "../apps/maker.ts";
 import type { Device } from "../device.ts";
+import { withAccounts } from "../scenario/connectors.ts";
 import { storeUserMessage } from "../scenario/turn.ts";
 import { admitSteer } from "../scenario/turn-end.ts";
 import { type Connection, send, sendText } from "./connections.ts";
 import { startGoal } from "./goals.ts";
 import { advance, cancelTurn, startTurn, tell } from "./live-turn.ts";
 import { appendMessage, announce, type ChatSession, createSession, stepsFor } from "./state.ts";
+
+/** A message that is about an app has the device make or change it. */
+const stepsOf = (device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) =>
+  appSteps(device, session, asked, context) ?? stepsFor(device.chat, asked);
 
 type Asked<Data> = { device: Device; connection: Connection; session: ChatSession; data: Data };
 type Handler = (asked: Asked<unknown>) => boolean;
@@ -59,7 +65,13 @@ const handlers: Record<ClientFrameType, Handler> = {
         refuse(device, connection, "turn_in_flight", { session_id: session.view.id, active_turn_id }, asked);
         return;
       }
-      const live = startTurn(device, session, stepsFor(device.chat, message.text), asked, message);
+      const live = startTurn(
+        device,
+        session,
+        withAccounts(device, connection.grant.subject, session, stepsOf(device, session, message)),
+        asked,
+        message,
+      );
       connection.follows.add(asked);
       const [stored] = live.turn.rows;
       if (stored) {

@@ -9,11 +9,15 @@ const ACCOUNTS = "/api/v1/connectors/account-usage";
 const switches = keptFor(() => new Map<string, Switch>());
 const switchOf = (device: Device, id: string): Switch => switches(device).get(id) ?? { enabled: true, revision: 0 };
 
-const usageOf = (device: Device) =>
-  (device.cloud.connectionsOf?.(device.sn) ?? []).map(({ id, service, status }) => {
+/** The accounts of the owner, and whether the agents of this device may use them. */
+export const accountsOnDevice = (device: Device) =>
+  (device.cloud.connectionsOf?.(device.sn) ?? []).map(({ id, service, status, owner }) => {
     const { enabled, revision } = switchOf(device, id);
-    return { connection_id: id, provider_id: service, enabled, usable: enabled && status === "active", revision };
+    const usable = enabled && status === "active";
+    return { connection_id: id, provider_id: service, enabled, usable, revision, status, owner };
   });
+const usageOf = (device: Device) =>
+  accountsOnDevice(device).map(({ status: _status, owner: _owner, ...usage }) => usage);
 
 /** Which of the owner's accounts with outside services the agents of this device may use. */
 export const accountUsageEndpoints: Endpoint[] = [

@@ -2,7 +2,7 @@ import { anything, count, from, list, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
-import { ok, refusal, sessionGone } from "../replies.ts";
+import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 import { SKILLS } from "./skills.ts";
 
 const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { mode: "inherit", targets: [] } };
@@ -15,9 +15,13 @@ const settingsAnswer = ({ agent, session }: { agent: string; session: string }, 
   ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
 
 export const connectorEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, () => ok({ capabilities: [] })),
+  endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, (_asked, { chat }) =>
+    ok({ capabilities: chat.traits.switchesOnly ? [] : ["chat.connector_selection.v1"] }),
+  ),
   endpoint("GET", SETTINGS, noBody, ({ params }, { chat }) =>
-    settingsAnswer(params, chat.sessions.get(params.session)?.chosen.connectors ?? unset),
+    chat.traits.switchesOnly
+      ? notFound("older devices only have switches")
+      : settingsAnswer(params, chat.sessions.get(params.session)?.chosen.connectors ?? unset),
   ),
   endpoint(
     "PATCH",
@@ -43,14 +47,16 @@ export const connectorEndpoints: Endpoint[] = [
     session.chosen.overrides = body.overrides;
     return ok(body);
   }),
-  endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }) =>
-    ok({ ready: false, stage: "tools_list", provider: body.target_id, tool_count: 0, reason: "target_not_visible" }),
-  ),
+  endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }, device) => {
+    const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
+    const ready = accounts.some(({ service, status }) => service === body.target_id && status === "active");
+    const missing = { tool_count: 0, reason: "target_not_visible" };
+    return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
+  }),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
   endpoint("GET", `${CUSTOM}/capabilities`, noBody, () => ok({ capabilities: [] })),
   endpoint("POST", `${CUSTOM}/catalog`, anything, () => ok({ connections: [] })),
   endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
   endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),
-  endpoint("GET", "/api/v1/store/capabilities", noBody, () => ok({ arch: "arm64", features: [], methods: [] })),
 ];

@@ -1,4 +1,4 @@
-import { flag, plainRecord, record } from "#shared/readers.ts";
+import { flag, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
@@ -14,6 +14,18 @@ const television = keptFor(() => ({
   connection_state: "available",
   capabilities: ["image", "video"],
 }));
+
+/** Two cameras are in the network; one of them still wants its password. */
+const CAMERAS = [
+  {
+    candidate_id: "front-door",
+    type: "camera",
+    name: "Front door",
+    capabilities: ["live", "motion"],
+    connection_status: "connected",
+  },
+  { candidate_id: "garden", type: "camera", name: "Garden", capabilities: ["live"], connection_status: "needs_setup" },
+];
 
 /** Printers that the user adds, and one television. */
 export const hardwareEndpoints: Endpoint[] = [
@@ -31,7 +43,22 @@ export const hardwareEndpoints: Endpoint[] = [
   endpoint("DELETE", `${HARDWARE}/printers/:id`, noBody, ({ params }, device) =>
     printers(device).delete(params.id) ? ok() : notFound("no such printer"),
   ),
-  endpoint("POST", `${HARDWARE}/discover`, plainRecord, () => ok({ candidates: [] })),
+  endpoint("POST", `${HARDWARE}/discover`, plainRecord, ({ body }, device) => {
+    const types = body["requested_types"];
+    const screen = television(device);
+    const found = [
+      ...CAMERAS,
+      {
+        candidate_id: screen.target_id,
+        type: "tv",
+        name: screen.display_name,
+        capabilities: screen.capabilities,
+        connection_status: screen.connection_state,
+      },
+    ];
+    return ok({ candidates: found.filter(({ type }) => !Array.isArray(types) || types.includes(type)) });
+  }),
+  endpoint("PUT", `${HARDWARE}/cameras/agents/:agent/access`, record({ level: text(16) }), ({ body }) => ok(body)),
   endpoint("GET", `${HARDWARE}/pc-nodes`, noBody, () => ok({ nodes: [] })),
   endpoint("GET", `${HARDWARE}/client-devices`, noBody, () => ok({ items: [] })),
   endpoint("GET", `${HARDWARE}/cameras/capabilities`, noBody, () => ok({})),

@@ -8,14 +8,13 @@ import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import { laySound } from "../meetings/seeded-meetings.ts";
-import { candidatesOf, personOf, voicesOf, withName, withVoice } from "../meetings/voices.ts";
+import { addVoice, candidatesOf, personOf, withName, withVoice } from "../meetings/voices.ts";
+import { peopleOf } from "../people/people.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
 
 const RECORD = "/api/v1/file/record";
-/** People of the user's photos. */
-const faces = ["Helen", "Ines", "Grandma"].map((name, at) => ({ id: at + 1, name, photo_count: 40 - at }));
 const SPEAKER = `${RECORD}/:id/speakers/:speaker`;
 const VOICE = "/api/v1/file/voice";
 const conflict = refusal(409, "the speaker is somebody else by now", { code: 97_002 });
@@ -123,18 +122,18 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
     change(device, params.id, { summary_name_state: "refreshing" }),
   ),
-  endpoint("POST", `${SPEAKER}/rename`, plainRecord, ({ params, body }, device) => {
+  endpoint("POST", `${SPEAKER}/rename`, plainRecord, async ({ params, body }, device) => {
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
     const { speaker } = params;
     const { name, voice_library_action: action, person_id } = body;
-    const { people, add } = voicesOf(device);
+    const people = await peopleOf(device);
     const person =
       action === "create"
-        ? add(String(name))
+        ? addVoice(people, String(name))
         : action === "none"
           ? undefined
-          : people.find(({ id }) => id === person_id);
+          : people.voices.find(({ id }) => id === person_id);
     if (action === "attach_existing" && !person) return notFound("no such person");
     const named = withName(meeting, speaker, text()(name) ?? person?.name ?? "");
     return change(device, params.id, {
@@ -142,11 +141,15 @@ export const meetingEndpoints: Endpoint[] = [
       ...(person && withVoice(meeting, speaker, { person_id: person.id })),
     });
   }),
-  endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, ({ params, body }, device) => {
+  endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, async ({ params, body }, device) => {
+    const people = await peopleOf(device);
     const meeting = meetingsOf(device).get(params.id);
-    const face = faces.find(({ id }) => id === body["face_cluster_id"]);
+    const face = people.find(Number(body["face_cluster_id"]));
     if (!meeting || !face) return notFound("no such meeting or face");
-    const person = voicesOf(device).add(text()(body["name"]) ?? "");
+    const person = addVoice(people, text()(body["name"]) ?? "");
+    const { id: voice, name } = person;
+    people.links.push({ voice, face: face.id, name, revision: 1, updated: device.world.now() });
+    people.changed();
     const { speaker } = params;
     meetingsOf(device).change(params.id, {
       ...withName(meeting, speaker, person.name),
@@ -169,30 +172,23 @@ export const meetingEndpoints: Endpoint[] = [
     meetingsOf(device).change(params.id, withVoice(meeting, params.speaker, {}));
     return ok();
   }),
-  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, ({ params }, device) => {
+  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, async ({ params }, device) => {
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
-    return ok({ candidates: candidatesOf(meetingsOf(device).shown(meeting), meeting, voicesOf(device)) });
+    const { voices: people } = await peopleOf(device);
+    return ok({ candidates: candidatesOf(meetingsOf(device).shown(meeting), meeting, people) });
   }),
   endpoint("GET", `${VOICE}/config`, noBody, (_, device) => ok(voices(device))),
   endpoint("PATCH", `${VOICE}/config`, plainRecord, ({ body }, device) => ok(Object.assign(voices(device), body))),
-  endpoint("GET", `${VOICE}/people`, noBody, ({ query }, device) => {
+  endpoint("GET", `${VOICE}/people`, noBody, async ({ query }, device) => {
     const words = (query.get("q") ?? "").toLowerCase();
-    return ok({ people: voicesOf(device).people.filter(({ name }) => name.toLowerCase().includes(words)) });
+    return ok({ people: (await peopleOf(device)).voices.filter(({ name }) => name.toLowerCase().includes(words)) });
   }),
-  endpoint("GET", `${VOICE}/people/:id`, noBody, ({ params }, device) => {
-    const person = voicesOf(device).people.find(({ id }) => id === Number(params.id));
+  endpoint("GET", `${VOICE}/people/:id`, noBody, async ({ params }, device) => {
+    const person = (await peopleOf(device)).voices.find(({ id }) => id === Number(params.id));
     return person ? ok({ person }) : notFound("no such person");
   }),
   endpoint("GET", `${VOICE}/pending-groups`, noBody, () => ok({ groups: [], total: 0 })),
   endpoint("GET", `${VOICE}/ignored-speakers`, noBody, () => ok({ ignored_speakers: [] })),
-  endpoint("GET", `${VOICE}/identity-links`, noBody, () => ok({ link: null })),
-  endpoint("GET", `${VOICE}/identity-links/face-labels`, noBody, () => ok({ labels: {} })),
-  endpoint("GET", `${VOICE}/identity-links/face-candidates`, noBody, ({ query }) => {
-    const words = (query.get("q") ?? "").toLowerCase();
-    const people = faces.filter(({ name }) => name.toLowerCase().includes(words));
-    return ok({ people, create_capability: "identity.voice_face_create_link.v1" });
-  }),
-  endpoint("GET", `${VOICE}/identity-links/voice-candidates`, noBody, () => ok({ people: [] })),
   endpoint("POST", `${VOICE}/reconciliation`, anything, () => ok({ id: "r1", status: "done" })),
 ];

@@ -1,3 +1,4 @@
+import { connectorTurns } from "./demo-connectors.ts";
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
 import { papersSession } from "./demo-papers.ts";
@@ -148,6 +149,7 @@ export const demoScenario: Scenario = {
   turns: [
     ...startTurns,
     ...cardTurns,
+    ...connectorTurns,
     {
       when: "plan",
       repeat: true,

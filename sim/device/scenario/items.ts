@@ -65,6 +65,7 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
   const named = {
     ...(step.label !== undefined && { label: step.label }),
     ...(step.source !== undefined && { source: step.source }),
+    ...(step.provider !== undefined && { provider: step.provider }),
   };
   const display_args = { args_summary: args.slice(0, 200), truncated: args.length > 200 };
   const start = { call_id, ...place, name: step.tool, arguments: step.args ?? {}, ...named, display: display_args };
@@ -81,8 +82,13 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
     truncated: output.length > 2000,
     bytes: new TextEncoder().encode(output).length,
   };
-  const failed = status === "error" && { error_code: "tool_failed" };
-  const end = chatFrame(turn, "tool.end", { call_id, ...place, output, ...failed, display: display_result });
+  const failed = status === "error" && {
+    error_code: "tool_failed",
+    ...(step.connectorError && { connector_error: step.connectorError }),
+  };
+  const provider = step.provider !== undefined && { provider: step.provider };
+  const told = { call_id, ...place, output, ...provider, ...failed, display: display_result };
+  const end = chatFrame(turn, "tool.end", told);
   changeRow(turn, row, { status, content: output, ...failed, display_result, finished_at: turn.now() });
   yield end;
 }

@@ -40,6 +40,9 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("tool" in step) {
     yield* enterPhase(turn, "tool", step.tool);
     yield* callTool(turn, step);
+  } else if ("uses" in step) {
+    // In what was said long ago there was an account.
+    yield* callTool(turn, { tool: step.action, provider: step.uses, result: step.result });
   } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
   else if ("todo" in step) yield* updateTodo(turn, step.todo);
@@ -57,6 +60,7 @@ function* playStep(turn: Turn, step: Step): Play {
     const { drop: how, ...where } = step;
     yield { drop: { how, ...where } };
   } else if ("hold" in step) yield { hold: step.hold };
+  else if ("act" in step) step.act();
   else if ("wait" in step) yield { pause: step.wait };
   else yield { socket: "chat", frame: step.frame as never };
 }

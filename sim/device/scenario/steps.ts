@@ -30,7 +30,12 @@ export type Step =
       status?: "success" | "error";
       source?: ToolSource;
       label?: string;
+      /** The service that was called, and why it couldn't be. */
+      provider?: string;
+      connectorError?: Record<string, unknown>;
     }
+  /** Calls a tool of an outside service, which works only with an account that the chat may use. */
+  | { uses: string; action: string; args?: Record<string, unknown>; result: string }
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
   | { delegate: Delegated[]; by?: "delegation" | "agent_call" }
   /** The turn goes on with the steps of the answer, in lower case, or with those of "else". A card can say what is at stake. */
@@ -49,6 +54,8 @@ export type Step =
   | { wait: number }
   | { fail: { code: string; message?: string; recoverable?: boolean; reason?: string } }
   | { end: "stop" | "length" | "interrupt" | "error" }
+  /** The device does something at this point. Only scripts of its own have such a step. */
+  | { act: () => void }
   /** Sent exactly as it stands here. */
   | { frame: Record<string, unknown> };
 
@@ -65,6 +72,8 @@ export type DeviceTraits = {
   noAcks?: boolean;
   /** Doesn't tell of the running turns by itself. */
   noSnapshots?: boolean;
+  /** Keeps no selection of connectors for a conversation, only switches, as older devices do. */
+  switchesOnly?: boolean;
   features?: string[];
 };
 

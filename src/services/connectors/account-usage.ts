@@ -3,6 +3,7 @@ import {
   count,
   filledText,
   flag,
+  isRecord,
   optional,
   record,
   text,
@@ -86,4 +87,27 @@ export function createConnectorAccountUsageApi(
       return saved;
     },
   };
+}
+
+/** What is known of the switches of a device. */
+export type ConnectorAccountUsageView = {
+  /** "legacy": the device has no switches, and every account may be used. */
+  status: "idle" | "legacy" | "ready" | "stale" | "error";
+  accounts: Readonly<Record<string, ConnectorAccountUsage>>;
+};
+
+/** Whether the device itself keeps which accounts may be used. A chat then never has to name one. */
+export const connectorAccountPoolEnabled = (view: ConnectorAccountUsageView | undefined): boolean =>
+  view !== undefined && view.status !== "legacy";
+
+/** Whether the device's agents may use an account. */
+export function connectorAccountUsageAllows(
+  view: ConnectorAccountUsageView | undefined,
+  connectionId: string,
+  providerId: string,
+): boolean {
+  if (!view || view.status === "legacy") return true;
+  const usage = Object.hasOwn(view.accounts, connectionId) ? view.accounts[connectionId] : undefined;
+  const isKnown = (view.status === "ready" || view.status === "stale") && isRecord(usage);
+  return isKnown && usage.provider_id === providerId && usage.enabled && usage.usable;
 }

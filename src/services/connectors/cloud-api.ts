@@ -6,6 +6,7 @@ import {
   connectorAuthorizationStatusPath,
   isFeishuFamilyProvider,
 } from "./authorization-rules.ts";
+import { type AgentConnectorPolicy, type ConnectorKind, policy, readPolicies } from "./policies/rows.ts";
 import {
   type AccountSelection,
   type ConnectorAuthorization,
@@ -165,3 +166,30 @@ export const deleteConnectorAccount = (connectionId: string): Promise<unknown> =
 /** The cloud looks at the services anew. */
 export const refreshConnectorScan = (reason: string): Promise<unknown> =>
   request(`${BASE}/refresh-scan`, { method: "POST", body: { reason } });
+
+/** What was decided for an agent. */
+export const listAgentConnectorPolicies = async (agentId: string): Promise<AgentConnectorPolicy[]> =>
+  dataOf(await request(`${BASE}/policies/${encodeURIComponent(agentId)}`), readPolicies).policies;
+
+type PolicyInput = Omit<AgentConnectorPolicy, "updated_at"> & { policy_scope_kind: "user"; policy_scope_id: "" };
+
+export const updateAgentConnectorPolicy = async (
+  agentId: string,
+  providerId: string,
+  input: PolicyInput,
+): Promise<AgentConnectorPolicy> => {
+  const path = `${BASE}/policies/${encodeURIComponent(agentId)}/${encodeURIComponent(providerId)}`;
+  return dataOf(await request(path, { method: "PUT", body: { ...input } }), policy);
+};
+
+/** Of something that isn't a service of the catalogue. */
+export const updateAgentConnectorTargetPolicy = async (
+  agentId: string,
+  targetKind: ConnectorKind,
+  targetId: string,
+  input: PolicyInput,
+): Promise<AgentConnectorPolicy> => {
+  const path = `${BASE}/policies/${encodeURIComponent(agentId)}/targets/${targetKind}/${encodeURIComponent(targetId)}`;
+  const body = { ...input, target_kind: targetKind, target_id: targetId };
+  return dataOf(await request(path, { method: "PUT", body }), policy);
+};

@@ -19,6 +19,16 @@ const shown = (most: number) => mapped(text(1_000_000), (value) => value.slice(0
 const id = filledText(128);
 const word = or(text(64), "");
 
+/** How many bytes the names of tools may take: a service with hundreds of them mustn't hide itself or others. */
+const MOST_TOOL_BYTES = 12_000;
+
+/** The names in their order, as many as there is room for. */
+export const toolNames = mapped(list(filledText(128), 1024), (names) => {
+  let bytes = 0;
+  const end = names.findIndex((name) => (bytes += name.length * 3) > MOST_TOOL_BYTES);
+  return end < 0 ? names : names.slice(0, end);
+});
+
 const account = record({
   id: filledText(512),
   provider_id: or(id, ""),
@@ -35,7 +45,7 @@ const account = record({
 /** An account of the user with a service. */
 export type ConnectorAccount = ReadBy<typeof account>;
 
-const provider = record({
+const readProvider = record({
   id,
   name: mapped(filledText(1_000_000), (name) => name.slice(0, 128)),
   description: optional(shown(400)),
@@ -43,7 +53,11 @@ const provider = record({
   category: word,
   auth_type: optional(text(64)),
   auth_flow: optional(text(64)),
-  capabilities: or(list(text(128), 48), []),
+  capabilities: or(toolNames, []),
+  default_policy_enabled: optional(flag),
+  /** What holds once an account is connected. */
+  authorized_default_policy_enabled: optional(flag),
+  default_policy_disabled_tools: optional(list(filledText(128), 4096)),
   status: word,
   unified_state: optional(text(64)),
   authorization_disabled: optional(flag),
@@ -52,6 +66,13 @@ const provider = record({
   sort_order: or(finite, 0),
   connections: or(list(account, 64), []),
 });
+/** Of the tools that are off only those count that could be on. */
+const provider = mapped(readProvider, (read) => {
+  const { default_policy_disabled_tools: off, ...rest } = read;
+  if (!off?.length) return rest;
+  const tools = new Set(read.capabilities);
+  return { ...rest, default_policy_disabled_tools: off.filter((tool) => tools.has(tool)) };
+}) as typeof readProvider;
 /** A service that agents can reach with an account of the user, and the accounts that there are. */
 export type ConnectorProvider = ReadBy<typeof provider>;
 

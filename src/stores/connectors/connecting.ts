@@ -73,27 +73,48 @@ const REASONS: Record<string, FailureReason> = {
   connector_authorization_url_invalid: "unsafe",
 };
 
+/** How a try goes on, for whoever has begun it. The last four are its ends, of which one always comes. */
+export type ConnectingPhase = "waiting" | "busy" | "done" | "failed" | "cancelled" | "expired";
+
+export type ConnectOptions = {
+  requestedScopes?: readonly string[];
+  onPhase?: (phase: ConnectingPhase) => void;
+  /** The account is there, perhaps long after everybody has stopped waiting. */
+  onConnected?: (account: ConnectorAccount) => Promise<unknown>;
+};
+
 /**
  * Connects an account or renews one. It counts only when the cloud's catalogue shows it, whatever a browser has said.
  * Called within the user's click.
  */
-export function connectAccount(provider: ConnectorProvider, intent: ConnectorAuthorizationIntent): void {
+export function connectAccount(
+  provider: ConnectorProvider,
+  intent: ConnectorAuthorizationIntent,
+  { requestedScopes = [], onPhase = () => {}, onConnected }: ConnectOptions = {},
+): void {
   const { id } = provider;
   const target = connectorCatalogConfirmationTargetForAuthorization(provider, intent);
   const identityKey = currentConnectorIdentityKey();
   const isStill = () => currentConnectorIdentityKey() === identityKey;
   const failed = (reason: FailureReason) => isStill() && show(id, { step: "failed", reason, intent });
-  if (!target) return void failed("failed");
+  if (!target) {
+    onPhase("failed");
+    return void failed("failed");
+  }
 
   const confirm = async (account: ConnectedAccount | undefined) => {
     let shown: Connecting = { step: "confirming", intent };
     const isShown = () => isStill() && useConnecting.getState().services[id] === shown;
     show(id, shown);
+    onPhase("busy");
     const key = operationKeyOf(id);
     const wanted = connectorCatalogConfirmationTargetFromAuthorizationStatus(target, account);
     const found = await connectorConfirmationManager.confirm(key, wanted, () => {
       if (isShown()) show(id, (shown = { step: "failed", reason: "unconfirmed", intent }));
+      onPhase("failed");
     });
+    await (found && isStill() && onConnected?.(found));
+    onPhase(found ? "done" : "cancelled");
     // Another try has begun meanwhile.
     if (!isShown()) return;
     show(id, undefined);
@@ -104,8 +125,11 @@ export function connectAccount(provider: ConnectorProvider, intent: ConnectorAut
   startConnectorAuthorization({
     provider,
     intent,
+    requestedScopes,
     onStateChange: (state, { errorCode, account }) => {
-      if (!isStill()) return;
+      if (!isStill()) return onPhase("cancelled");
+      if (state === "opening" || state === "waiting_callback") onPhase("waiting");
+      else if (state !== "completed") onPhase(state === "timed_out" ? "expired" : state);
       if (state === "opening") show(id, { step: "opening", intent });
       else if (state === "waiting_callback") show(id, { step: "waiting", intent });
       else if (state === "completed") void confirm(account);

@@ -1,9 +1,9 @@
 import { create } from "zustand";
-import { isRecord } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
   type ConnectorAccountUsage,
   type ConnectorAccountUsageApi,
+  type ConnectorAccountUsageView,
   createConnectorAccountUsageApi,
 } from "#src/services/connectors/account-usage.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -15,14 +15,12 @@ type Flags = Readonly<Record<string, boolean>>;
 
 type UsageState = {
   scopeKey: string | undefined;
-  /** "legacy": the device has no switches, and every account may be used. */
-  status: "idle" | "legacy" | "ready" | "stale" | "error";
+  status: ConnectorAccountUsageView["status"];
   accounts: Accounts;
   /** Switches on their way to the device, and those that it refused. */
   pending: Flags;
   errors: Flags;
 };
-export type ConnectorAccountUsageView = Pick<UsageState, "status" | "accounts">;
 
 const nothing: UsageState = { scopeKey: undefined, status: "idle", accounts: {}, pending: {}, errors: {} };
 
@@ -105,16 +103,4 @@ export function currentConnectorAccountUsageView(): ConnectorAccountUsageView | 
   const { scopeKey, status, accounts } = getState();
   const isOurs = cached?.scope.key === scopeKey && cached?.scope.isCurrent();
   return isOurs && status !== "idle" ? { status, accounts } : undefined;
-}
-
-/** Whether the device's agents may use an account. */
-export function connectorAccountUsageAllows(
-  view: ConnectorAccountUsageView | undefined,
-  connectionId: string,
-  providerId: string,
-): boolean {
-  if (!view || view.status === "legacy") return true;
-  const usage = Object.hasOwn(view.accounts, connectionId) ? view.accounts[connectionId] : undefined;
-  const isKnown = (view.status === "ready" || view.status === "stale") && isRecord(usage);
-  return isKnown && usage.provider_id === providerId && usage.enabled && usage.usable;
 }

@@ -139,7 +139,7 @@ const Bones = ({ count }: { count: number }) => (
 );
 
 /** Asks for the next page when its place comes near. */
-function NextPage({ onNear }: { onNear: () => void }) {
+export function NextPage({ onNear }: { onNear: () => void }) {
   const place = useRef<HTMLDivElement>(null);
   const near = useEffectEvent(onNear);
   useEffect(() => {

@@ -49,6 +49,8 @@ export function useRightWorkspaceController({ agentId, conversationId }: ChatOfW
         change((state) => showBrowser(state, target, hidden)),
       showBrowser: () => change((state) => activate(state, { type: "browser" })),
       closeBrowser: () => change((state) => closeTool(state, "browser")),
+      showConnectors: () => change((state) => activate(state, { type: "connectors" })),
+      closeConnectors: () => change((state) => closeTool(state, "connectors")),
       clearBrowserTarget: () => change(clearBrowserTarget),
       /** Puts everything aside, or brings it back; where nothing stands yet, the results come. */
       toggle: () =>

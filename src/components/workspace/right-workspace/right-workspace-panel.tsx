@@ -1,8 +1,9 @@
-import { FolderOpen, Globe, PanelRightClose } from "lucide-react";
+import { FolderOpen, Globe, PanelRightClose, Plug } from "lucide-react";
 import { type ReactNode, useLayoutEffect } from "react";
 import { flushSync } from "react-dom";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { ConnectorsSheet } from "../connectors/connectors-sheet.tsx";
 import type { RightWorkspaceController } from "./controller.ts";
 import { BrowserView } from "./browser/browser-view.tsx";
 import { ArtifactsView } from "./artifacts-view.tsx";
@@ -20,7 +21,7 @@ type RightWorkspacePanelProps = {
 /** What stands beside a chat: the agent's results, the documents that were opened, the browser. */
 export function RightWorkspacePanel({ controller, agentId, conversationId, onBack }: RightWorkspacePanelProps) {
   const { t } = useTranslation("chat");
-  const { documents, activeView, artifactsVisible, browserVisible } = controller;
+  const { documents, activeView, artifactsVisible, browserVisible, connectorsVisible } = controller;
   const front = activeView?.type;
   const lastDocument = documents.at(-1)?.id;
   // What was opened from a panel hides that panel, and with it what had the focus.
@@ -62,6 +63,16 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
               onClose={() => closeTab(controller.closeBrowser, [lastDocument, "artifacts"])}
             />
           )}
+          {connectorsVisible && (
+            <WorkspaceTab
+              view="connectors"
+              isActive={front === "connectors"}
+              icon={<Plug className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />}
+              label={t("capabilities.connectors.title")}
+              onActivate={controller.showConnectors}
+              onClose={() => closeTab(controller.closeConnectors, [lastDocument, "browser", "artifacts"])}
+            />
+          )}
         </div>
         {!artifactsVisible && (
           <Button
@@ -101,6 +112,11 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
       {front === "browser" && (
         <ToolPanel view="browser" isActive>
           <BrowserView agentId={agentId} conversationId={conversationId} target={controller.browserTarget} />
+        </ToolPanel>
+      )}
+      {front === "connectors" && (
+        <ToolPanel view="connectors" isActive>
+          <ConnectorsSheet agentId={agentId} conversationId={conversationId} />
         </ToolPanel>
       )}
     </>

@@ -25,7 +25,11 @@ export type WorkspaceDocument = {
 };
 export type DocumentDetails = Partial<Omit<WorkspaceDocument, "id">>;
 
-export type WorkspaceView = { type: "document"; id: string } | { type: "artifacts" } | { type: "browser" };
+export type WorkspaceView = { type: "document"; id: string } | { type: Tool };
+
+/** What stands there once, and can be put away. */
+export type Tool = "artifacts" | "browser" | "connectors";
+const TOOLS = { artifacts: "artifactsVisible", browser: "browserVisible", connectors: "connectorsVisible" } as const;
 
 /** The agent's browser tab that is watched. */
 export type BrowserTarget = { agent_id: string; browser_session_id: string; tab_id: string };
@@ -36,6 +40,7 @@ export type RightWorkspaceState = {
   activeView: WorkspaceView | null;
   artifactsVisible: boolean;
   browserVisible: boolean;
+  connectorsVisible: boolean;
   browserTarget?: BrowserTarget;
   /** Put aside; its tabs come back with it. */
   hidden: boolean;
@@ -46,6 +51,7 @@ export const EMPTY_WORKSPACE: RightWorkspaceState = {
   activeView: null,
   artifactsVisible: false,
   browserVisible: false,
+  connectorsVisible: false,
   hidden: false,
 };
 
@@ -92,12 +98,16 @@ const isDocument = (view: WorkspaceView | null, id: string) => view?.type === "d
 
 /** What comes to the front, and gets the focus, when a tab closes: its neighbour, then the browser, then the results. */
 function viewAfterClosing(state: RightWorkspaceState, id: string): WorkspaceView | null {
-  const { documents, browserVisible, artifactsVisible } = state;
+  const { documents } = state;
   const at = documents.findIndex((document) => document.id === id);
   const neighbour = documents[at + 1] ?? documents[at - 1];
   if (neighbour) return { type: "document", id: neighbour.id };
-  if (browserVisible) return { type: "browser" };
-  return artifactsVisible ? { type: "artifacts" } : null;
+  return otherTool(state);
+}
+
+function otherTool(state: RightWorkspaceState): WorkspaceView | null {
+  const tool = (["browser", "artifacts", "connectors"] as const).find((one) => state[TOOLS[one]]);
+  return tool ? { type: tool } : null;
 }
 
 export function closeDocument(state: RightWorkspaceState, id: string): RightWorkspaceState {
@@ -109,8 +119,7 @@ export const activate = (state: RightWorkspaceState, view: WorkspaceView): Right
   show(
     {
       ...state,
-      ...(view.type === "artifacts" && { artifactsVisible: true }),
-      ...(view.type === "browser" && { browserVisible: true }),
+      ...(view.type !== "document" && { [TOOLS[view.type]]: true }),
     },
     view,
   );
@@ -133,12 +142,10 @@ export const showBrowser = (
     ? state
     : { ...activate({ ...state, browserTarget }, { type: "browser" }), hidden };
 
-/** Takes the results or the browser away. A browser tab that was closed by hand doesn't come back by itself. */
-export function closeTool(state: RightWorkspaceState, type: "artifacts" | "browser"): RightWorkspaceState {
-  const left = { ...state, [type === "browser" ? "browserVisible" : "artifactsVisible"]: false };
-  if (state.activeView?.type !== type) return left;
-  const other = (left.browserVisible && "browser") || (left.artifactsVisible && "artifacts");
-  return { ...left, activeView: lastDocument(left) ?? (other ? { type: other } : null) };
+/** Puts a tool away. A browser tab that was closed by hand doesn't come back by itself. */
+export function closeTool(state: RightWorkspaceState, type: Tool): RightWorkspaceState {
+  const left = { ...state, [TOOLS[type]]: false };
+  return state.activeView?.type === type ? { ...left, activeView: lastDocument(left) ?? otherTool(left) } : left;
 }
 
 /** The agent goes on by itself: its tab isn't the user's to look at any more. */
@@ -158,7 +165,9 @@ const storedDocument: Reader<WorkspaceDocument> = record({
   readingPosition: optional(finite),
 });
 const storedView: Reader<WorkspaceView> = (value) => {
-  const read = record({ type: oneOf("document", "artifacts", "browser"), id: or(text(24_576), "") })(value);
+  const read = record({ type: oneOf("document", "artifacts", "browser", "connectors"), id: or(text(24_576), "") })(
+    value,
+  );
   return read?.type === "document" ? { type: "document", id: read.id } : read && { type: read.type };
 };
 
@@ -169,6 +178,7 @@ export const storedWorkspace: Reader<RightWorkspaceState> = (value) => {
     activeView: or(storedView, null),
     artifactsVisible: or(flag, false),
     browserVisible: or(flag, false),
+    connectorsVisible: or(flag, false),
     browserTarget: optional(
       record({ agent_id: filledText(512), browser_session_id: filledText(512), tab_id: filledText(512) }),
     ),

@@ -49,3 +49,8 @@ export function connectorFreshnessResourceKey(resource: ConnectorFreshnessResour
 /** The whole catalogue, by which connected accounts are confirmed, too. */
 export const CONNECTOR_CATALOG_RESOURCE: ConnectorFreshnessResource = { kind: "catalog" };
 export const CONNECTOR_CATALOG_CONFIRMATION_RESOURCE = CONNECTOR_CATALOG_RESOURCE;
+
+/** All connections that the user has set up, and their offers to others. */
+export const CONNECTOR_CUSTOM_RESOURCE: ConnectorFreshnessResource = { kind: "custom", customKind: "all" };
+export const CONNECTOR_PUBLICATION_RESOURCE: ConnectorFreshnessResource = { kind: "publication", visibility: "own" };
+export const connectorPolicyResource = (agentId: string): ConnectorFreshnessResource => ({ kind: "policy", agentId });

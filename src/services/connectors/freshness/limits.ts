@@ -81,15 +81,16 @@ function longText(field: string, text: string): string | undefined {
  * As many of the records as may be kept together, in their order. One that takes too much room is left out by itself,
  * so that it can't hide the others.
  */
-export function fitting<Item extends { connections?: readonly unknown[] }>(items: readonly Item[]): readonly Item[] {
-  const all = items.reduce((sum, { connections: { length } = [] }) => sum + length, 0);
+export function fitting<Item extends object>(items: readonly Item[]): readonly Item[] {
+  const accountsOf = (item: { connections?: readonly unknown[] }) => item.connections?.length ?? 0;
+  const all = items.reduce((sum, item) => sum + accountsOf(item), 0);
   if (items.length <= MOST_PROVIDERS && all <= MOST_CONNECTIONS && bytesOf(items) <= MAX_RESULT_BYTES) return items;
   const kept: Item[] = [];
   let [bytes, connections] = [2, 0];
   for (const item of items) {
     if (kept.length >= MOST_PROVIDERS) break;
     const size = bytesOf(item) + 1;
-    const accounts = item.connections?.length ?? 0;
+    const accounts = accountsOf(item);
     if (size > MAX_RESULT_BYTES / 8 || bytes + size > MAX_RESULT_BYTES || connections + accounts > MOST_CONNECTIONS)
       continue;
     kept.push(item);

@@ -100,6 +100,8 @@ function makeRoom(): void {
 type Start = {
   provider: Pick<ConnectorProvider, "id" | "auth_type" | "auth_flow">;
   intent: ConnectorAuthorizationIntent;
+  /** What a renewed account has to allow beyond what it did. */
+  requestedScopes?: readonly string[];
   onStateChange: OnAuthorizationState;
 };
 
@@ -107,7 +109,12 @@ type Start = {
  * Connects an account or renews one. Called within the user's click, because a browser opens a window only then. It
  * settles once the service's page is on show; how it ends is told by `onStateChange`, always once.
  */
-export async function startConnectorAuthorization({ provider, intent, onStateChange }: Start): Promise<void> {
+export async function startConnectorAuthorization({
+  provider,
+  intent,
+  requestedScopes = [],
+  onStateChange,
+}: Start): Promise<void> {
   const key = operationKeyOf(provider.id);
   const isWindow = connectorAuthorizationRoute(provider) === "desktop_web_session";
   const popup = desktop() || isWindow ? undefined : openBlankWindow();
@@ -131,7 +138,7 @@ export async function startConnectorAuthorization({ provider, intent, onStateCha
   onStateChange("opening", {});
   try {
     if (isWindow) await openWebSession(entry, intent);
-    else await openInBrowser(entry, intent);
+    else await openInBrowser(entry, intent, requestedScopes);
   } catch (error) {
     popup?.close();
     void cancelAtCloud(entry);
@@ -142,11 +149,15 @@ export async function startConnectorAuthorization({ provider, intent, onStateCha
   }
 }
 
-async function openInBrowser(entry: Entry, intent: ConnectorAuthorizationIntent): Promise<void> {
+async function openInBrowser(
+  entry: Entry,
+  intent: ConnectorAuthorizationIntent,
+  requestedScopes: readonly string[],
+): Promise<void> {
   const { signal } = entry.abort;
   const authorization =
     intent.kind === "reauthorize"
-      ? await reauthorizeConnector(intent.connectionId, { signal })
+      ? await reauthorizeConnector(intent.connectionId, { signal, requestedScopes })
       : await authorizeConnector(entry.providerId, { signal, accountSelection: intent.accountSelection });
   entry.authorization = authorization;
   signal.throwIfAborted();

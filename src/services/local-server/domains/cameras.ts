@@ -1,4 +1,4 @@
-import { openRecord, type ReadBy } from "#shared/readers.ts";
+import { oneOf, openRecord, record, type ReadBy } from "#shared/readers.ts";
 import { RECORD_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
@@ -27,11 +27,24 @@ const runtime = openRecord({
 });
 export type CameraRuntimeCapabilities = ReadBy<typeof runtime>;
 
+const agentAccess = record({
+  level: oneOf("off", "read", "write"),
+  /** The running agent goes on as before until it starts anew. */
+  persisted_but_running_instance_unchanged: isTrue,
+});
+
 const calls = domain({
   getHardwareCameraRuntimeCapabilities: (limits: CallLimits = {}) =>
     call("GET", "/api/v1/hardware-connectors/cameras/capabilities", {
       ...limits,
       reads: unwrapped((answer) => runtime(answer ?? {})),
+    }),
+  /** Whether an agent may look through the cameras of the home. */
+  setHardwareCameraAgentAccess: (agentId: string, level: "off" | "read", limits: CallLimits = {}) =>
+    call("PUT", path`/api/v1/hardware-connectors/cameras/agents/${agentId}/access`, {
+      ...limits,
+      body: { level },
+      reads: unwrapped(agentAccess),
     }),
   stopHardwareCameraRecording: (id: string, sessionId: string, limits: CallLimits = {}) =>
     call("POST", `${cameraPath(id)}/recording/stop`, { ...one, ...limits, body: { session_id: sessionId } }),

@@ -26,11 +26,6 @@ test("a chat's connectors are those that the device has, also when it refuses a 
   expect(choice()).toEqual([custom]);
   await chooseConnectors("main", A, chosen);
 
-  // An older device would refuse the next chat itself.
-  device.fail("GET /api/v1/connectors/chat-capabilities", { status: 404 });
-  await expect(chooseConnectors("main", null, chosen)).rejects.toThrow();
-  expect(Object.keys(useChatStore.getState().connectorOverridesByConv)).toEqual([A]);
-
   useChatStore.setState({ connectorOverridesByConv: {} });
   await loadConnectorChoice("main", A);
   expect(choice()).toEqual(chosen);

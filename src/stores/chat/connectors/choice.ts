@@ -1,68 +1,63 @@
 import { InTurn } from "#shared/in-turn.ts";
-import {
-  type ChatConnectorOverride,
-  type ConversationConnectorPreferences,
-  type LocalServerClient,
-  LocalTransportError,
-} from "#src/services/local-server/index.ts";
+import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { provisionalId } from "../composer-keys.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { without } from "../without.ts";
-
-type Choice = readonly ChatConnectorOverride[];
+import { prepareNewChatDraft } from "./new-chat.ts";
+import { forgetOwedChoice, oweChoice, owedChoice } from "./owed-choices.ts";
+import { type Choice, giveConnectorChoice, keptChoice } from "./selection.ts";
 
 /** Under this a conversation's choice is kept, or that of the agent's next one. */
 export const connectorChoiceKey = (agentId: string, conversationId: string | null): string =>
   conversationId ?? provisionalId(agentId);
 
-/** What the device keeps for a conversation. Without a choice the agent may use all that is connected. */
-async function keptChoice(
-  client: Pick<LocalServerClient, "getConversationSettings">,
-  agentId: string,
-  conversationId: string,
-): Promise<Choice | undefined> {
-  const { connector_preferences: preferences } = await client.getConversationSettings(agentId, conversationId);
-  if (preferences.mode === "inherit") return undefined;
-  return preferences.targets.map(({ target_kind, target_id, enabled }) =>
-    target_kind === "app"
-      ? { provider: target_id, enabled }
-      : { provider: `${target_kind}:${target_id}`, target_kind, target_id, enabled },
-  );
+const isSame = (one: Choice | undefined, other: Choice | undefined) => JSON.stringify(one) === JSON.stringify(other);
+
+/** What another window or computer has chosen is shown here, too, unless something is being changed. */
+export function showKeptChoice(conversationId: string, choice: Choice | undefined): void {
+  if (underWay.has(conversationId)) return;
+  useChatStore.setState(({ connectorOverridesByConv: known }) => {
+    if (isSame(known[conversationId], choice)) return {};
+    return {
+      connectorOverridesByConv: choice ? { ...known, [conversationId]: choice } : without(known, conversationId),
+    };
+  });
 }
 
 /** Brings the choice that the device keeps, unless one is known. */
 export async function loadConnectorChoice(agentId: string, conversationId: string): Promise<void> {
+  if (!useChatStore.getState().connectorOverridesByConv[conversationId])
+    await refreshConnectorChoice(agentId, conversationId);
+}
+
+/** Brings it in any case: it may have been changed elsewhere. */
+export async function refreshConnectorChoice(agentId: string, conversationId: string): Promise<Choice | undefined> {
   const asked = currentChatResourceKey();
-  if (useChatStore.getState().connectorOverridesByConv[conversationId]) return;
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
-  const choice = await keptChoice(client, agentId, conversationId);
-  if (!choice || currentChatResourceKey() !== asked) return;
-  useChatStore.setState(({ connectorOverridesByConv: known }) =>
-    known[conversationId] ? {} : { connectorOverridesByConv: { ...known, [conversationId]: choice } },
-  );
+  // What the device hasn't taken yet counts more than what it has.
+  const choice = owedChoice(conversationId) ?? (await keptChoice(client, agentId, conversationId));
+  if (currentChatResourceKey() === asked) showKeptChoice(conversationId, choice);
+  return choice;
 }
 
-/** Stores the choice on the device, where it holds for every message from now on. */
-export async function giveConnectorChoice(
-  client: Pick<LocalServerClient, "getConversationSettings" | "replaceConversationConnectorPreferences">,
-  agentId: string,
-  conversationId: string,
-  choice: Choice,
-): Promise<void> {
-  const { config_revision } = await client.getConversationSettings(agentId, conversationId);
-  const preferences = { mode: "selected", targets: choice.flatMap(selectionTargets) } as const;
-  await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
-}
+const underWayElsewhere = new Map<string, Promise<unknown>>();
+/** Settles when what has just been connected for a chat is on there, so that no message overtakes it. */
+export const choiceSettled = (conversationId: string): Promise<unknown> =>
+  underWayElsewhere.get(conversationId) ?? Promise.resolve();
 
-/** None for hardware, whose switches the device keeps elsewhere. */
-function selectionTargets(one: ChatConnectorOverride): ConversationConnectorPreferences["targets"] {
-  const { enabled } = one;
-  if (!("target_id" in one)) return [{ target_kind: "app", target_id: one.provider, enabled }];
-  const { target_kind, target_id } = one;
-  return target_kind === "custom_api" || target_kind === "custom_mcp" ? [{ target_kind, target_id, enabled }] : [];
+/** Changes a chat's choice by itself; what is written there meanwhile waits for it. */
+export async function changingChoice<T>(conversationId: string, change: () => Promise<T>): Promise<T> {
+  const changed = choiceSettled(conversationId).then(change);
+  const settled = changed.catch(() => {});
+  underWayElsewhere.set(conversationId, settled);
+  try {
+    return await changed;
+  } finally {
+    if (underWayElsewhere.get(conversationId) === settled) underWayElsewhere.delete(conversationId);
+  }
 }
 
 const writes = new InTurn();
@@ -73,28 +68,32 @@ const underWay = new Map<string, { choice: Choice | undefined; changes: number }
 export async function chooseConnectors(agentId: string, conversationId: string | null, choice: Choice): Promise<void> {
   const key = connectorChoiceKey(agentId, conversationId);
   const { connectorOverridesByConv, setConnectorOverrides } = useChatStore.getState();
+  if (conversationId === null) {
+    oweChoice(key, choice);
+    setConnectorOverrides(key, choice);
+    return prepareNewChatDraft(agentId);
+  }
   const held = underWay.get(key) ?? { choice: connectorOverridesByConv[key], changes: 0 };
   underWay.set(key, held);
   held.changes++;
   setConnectorOverrides(key, choice);
   const client = getCurrentLocalServerClient();
+  const show = (now: Choice | undefined) => {
+    if (useChatStore.getState().connectorOverridesByConv[key] !== choice) return;
+    useChatStore.setState(({ connectorOverridesByConv: chosen }) => ({
+      connectorOverridesByConv: now ? { ...chosen, [key]: now } : without(chosen, key),
+    }));
+  };
   try {
     if (!client) throw new Error("no device is connected");
-    if (conversationId !== null)
-      await writes.run(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
-    else if ((await client.getChatConnectorCapabilities()) === null)
-      throw new Error("the device would refuse the choice, and with it the chat");
-    held.choice = choice;
+    held.choice = await writes.run(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
+    forgetOwedChoice(conversationId);
+    if (held.choice.length < choice.length) show(held.choice);
   } catch (error) {
     const isUnclear = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
     // Only the device knows what became of a change whose answer was lost.
-    if (isUnclear && client && conversationId !== null)
-      held.choice = await keptChoice(client, agentId, conversationId).catch(() => held.choice);
-    const now = held.choice;
-    if (useChatStore.getState().connectorOverridesByConv[key] === choice)
-      useChatStore.setState(({ connectorOverridesByConv: chosen }) => ({
-        connectorOverridesByConv: now ? { ...chosen, [key]: now } : without(chosen, key),
-      }));
+    if (isUnclear && client) held.choice = await keptChoice(client, agentId, conversationId).catch(() => held.choice);
+    show(held.choice);
     throw error;
   } finally {
     if (--held.changes === 0) underWay.delete(key);

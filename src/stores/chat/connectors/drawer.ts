@@ -1,15 +1,18 @@
-/** Any part of a page may ask for the connectors of the chat; whoever shows them listens. */
-const OPEN_CHAT_CONNECTORS_EVENT = "morvane:open-chat-connectors";
+import { create } from "zustand";
 
-export type OpenConnectorsRequest = { focusProviderId?: string };
+/** Any part of a page may ask for the connectors of the chat; whoever stands beside that chat shows them. */
+type OpenConnectorsRequest = { focusProviderId?: string };
 
-export function requestOpenChatConnectorsDrawer(request: OpenConnectorsRequest = {}): void {
-  window.dispatchEvent(new CustomEvent(OPEN_CHAT_CONNECTORS_EVENT, { detail: request }));
-}
+/** What was asked for last, and whether nobody has shown it yet. */
+export const useConnectorsRequest = create<OpenConnectorsRequest & { isWaiting: boolean }>(() => ({
+  isWaiting: false,
+}));
 
-export function subscribeOpenChatConnectorsDrawer(handler: (request: OpenConnectorsRequest) => void): () => void {
-  if (typeof window === "undefined") return () => {};
-  const listener = (event: Event) => handler((event as CustomEvent<OpenConnectorsRequest | null>).detail ?? {});
-  window.addEventListener(OPEN_CHAT_CONNECTORS_EVENT, listener);
-  return () => window.removeEventListener(OPEN_CHAT_CONNECTORS_EVENT, listener);
-}
+export const requestOpenChatConnectorsDrawer = (request: OpenConnectorsRequest = {}): void =>
+  useConnectorsRequest.setState({ ...request, isWaiting: true }, true);
+
+export const answerConnectorsRequest = (): void => useConnectorsRequest.setState({ isWaiting: false });
+
+/** The service that was asked for has the focus, or is searched for. */
+export const forgetConnectorsFocus = (): void =>
+  useConnectorsRequest.setState(({ isWaiting }) => ({ isWaiting }), true);

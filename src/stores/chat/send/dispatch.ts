@@ -1,4 +1,5 @@
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
+import { connectorContextOf } from "../connectors/message-context.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
@@ -31,9 +32,11 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   if (message.attachments?.some(({ type }) => type === "image")) await way();
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
+  const [connectorContext] = await Promise.all([connectorContextOf(agentId, convId), way()]);
+  // The socket may have become another one meanwhile.
   const client = await way();
   if (!isWanted()) return false;
-  const turnId = sendComposedChat(client, message, media);
+  const turnId = sendComposedChat(client, message, media, connectorContext);
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;
   const { clientMsgId } = message;
@@ -46,7 +49,12 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
 }
 
 /** The one way out for a "chat.send". Answers the id of its turn. */
-function sendComposedChat(client: ChatClient, message: Message, media: readonly object[]): string {
+function sendComposedChat(
+  client: ChatClient,
+  message: Message,
+  media: readonly object[],
+  connectorContext: object | undefined,
+): string {
   const quotes = normalizeQuotedRefs(message.quotes)
     .map(toWireQuoted)
     .filter((quote) => quote !== undefined);
@@ -61,6 +69,7 @@ function sendComposedChat(client: ChatClient, message: Message, media: readonly 
     cameraVisualReference: message.cameraVisualReference,
     context: message.context,
     clientMsgId: message.clientMsgId,
+    connectorContext,
   };
   return client.sendChat(sent);
 }

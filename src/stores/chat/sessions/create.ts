@@ -3,7 +3,8 @@ import { makeConnectionGuard, useConnectionStore } from "../../connection/index.
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { provisionalId } from "../composer-keys.ts";
-import { giveConnectorChoice } from "../connectors/choice.ts";
+import { giveNewChatConnectors } from "../connectors/new-chat.ts";
+import type { Choice } from "../connectors/selection.ts";
 import { clampSessionTitle } from "../converters/conversation.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
@@ -41,15 +42,14 @@ export async function createSession(agentId: string, options: CreateSessionOptio
     assertCurrentAuthority();
     const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
     assertCurrentAuthority(sessionId);
+    let connectors: Choice | undefined;
     if (options.consumeProvisionalConnectorOverrides) {
       await giveModel(agentId, sessionId);
-      // Before the first message, so that it reaches nothing that was switched off.
-      const chosen = useChatStore.getState().connectorOverridesByConv[provisionalId(agentId)];
-      if (chosen) await giveConnectorChoice(client, agentId, sessionId, chosen);
+      connectors = await giveNewChatConnectors(client, agentId, sessionId);
     }
     if (title) await giveTitle(client, agentId, sessionId, title);
     assertCurrentAuthority(sessionId);
-    useChatStore.setState((state) => createdPatch(state, client, agentId, sessionId, options));
+    useChatStore.setState((state) => createdPatch(state, client, agentId, sessionId, options, connectors));
     if (title) void chatFlows.fetchSessions(agentId);
     return sessionId;
   } finally {
@@ -91,9 +91,10 @@ function createdPatch(
     preserveLastConversation,
     consumeProvisionalConnectorOverrides,
   }: CreateSessionOptions,
+  connectors: Choice | undefined,
 ): Partial<ChatState> {
   const isActivated = typeof activate === "function" ? activate() : activate;
-  const { [provisionalId(agentId)]: chosen, ...overrides } = state.connectorOverridesByConv;
+  const { [provisionalId(agentId)]: _draft, ...overrides } = state.connectorOverridesByConv;
   const awaiting = { sessionId, resourceKey: currentChatResourceKey() };
   return {
     // Nothing is stored yet, so there is nothing to load.
@@ -103,8 +104,9 @@ function createdPatch(
       ...state.connectorOverrideAuthorityByConv,
       [sessionId]: sessionConnectorOverrideAuthorityKey(state.connectorAuthorityEpoch, client, agentId, sessionId),
     },
-    ...(consumeProvisionalConnectorOverrides &&
-      chosen && { connectorOverridesByConv: { ...overrides, [sessionId]: chosen } }),
+    ...(consumeProvisionalConnectorOverrides && {
+      connectorOverridesByConv: connectors ? { ...overrides, [sessionId]: connectors } : overrides,
+    }),
     ...(isActivated && { pendingCreatedSession: { sessionId } }),
     ...(isActivated &&
       !deferActivation && {

@@ -93,6 +93,12 @@ function forget(agentId: string): void {
 /** Settles when the agent's next session has come, or won't. */
 export const sessionOnItsWay = (agentId: string): Promise<void> | undefined => underWay.get(agentId);
 
+/** The session that was made ahead, for whoever prepares it further. */
+export function pooledNewSession(agentId: string): string | undefined {
+  const session = pooled.get(agentId);
+  return session && isOwner(session.owner) ? session.sessionId : undefined;
+}
+
 /** The session that was made ahead, once; null when there is none for this account and device. */
 export function takePooledNewSession(agentId: string): string | null {
   const session = pooled.get(agentId);

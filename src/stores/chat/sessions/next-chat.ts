@@ -1,6 +1,7 @@
 import { useConnectionStore } from "../../connection/index.ts";
 import { selectNewSessionModelId, useWorkspaceStore } from "../../workspace/index.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
+import { prepareNewChatDraft } from "../connectors/new-chat.ts";
 import { useDraftStore } from "../drafts/index.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
@@ -25,5 +26,6 @@ export function prepareNextChats(): () => void {
       hasExistingSession: (conversationsByAgent[agentId]?.length ?? 0) > 0,
       modelId: selectNewSessionModelId(workspace, agentId) ?? undefined,
     });
+    prepareNewChatDraft(agentId);
   });
 }

@@ -21,7 +21,7 @@ test("each meeting goes into the chat beside it once, and takes nothing of the u
 
   expect(await ask(meeting("roof"))).toBe(true);
   const chat = beside();
-  useChatStore.setState({ capabilitiesByConv: { [chat]: { multipleQuotes: true } as never } });
+  useChatStore.setState({ capabilitiesByConv: { [chat]: { multipleQuotes: true } } });
   useChatStore.getState().addPendingQuote(chat, { role: "user", text: "mine", sourceMessageId: "m1" });
   await Promise.all([ask(meeting("roof")), ask(meeting("roof"))]);
   expect([beside(), staged()]).toEqual([chat, ["【Meeting】roof\n\nAbout roof", "mine"]]);

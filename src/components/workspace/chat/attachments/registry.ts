@@ -1,6 +1,7 @@
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { cardOf, hasVisibleContentMedia } from "#src/utils/chat-text/produced-files-view.ts";
+import { ChannelConnectCard, ConnectorConnectCard } from "../../connectors/connect-card/index.ts";
 import { connectionTargets } from "./connection-targets.ts";
 import { isAttachmentHidden } from "./dismissal.ts";
 import * as kinds from "./kinds/index.ts";
@@ -9,10 +10,10 @@ import { memoryItemsOf } from "./payload.ts";
 import { agentTemplateRecommendationOf, artifactRecommendationOf } from "./recommendations.ts";
 import type { AttachmentRenderer } from "./renderer.ts";
 
-const connection: AttachmentRenderer = {
-  Component: kinds.ConnectCard,
+const connection = (Component: AttachmentRenderer["Component"]): AttachmentRenderer => ({
+  Component,
   isVisible: (attachment) => connectionTargets(attachment).length > 0,
-};
+});
 
 const hasFallback = ({ fallbackText }: ChatAttachment) => Boolean(fallbackText?.trim());
 
@@ -38,9 +39,9 @@ const renderers: Readonly<Record<string, AttachmentRenderer>> = {
     Component: kinds.InteractiveNoticeCard,
     isVisible: (attachment, { suppressNoticeActions }) => hasNoticeContent(attachment, suppressNoticeActions),
   },
-  "connector.connect 1": connection,
-  "connector.connect 2": connection,
-  "channel.connect 1": connection,
+  "connector.connect 1": connection(ConnectorConnectCard),
+  "connector.connect 2": connection(ConnectorConnectCard),
+  "channel.connect 1": connection(ChannelConnectCard),
   "content.media 1": {
     Component: kinds.ContentMediaCard,
     isVisible(attachment) {

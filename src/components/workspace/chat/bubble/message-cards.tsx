@@ -2,8 +2,11 @@ import { useMemo } from "react";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
+import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
+import { ConnectorGuideCard } from "../../connectors/guide-card.tsx";
 import { AttachmentSlot } from "../attachments/attachment-slot.tsx";
 import { DelegationSummaryCard } from "../attachments/delegation/delegation-summary-card.tsx";
 import { hasRenderableNotice } from "../attachments/notice.ts";
@@ -14,13 +17,16 @@ import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
+import { CutOff } from "./cut-off.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
-import { replyPath } from "./questions/reply-path.ts";
+import { ProposedTask } from "./proposed-task.tsx";
+import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
+import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
@@ -48,6 +54,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
+      <ProposedTask message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled />
@@ -72,12 +79,36 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
         <DelegationSummaryCard data={summary} agentId={agentId} sessionId={conversationId} turnId={message.turnId} />
       )}
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
+      {terminal && <ConnectorHelp message={message} replies={replies} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
+      {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
+      {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}
     </div>
+  );
+}
+
+/** What would let the agent use services and things that it can't use yet. */
+function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyPath }) {
+  const { agentId, conversationId } = useMessageContext();
+  const text = bodyText(message);
+  const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
+  return (
+    <>
+      <ConnectorGuideCard
+        message={message}
+        agentId={agentId}
+        agentName={agentName ?? agentId}
+        convId={conversationId}
+        say={(answer) => replies.sendAgentReply(answer)}
+      />
+      {conversationId && mayAskForHardware(text) && (
+        <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+      )}
+    </>
   );
 }
 

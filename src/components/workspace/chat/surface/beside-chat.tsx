@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useLayoutEffect, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { SHEET_MIN, SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
@@ -8,12 +8,14 @@ import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-wo
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
+import { answerConnectorsRequest, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { BrowserTakeover } from "#src/stores/chat/timeline/records.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useOpenFile } from "../panel/open-file.ts";
+import { ConnectorsDrawer } from "./connectors-drawer.tsx";
 import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
 
 /** What a chat needs to be read and written in. */
@@ -89,6 +91,14 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
     [takeOverBrowser, isTight],
   );
   useFollowedBrowser(agentId, isTabbed ? conversationId : null, onHandedOver);
+  const { showConnectors } = controller;
+  const isAsked = useConnectorsRequest(({ isWaiting }) => isWaiting);
+  // In a window without tabs a drawer shows them, until it is closed.
+  useEffect(() => {
+    if (!isAsked || !isTabbed) return;
+    answerConnectorsRequest();
+    showConnectors();
+  }, [isAsked, isTabbed, showConnectors]);
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const { toggle: toggleSheet } = controller;
   const toggle = useMemo(() => (isWide ? toggleSheet : () => setDrawerOpen(true)), [isWide, toggleSheet]);
@@ -116,6 +126,14 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
         </SheetBeside>
       )}
       {!isWide && <AgentOutputsDrawer agent={agent} open={isDrawerOpen} onOpenChange={setDrawerOpen} />}
+      {!isTabbed && (
+        <ConnectorsDrawer
+          open={isAsked}
+          agentId={agentId}
+          conversationId={conversationId}
+          onClose={answerConnectorsRequest}
+        />
+      )}
       {dialog && client && (
         <FilePreview open client={client} {...dialog} onReadingPositionChange={keepPlace} onClose={closeDialog} />
       )}

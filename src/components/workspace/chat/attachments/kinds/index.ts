@@ -1,5 +1,4 @@
 export { AgentTemplateRecommendationCard, ArtifactRecommendationCard } from "./recommendation-cards.tsx";
-export { ConnectCard } from "./connect-card.tsx";
 export { ContentMediaCard } from "./content-media-card.tsx";
 export { ContentSummaryCard } from "./content-summary-card.tsx";
 export { InteractiveNoticeCard } from "./notice-card.tsx";

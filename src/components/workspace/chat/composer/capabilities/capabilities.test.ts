@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
-import { type ConnectorItem, selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
+import { selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
 import { communitySkillsForAgent, type ConnectorPolicy } from "./visible-skills.ts";
 
 const own = { state: "profile_local", profile_ref: "main", enabled_profile_refs: ["main"] };
@@ -49,9 +49,14 @@ test.each<[string, string, object[], Parameters<typeof ids>[1], ConnectorPolicy[
 });
 
 test("the chat lists few connectors: the one asked for, the usual ones, and those of the user", () => {
-  const item = (id: string, more: Partial<ConnectorItem["row"]> = {}, accountActive = false): ConnectorItem => ({
-    accountActive,
-    row: { id, providerId: id, name: id, targetKind: "app", provider: { connections: [] }, ...more },
+  const item = (id: string, more: object = {}, enabled = false) => ({
+    id,
+    providerId: id,
+    name: id,
+    targetKind: "app" as const,
+    provider: { connections: [] },
+    enabled,
+    ...more,
   });
   const connected = (status: string) => ({ provider: { connections: [{ id: "1", status }] } });
   const items = [
@@ -64,7 +69,7 @@ test("the chat lists few connectors: the one asked for, the usual ones, and thos
     item("rare"),
   ];
   const names = (region: string, focus?: string) =>
-    selectConnectorQuickEntryItems(items, region, focus).map(({ row }) => row.id);
+    selectConnectorQuickEntryItems(items, region, focus).map(({ id }) => id);
   expect(names("Global", "Rare")).toEqual(["rare", "mail-1", "GitHub", "tasks", "own-api"]);
   expect(names("CN", "own-api")).toEqual(["feishu", "tasks", "own-api"]);
 });

@@ -1,9 +1,8 @@
 import { Blocks } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { subscribeOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { ToolButton } from "../tool-button.tsx";
 import type { CapabilityPickerProps } from "./capability-picker.tsx";
 
@@ -12,7 +11,7 @@ const ChatCapabilityPicker = laterComponent(
   <div className="h-18" />,
 );
 
-type CapabilityButtonProps = Omit<CapabilityPickerProps, "focusProviderId" | "onDone"> & {
+type CapabilityButtonProps = Omit<CapabilityPickerProps, "onDone"> & {
   landing: boolean;
   focusEditor: () => void;
 };
@@ -21,30 +20,17 @@ type CapabilityButtonProps = Omit<CapabilityPickerProps, "focusProviderId" | "on
 export function CapabilityButton({ landing, focusEditor, ...picker }: CapabilityButtonProps) {
   const { t } = useTranslation("chat");
   const [open, setOpen] = useState(false);
-  const [focusProviderId, setFocusProviderId] = useState<string>();
-  useEffect(
-    () =>
-      subscribeOpenChatConnectorsDrawer((request) => {
-        setFocusProviderId(request.focusProviderId ?? "");
-        setOpen(true);
-      }),
-    [],
-  );
-  const change = (next: boolean) => {
-    setOpen(next);
-    if (!next) setFocusProviderId(undefined);
-  };
   return (
     <AnchoredPopover
       open={open}
-      onOpenChange={change}
+      onOpenChange={setOpen}
       trigger={
         <ToolButton
           label={t("capabilities.title")}
           aria-haspopup="menu"
           aria-expanded={open}
           className="aria-expanded:bg-fill"
-          onClick={() => change(!open)}
+          onClick={() => setOpen(!open)}
         >
           <Blocks />
         </ToolButton>
@@ -56,9 +42,8 @@ export function CapabilityButton({ landing, focusEditor, ...picker }: Capability
     >
       <ChatCapabilityPicker
         {...picker}
-        focusProviderId={focusProviderId}
         onDone={() => {
-          change(false);
+          setOpen(false);
           focusEditor();
         }}
       />

@@ -11,8 +11,6 @@ export type CapabilityPickerProps = {
   draftKey: string | undefined;
   agentId: string;
   conversationId: string | null;
-  /** Asks for the connectors, this one first; empty for none in particular. */
-  focusProviderId: string | undefined;
   /** The user goes on writing. */
   onDone: () => void;
 };
@@ -21,17 +19,11 @@ const SECTIONS = { skills: Sparkles, connectors: Plug } as const;
 type Section = keyof typeof SECTIONS;
 
 /** A menu of sections, each with a panel beside it. */
-export function ChatCapabilityPicker({
-  draftKey,
-  agentId,
-  conversationId,
-  focusProviderId,
-  onDone,
-}: CapabilityPickerProps) {
+export function ChatCapabilityPicker({ draftKey, agentId, conversationId, onDone }: CapabilityPickerProps) {
   const { t } = useTranslation("chat");
   const menu = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLElement>(null);
-  const [section, setSection] = useState<Section | undefined>(focusProviderId === undefined ? undefined : "connectors");
+  const [section, setSection] = useState<Section>();
   const capabilities = useCapabilities(agentId, conversationId);
   usePanelPlace(menu, panel, section);
 
@@ -90,7 +82,7 @@ export function ChatCapabilityPicker({
         ))}
       </div>
       {section === "skills" && <SkillsPanel {...shared} draftKey={draftKey} onDone={onDone} />}
-      {section === "connectors" && <ConnectorsPanel {...shared} focusProviderId={focusProviderId} />}
+      {section === "connectors" && <ConnectorsPanel {...shared} onDone={onDone} />}
     </div>
   );
 }

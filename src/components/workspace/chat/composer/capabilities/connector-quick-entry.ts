@@ -1,35 +1,17 @@
-import {
-  type ConnectorAccount,
-  type ConnectorProvider,
-  connectorStatus,
-  isConnectorActive,
-} from "#src/services/connectors/index.ts";
+import { connectorStatus } from "#src/services/connectors/index.ts";
+import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import type { ConnectorPolicy } from "./visible-skills.ts";
 
-type Connection = Parameters<typeof connectorStatus>[0];
-
-/** A connector as the chat may list it. */
-export type ConnectorItem = {
-  accountActive: boolean;
-  row: {
-    id: string;
-    targetKind: "app" | "custom_api" | "custom_mcp";
-    providerId: string;
-    name: string;
-    provider: { connections: readonly Pick<ConnectorAccount, "id" | "status" | "unified_state">[] };
-    connection?: Connection | undefined;
-  };
+type Row = Pick<ChatConnectorAccountRow, "id" | "targetKind" | "providerId" | "name" | "enabled"> & {
+  provider: { connections: readonly Parameters<typeof connectorStatus>[0][] };
 };
 
-export const connectorItem = (provider: ConnectorProvider): ConnectorItem => ({
-  accountActive: isConnectorActive(provider),
-  row: { id: provider.id, targetKind: "app", providerId: provider.id, name: provider.name, provider },
-});
-
 /** An agent may use whatever the user has connected. */
-export const policyOf = ({ accountActive, row }: ConnectorItem): ConnectorPolicy => ({
-  provider_id: row.providerId,
-  enabled: accountActive,
+export const policyOf = ({ providerId, targetKind, targetId, enabled }: ChatConnectorAccountRow): ConnectorPolicy => ({
+  provider_id: providerId,
+  target_kind: targetKind,
+  target_id: targetId,
+  enabled,
 });
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */
@@ -41,26 +23,25 @@ const SLOTS: Readonly<Record<"CN" | "Global", readonly (readonly string[])[]>> =
 const compactConnectorKey = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
 /** Few connectors instead of all: what is asked for, the region's usual ones, and whatever the user has connected. */
-export function selectConnectorQuickEntryItems(
-  items: readonly ConnectorItem[],
+export function selectConnectorQuickEntryItems<Item extends Row>(
+  rows: readonly Item[],
   region: string,
   focusProviderId?: string,
-): ConnectorItem[] {
+): Item[] {
   const known = (alias: string) =>
-    items.find(
-      ({ row }) =>
-        row.targetKind === "app" &&
-        [row.providerId, row.name].some((name) => compactConnectorKey(name) === compactConnectorKey(alias)),
+    rows.find(
+      ({ targetKind, providerId, name }) =>
+        targetKind === "app" &&
+        [providerId, name].some((called) => compactConnectorKey(called) === compactConnectorKey(alias)),
     );
-  const firstKnown = (aliases: readonly string[]) => aliases.map(known).find((item) => item !== undefined);
-  const isConnected = ({ accountActive, row: { provider, connection } }: ConnectorItem) =>
-    accountActive ||
-    [...provider.connections, ...(connection ? [connection] : [])].some((one) => connectorStatus(one) !== "revoked");
+  const firstKnown = (aliases: readonly string[]) => aliases.map(known).find((row) => row !== undefined);
+  const isConnected = ({ enabled, provider }: Item) =>
+    enabled || provider.connections.some((one) => connectorStatus(one) !== "revoked");
 
   const chosen = [
     focusProviderId ? known(focusProviderId) : undefined,
     ...SLOTS[region === "CN" ? "CN" : "Global"].map(firstKnown),
-    ...items.filter(isConnected),
-  ].filter((item) => item !== undefined);
-  return [...new Map(chosen.map((item) => [item.row.id, item])).values()];
+    ...rows.filter(isConnected),
+  ].filter((row) => row !== undefined);
+  return [...new Map(chosen.map((row) => [row.id, row])).values()];
 }

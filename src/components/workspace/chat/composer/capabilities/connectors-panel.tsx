@@ -3,53 +3,68 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
+import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
+import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { CapabilityPanel, CapabilityRow } from "./capability-menu.tsx";
-import { type ConnectorItem, selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
+import { selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
 import { PanelState } from "./panel-state.tsx";
 import type { Capabilities } from "./use-capabilities.ts";
 
 type ConnectorsPanelProps = {
   panelRef: Ref<HTMLElement>;
   capabilities: Capabilities;
-  focusProviderId: string | undefined;
   onKeyDown: (event: KeyboardEvent) => void;
+  onDone: () => void;
 };
 
-const noteOf = ({ accountActive, row }: ConnectorItem) => {
-  if (accountActive) return undefined;
-  return row.provider.connections.some((one) => connectorStatus(one) !== "revoked") ? "expired" : "missing";
+const noteOf = ({ enabled, authorized, provider }: ChatConnectorAccountRow) => {
+  if (enabled) return undefined;
+  if (authorized) return "notHere";
+  return provider.connections.some((one) => connectorStatus(one) !== "revoked") ? "expired" : "missing";
 };
 
-export function ConnectorsPanel({ panelRef, capabilities, focusProviderId, onKeyDown }: ConnectorsPanelProps) {
+/** The connectors that most people look for. All of them stand on a sheet beside the chat. */
+export function ConnectorsPanel({ panelRef, capabilities, onKeyDown, onDone }: ConnectorsPanelProps) {
   const { t } = useTranslation("chat");
-  const { connectors, isConnectorOn, switchConnector } = capabilities;
-  const items = connectors.value && selectConnectorQuickEntryItems(connectors.value, getRegion(), focusProviderId);
-  const change = (id: string, enabled: boolean) =>
-    switchConnector(id, enabled).catch((cause: unknown) =>
+  const { rows, hasData, hasFailed, retry, isOn, isCertain, toggle } = capabilities.connectors;
+  const items = hasData ? selectConnectorQuickEntryItems(rows, getRegion()) : undefined;
+  const change = (row: ChatConnectorAccountRow) =>
+    toggle(row, !isOn(row)).catch((cause: unknown) =>
       notify.error(changeFailureText(cause, t("capabilities.connectors.notChanged")), { id: "chat-connectors", cause }),
     );
   return (
     <CapabilityPanel panelRef={panelRef} title={t("capabilities.connectors.title")} onKeyDown={onKeyDown}>
-      <PanelState {...connectors} empty={t("capabilities.connectors.empty")} />
-      {items?.map((item) => {
-        const { id, name, providerId } = item.row;
-        const note = noteOf(item);
-        const isOn = !note && isConnectorOn(providerId);
+      <PanelState value={items} hasFailed={hasFailed} retry={retry} empty={t("capabilities.connectors.empty")} />
+      {items?.map((row) => {
+        const note = noteOf(row);
         return (
           <CapabilityRow
-            key={id}
-            name={name}
+            key={row.id}
+            name={row.name}
             note={note && t(`capabilities.connectors.${note}`)}
-            checked={isOn}
-            disabled={note !== undefined}
-            onClick={() => void change(providerId, !isOn)}
+            checked={isOn(row)}
+            disabled={note !== undefined || !isCertain(row)}
+            onClick={() => void change(row)}
           >
-            {!note && <SwitchSign on={isOn} />}
+            {!note && <SwitchSign on={isOn(row)} />}
           </CapabilityRow>
         );
       })}
+      {items && (
+        <button
+          type="button"
+          role="menuitem"
+          className="mt-1 flex min-h-9 w-full cursor-pointer items-center rounded-control px-2.5 text-left text-small text-secondary hover:bg-fill"
+          onClick={() => {
+            onDone();
+            requestOpenChatConnectorsDrawer();
+          }}
+        >
+          {t("capabilities.connectors.all")}
+        </button>
+      )}
     </CapabilityPanel>
   );
 }

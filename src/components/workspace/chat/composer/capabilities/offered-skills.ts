@@ -1,9 +1,11 @@
-import { listConnectors } from "#src/services/connectors/index.ts";
+import { buildChatConnectorAccountRows } from "#src/services/connectors/policies/chat-rows.ts";
 import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
+import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
-import { connectorItem, policyOf } from "./connector-quick-entry.ts";
+import { policyOf } from "./connector-quick-entry.ts";
 import { communitySkillsForAgent } from "./visible-skills.ts";
 
 export async function loadSkills(): Promise<LocalSkill[]> {
@@ -15,12 +17,13 @@ export async function loadSkills(): Promise<LocalSkill[]> {
 
 /** The skills that can be named in a chat now. */
 export async function offeredSkills(agentId: string, conversationId: string | null): Promise<LocalSkill[]> {
-  const [skills, connectors] = await Promise.all([
+  const [skills, { providers, customConnections, publications }] = await Promise.all([
     loadSkills(),
-    listConnectors(),
+    loadChatConnectorAccountSources(),
     conversationId !== null && loadConnectorChoice(agentId, conversationId),
   ]);
   const choice = useChatStore.getState().connectorOverridesByConv[connectorChoiceKey(agentId, conversationId)];
-  const policies = connectors.map(connectorItem).map(policyOf);
-  return communitySkillsForAgent(skills, agentId, choice, policies, choice !== undefined);
+  const usage = currentConnectorAccountUsageView();
+  const rows = buildChatConnectorAccountRows(providers, customConnections, new Map(), publications, usage);
+  return communitySkillsForAgent(skills, agentId, choice, rows.map(policyOf), choice !== undefined);
 }

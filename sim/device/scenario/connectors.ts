@@ -1,0 +1,47 @@
+import type { Device } from "../device.ts";
+import { accountsOnDevice } from "../endpoints/account-usage.ts";
+import type { ChatSession } from "../chat/state.ts";
+import { isRecord } from "#shared/readers.ts";
+import type { Step } from "./steps.ts";
+
+type Target = { target_kind?: string; target_id?: string; provider?: string; enabled?: boolean };
+
+/** Whether the chat may use a service, by what the user has chosen for it. */
+function isOn({ chosen }: ChatSession, service: string): boolean {
+  const preferences = chosen.connectors?.connector_preferences;
+  const targets =
+    isRecord(preferences) && preferences["mode"] !== "inherit" ? preferences["targets"] : chosen.overrides;
+  if (!Array.isArray(targets)) return true;
+  return (targets as Target[]).some(
+    ({ target_id, provider, enabled }) => (target_id ?? provider) === service && enabled === true,
+  );
+}
+
+/** What comes of a call that needs an account: the device looks whether there is one, and may be used. */
+function callOf(
+  device: Device,
+  asker: string,
+  session: ChatSession,
+  { uses, action, result, args = {} }: Extract<Step, { uses: string }>,
+): Step {
+  const accounts = accountsOnDevice(device).filter(({ provider_id, owner }) => provider_id === uses && owner === asker);
+  const call = { tool: `${uses.replaceAll("-", "_")}_${action}`, args, takes: 500, provider: uses };
+  const fails = (code: string, next_action: object): Step => ({
+    ...call,
+    status: "error",
+    result: `The call of ${uses} was refused: ${code}`,
+    connectorError: { provider: uses, error: { code, next_action: { provider: uses, ...next_action } } },
+  });
+  const expired = accounts.find(({ status }) => status === "expired");
+  if (accounts.some(({ usable }) => usable)) {
+    return isOn(session, uses)
+      ? { ...call, result }
+      : fails("denied_by_chat_override", { type: "enable_chat_override" });
+  }
+  if (expired) return fails("expired", { type: "reauth", connection_id: expired.connection_id });
+  return fails("not_connected", { type: "connect" });
+}
+
+/** The steps of an answer as they go on this device, for this user, in this chat. */
+export const withAccounts = (device: Device, asker: string, session: ChatSession, steps: readonly Step[]): Step[] =>
+  steps.map((step) => ("uses" in step ? callOf(device, asker, session, step) : step));

@@ -1,0 +1,59 @@
+import { useState } from "react";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { connectionTargets } from "#src/components/workspace/chat/attachments/connection-targets.ts";
+import { useAttachmentDismiss } from "#src/components/workspace/chat/attachments/dismissal.ts";
+import { attachmentActionSpec } from "#src/components/workspace/chat/attachments/payload.ts";
+import type { AttachmentRendererProps } from "#src/components/workspace/chat/attachments/renderer.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { agentIdForConversation } from "#src/stores/chat/turns.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { serviceLabel } from "#src/utils/connectors/known-services.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { ConnectCardFrame } from "./frame.tsx";
+import { ConnectCardRow } from "./row.tsx";
+import { deriveConnectCardView, initialConnectCard, reduceConnectCardLocal } from "./view.ts";
+
+/** An agent asks to be reached over messengers. They are set up in the settings. */
+export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRendererProps, "attachment" | "convId">) {
+  const { t } = useTranslation("connections");
+  const { openSettings } = useSettingsNav();
+  const { hidden, dismiss } = useAttachmentDismiss(attachment, convId);
+  const isConnected = useConnectionStore(selectIsConnected);
+  const [local, setLocal] = useState(initialConnectCard);
+  const view = deriveConnectCardView(local, {
+    kind: "channel",
+    targets: connectionTargets(attachment),
+    connected: new Set(),
+    deviceUsable: isConnected,
+    dismissed: hidden,
+    platform: desktop() ? "desktop" : "web",
+  });
+  if (view.hidden) return null;
+  const close = attachmentActionSpec(attachment, "dismiss");
+  const single = view.layout === "horizontal";
+  return (
+    <ConnectCardFrame
+      view={view}
+      reason={attachment.fallbackText}
+      onExpand={() => setLocal(reduceConnectCardLocal(local, { type: "expand" }))}
+      onClose={close.available && !close.disabled ? dismiss : undefined}
+    >
+      {view.rows.map((row) => {
+        const name = serviceLabel(row.target);
+        const imAgent = agentIdForConversation(convId);
+        return (
+          <ConnectCardRow
+            key={row.target}
+            row={row}
+            name={name}
+            title={single ? t("connectNamed", { service: name }) : name}
+            purpose={t("card.channelPurpose")}
+            single={single}
+            offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
+            onPrimary={() => openSettings("im", { imConnect: row.target, imAgent: imAgent ?? undefined })}
+          />
+        );
+      })}
+    </ConnectCardFrame>
+  );
+}

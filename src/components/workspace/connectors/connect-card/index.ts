@@ -1,0 +1,2 @@
+export { ChannelConnectCard } from "./channel-card.tsx";
+export { ConnectorConnectCard } from "./connector-card.tsx";

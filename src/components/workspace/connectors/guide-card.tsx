@@ -1,0 +1,139 @@
+import { Plug } from "lucide-react";
+import { useState } from "react";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { connectorAuthorizationRoute } from "#src/services/connectors/authorization-rules.ts";
+import {
+  type ConnectorGuide,
+  connectorGuideFromActivities,
+  matchesGuideProvider,
+  resolveConnectorGuidePrimaryAction,
+} from "#src/services/connectors/guides/guide.ts";
+import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
+import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
+import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
+import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
+import { cancelConnecting, useConnecting } from "#src/stores/connectors/connecting.ts";
+import { isSameService, serviceLabel } from "#src/utils/connectors/known-services.ts";
+import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+
+type GuideCardProps = {
+  message: Message;
+  agentId: string;
+  agentName: string;
+  convId: string | null;
+  /** Answers the agent in the user's name. */
+  say: (text: string) => Promise<unknown>;
+};
+
+/** An agent couldn't use a service for a reason that the user can mend: says so, and offers the one step. */
+export function ConnectorGuideCard(props: GuideCardProps) {
+  const { message, convId } = props;
+  const guide = connectorGuideFromActivities(message.activities ?? []);
+  const hasWorkedSince = useChatStore(
+    ({ messagesByConv }) => guide !== undefined && workedAfter(messagesByConv[convId ?? ""] ?? [], message.id, guide),
+  );
+  return guide && !hasWorkedSince ? <Guide {...props} /> : null;
+}
+
+const isSuccessWith = (provider: string) => (activity: AppActivity) => {
+  const service = activity.kind === "tool" && activity.tool.status === "success" && providerOfTool(activity.tool);
+  return Boolean(service) && isSameService(service || "", provider);
+};
+
+/** Whether an agent has used the service in a later answer. */
+function workedAfter(messages: readonly Message[], messageId: string, { provider }: ConnectorGuide): boolean {
+  const at = messages.findLastIndex(({ id }) => id === messageId);
+  return messages.slice(at + 1).some(({ activities = [] }) => activities.some(isSuccessWith(provider)));
+}
+
+function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
+  const { t } = useTranslation(["connections", "common"]);
+  const { openSettings } = useSettingsNav();
+  const catalogue = useConnectorCatalogue();
+  const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[convId ?? ""]);
+  const connecting = useConnecting(({ services }) => services);
+  const [isAnswered, setAnswered] = useState(false);
+  const isOn = (provider: string) =>
+    choice?.some((one) => isSameService(one.provider, provider) && one.enabled) ?? true;
+  const providers = catalogue?.data ?? [];
+  const guide = connectorGuideFromActivities(message.activities ?? [], { providers, isOn });
+  if (!guide || isAnswered) return null;
+
+  const provider = providers.find((one) => matchesGuideProvider(one, guide.provider));
+  const isCustom = /^custom_(api|mcp):/.test(guide.provider);
+  const service = isCustom
+    ? t("guide.ownConnection")
+    : redactConnectorSecretText(provider?.name ?? serviceLabel(guide.provider));
+  const action = resolveConnectorGuidePrimaryAction(guide, provider);
+  const progress = provider && connecting[provider.id];
+  const isRunning = progress !== undefined && progress.step !== "failed";
+  const names = { service, agent: agentName, account: redactConnectorSecretText(guide.accountAlias) };
+  const { toolName, connectionId, requestedScopes } = guide;
+
+  const run = () => {
+    if (action.type === "authorize" && provider) {
+      startChatProviderAuthorization(provider, action.authorization, {
+        activation: chatActivationOf(agentId, convId),
+        ...(requestedScopes && { requestedScopes }),
+      });
+    } else if (action.type === "open_chat_drawer") {
+      requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
+    } else if (action.type === "confirm_destructive") {
+      const target = [toolName && `tool=${toolName}`, connectionId && `connection=${connectionId}`].filter(Boolean);
+      const prompt = target.length
+        ? t("guide.confirmPromptWithTarget", { service, target: target.join("，") })
+        : t("guide.confirmPrompt", names);
+      void say(prompt).then(
+        () => setAnswered(true),
+        () => {},
+      );
+    } else openSettings("connectors", { connectorSource: "chat", connectorProvider: provider?.id });
+  };
+  const says =
+    guide.status === "expired" && requestedScopes?.length
+      ? "needsMore"
+      : guide.status === "expired" && guide.accountAlias
+        ? "expiredAccount"
+        : guide.status;
+  const isWindow = provider && connectorAuthorizationRoute(provider) === "desktop_web_session";
+  const does =
+    action.type === "authorize" ? (requestedScopes?.length ? "allowMore" : action.authorization.kind) : action.type;
+  return (
+    <ChatCard testId="connector-guide" bodyClassName="flex flex-wrap items-center gap-x-3 gap-y-2 px-[15px] py-3">
+      <Plug aria-hidden className="size-4 shrink-0 text-rest" strokeWidth={1.75} />
+      <div className="min-w-40 flex-1 text-secondary">
+        <p>{t(`guide.says.${says}`, names)}</p>
+        {action.type === "confirm_destructive" && toolName && (
+          <p className="font-mono text-footnote text-tertiary">{redactConnectorSecretText(toolName)}</p>
+        )}
+        {isRunning && (
+          <p role="status" className="text-footnote text-tertiary">
+            {t(progress.step === "waiting" && isWindow ? "step.waitingForWindow" : `step.${progress.step}`)}
+          </p>
+        )}
+        {progress?.step === "failed" && (
+          <p role="alert" className="text-footnote text-warning">
+            {t(`failed.${progress.reason}`)}
+          </p>
+        )}
+      </div>
+      {isRunning && provider ? (
+        <Button variant="ghost" size="sm" onClick={() => void cancelConnecting(provider.id)}>
+          {t("common:cancel")}
+        </Button>
+      ) : (
+        does !== "none" &&
+        does !== "open_agent_policy" && (
+          <Button variant="outline" size="sm" onClick={run}>
+            {t(`guide.does.${does}`, names)}
+          </Button>
+        )
+      )}
+    </ChatCard>
+  );
+}

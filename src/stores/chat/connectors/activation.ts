@@ -1,0 +1,98 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import type { ConnectorKind } from "#src/services/connectors/policies/rows.ts";
+import type {
+  ConnectorAccount,
+  ConnectorAuthorizationIntent,
+  ConnectorProvider,
+} from "#src/services/connectors/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
+import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
+import { loadAccountUsage } from "../../connectors/sources.ts";
+import { changingChoice, chooseConnectors, refreshConnectorChoice } from "./choice.ts";
+import { oweChoice } from "./owed-choices.ts";
+import { type Choice, overrideOf } from "./selection.ts";
+
+/** The chat that asked for a connector, whose it is, and on which device. */
+export type ConnectorChatActivation = { agentId: string; sessionId: string; deviceSn: string; ownerId: string };
+
+export function chatActivationOf(agentId: string, sessionId: string | null): ConnectorChatActivation | undefined {
+  const deviceSn = canonicalSn(useConnectionStore.getState().targetSn ?? "");
+  const ownerId = tokenStorage.getUserSub();
+  return agentId && sessionId && deviceSn && ownerId ? { agentId, sessionId, deviceSn, ownerId } : undefined;
+}
+
+const connectedFor = new BoundedMap<string, Choice>(64);
+/** What was connected for a chat before anybody had chosen anything there. */
+export const connectedSince = (sessionId: string): Choice => connectedFor.get(sessionId) ?? [];
+
+type Activation = {
+  created: { kind: ConnectorKind; id: string };
+  agentId: string;
+  sessionId: string;
+  /** What the user has switched off in that chat stays off. */
+  preserveClosed?: boolean;
+};
+
+/** Switches a connector on in one chat, whether that is on show or not. False when the user has it off there. */
+export const activateConnectorForChat = (activation: Activation): Promise<boolean> =>
+  changingChoice(activation.sessionId, () => activate(activation));
+
+async function activate({ created, agentId, sessionId, preserveClosed }: Activation): Promise<boolean> {
+  const wanted = overrideOf({ target_kind: created.kind, target_id: created.id, enabled: true });
+  const choice: Choice | undefined = await refreshConnectorChoice(agentId, sessionId);
+  if (!choice) {
+    // Nobody has chosen yet, so everything is on. It stays so when the next message says what that is.
+    connectedFor.set(sessionId, [...connectedSince(sessionId), wanted]);
+    return true;
+  }
+  const known = choice.find(({ provider }) => provider === wanted.provider);
+  if (known?.enabled) return true;
+  if (known && preserveClosed) return false;
+  const next = [...choice.filter(({ provider }) => provider !== wanted.provider), wanted];
+  await chooseConnectors(agentId, sessionId, next).catch((error: unknown) => {
+    console.warn("[connectors] a chat gets its new connector with the next message:", error);
+    oweChoice(sessionId, next);
+  });
+  return true;
+}
+
+export async function activateConfirmedChatConnector(
+  identityKey: string,
+  { agentId, sessionId, deviceSn, ownerId }: ConnectorChatActivation,
+  providerId: string,
+): Promise<boolean> {
+  const isCurrent =
+    currentConnectorIdentityKey() === identityKey &&
+    tokenStorage.getUserSub() === ownerId &&
+    canonicalSn(useConnectionStore.getState().targetSn ?? "") === deviceSn;
+  if (!isCurrent) throw new Error("connector_activation_context_changed");
+  // Which accounts the device's agents may use may have changed with this one.
+  await loadAccountUsage(true).catch(() => {});
+  return activateConnectorForChat({
+    created: { kind: "app", id: providerId },
+    agentId,
+    sessionId,
+    preserveClosed: true,
+  });
+}
+
+type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };
+
+/** Connects an account from within a chat, and switches it on there once it is connected. Called within the click. */
+export function startChatProviderAuthorization(
+  provider: ConnectorProvider,
+  authorization: ConnectorAuthorizationIntent,
+  { activation, ...options }: Options = {},
+): void {
+  const identityKey = currentConnectorIdentityKey();
+  const onConnected = async (_account: ConnectorAccount) => {
+    if (!activation) return;
+    await activateConfirmedChatConnector(identityKey, activation, provider.id).catch((error: unknown) =>
+      console.warn("[connectors] a new connector couldn't be switched on in its chat:", error),
+    );
+  };
+  connectAccount(provider, authorization, { ...options, onConnected });
+}

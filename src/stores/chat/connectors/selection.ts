@@ -1,0 +1,106 @@
+import {
+  type ChatConnectorOverride,
+  type ConversationConnectorPreferences,
+  httpStatusOf,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
+import { CONNECTOR_KINDS, type ConnectorKind } from "#src/services/connectors/policies/rows.ts";
+
+/** What may be used in a chat, the whole of it: what isn't listed is off. */
+export type Choice = readonly ChatConnectorOverride[];
+export type SelectionTarget = ConversationConnectorPreferences["targets"][number];
+
+/** So many connectors a device keeps for a conversation. */
+export const MOST_TARGETS = 64;
+
+const isSoftware = (kind: string): kind is ConnectorKind => (CONNECTOR_KINDS as readonly string[]).includes(kind);
+
+/** Undefined for hardware, whose switches the device keeps elsewhere. */
+export function selectionTargetOf(one: ChatConnectorOverride): SelectionTarget | undefined {
+  const { enabled } = one;
+  if (!("target_id" in one)) return { target_kind: "app", target_id: one.provider, enabled };
+  const { target_kind, target_id } = one;
+  return isSoftware(target_kind) ? { target_kind, target_id, enabled } : undefined;
+}
+
+/** Whether the model may call anything of it: without a single tool it is as good as off. */
+const isOn = ({ enabled, requested_tools }: SelectionTarget): boolean =>
+  enabled && (requested_tools === undefined || requested_tools.length > 0);
+
+export const overrideOf = (target: SelectionTarget): ChatConnectorOverride => {
+  const { target_kind, target_id } = target;
+  const enabled = isOn(target);
+  return target_kind === "app"
+    ? { provider: target_id, enabled }
+    : { provider: `${target_kind}:${target_id}`, target_kind, target_id, enabled };
+};
+
+/** What is on comes first: what finds no room any more is off, too. */
+function preferencesOf(choice: Choice): ConversationConnectorPreferences {
+  const targets = choice.map(selectionTargetOf).filter((target) => target !== undefined);
+  const byState = [...targets.filter(({ enabled }) => enabled), ...targets.filter(({ enabled }) => !enabled)];
+  return { mode: "selected", targets: byState.slice(0, MOST_TARGETS) };
+}
+
+const KEEPS_SELECTIONS = "chat.connector_selection.v1";
+const abilities = new WeakMap<object, boolean>();
+
+export type SelectionClient = Pick<
+  LocalServerClient,
+  | "getChatConnectorCapabilities"
+  | "getConversationSettings"
+  | "replaceConversationConnectorPreferences"
+  | "getChatSessionConnectorOverrides"
+  | "patchChatSessionConnectorOverrides"
+>;
+
+/** Older devices only have switches for each conversation. */
+async function keepsSelections(client: SelectionClient): Promise<boolean> {
+  const known = abilities.get(client);
+  if (known !== undefined) return known;
+  const keeps = (await client.getChatConnectorCapabilities())?.includes(KEEPS_SELECTIONS) ?? false;
+  abilities.set(client, keeps);
+  return keeps;
+}
+
+const isOfSoftware = (one: ChatConnectorOverride) => selectionTargetOf(one) !== undefined;
+
+/** What the device keeps for a conversation. Undefined where nobody has chosen yet: then the agent may use everything. */
+export async function keptChoice(
+  client: SelectionClient,
+  agentId: string,
+  conversationId: string,
+): Promise<Choice | undefined> {
+  if (!(await keepsSelections(client))) {
+    const switches = await client
+      .getChatSessionConnectorOverrides(agentId, conversationId)
+      .catch((error: unknown): Choice => {
+        if (httpStatusOf(error) === 404) return [];
+        throw error;
+      });
+    const choice = switches.filter(isOfSoftware);
+    return choice.length > 0 ? choice : undefined;
+  }
+  const { connector_preferences: preferences } = await client.getConversationSettings(agentId, conversationId);
+  return preferences.mode === "inherit" ? undefined : preferences.targets.map(overrideOf);
+}
+
+/** Stores the choice on the device, where it holds for every message from now on. Answers what there was room for. */
+export async function giveConnectorChoice(
+  client: SelectionClient,
+  agentId: string,
+  conversationId: string,
+  choice: Choice,
+): Promise<Choice> {
+  if (!(await keepsSelections(client))) {
+    const known = await client.getChatSessionConnectorOverrides(agentId, conversationId);
+    const hardware = known.filter((one) => !isOfSoftware(one));
+    await client.patchChatSessionConnectorOverrides(agentId, conversationId, [...hardware, ...choice]);
+    return choice;
+  }
+  const preferences = preferencesOf(choice);
+  const { config_revision } = await client.getConversationSettings(agentId, conversationId);
+  await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+  const isKept = new Set(preferences.targets.map(overrideOf).map(({ provider }) => provider));
+  return choice.filter((one) => !isOfSoftware(one) || isKept.has(one.provider));
+}

@@ -1,0 +1,115 @@
+import { expect, test } from "vitest";
+import { isRecord } from "#shared/readers.ts";
+import type { Step } from "#sim/device/scenario/steps.ts";
+import { chatPage } from "../support/chat-page.ts";
+import { pressed } from "./connections.ts";
+
+const card: Step = {
+  card: {
+    category: "interactive",
+    kind: "connector.connect",
+    v: 2,
+    payload: { providers: ["dropbox", "todoist", "github"] },
+    fallback_text: "I need these.",
+  },
+};
+const uses = (service: string): Step[] => [{ uses: service, action: "search", result: "Found" }, { say: "Done." }];
+const turns = [
+  { when: "ask", repeat: true, steps: [{ say: "Please connect." }, card] },
+  { when: "notes", repeat: true, steps: uses("notion") },
+  { when: "files", repeat: true, steps: uses("dropbox") },
+];
+
+async function open() {
+  const chat = await chatPage({ turns });
+  const { page, composer, home, frames } = chat;
+  const say = async (text: string) => {
+    await composer.click();
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+    await page.getByText(text, { exact: true }).last().waitFor();
+  };
+  /** What the newest message said about a service. */
+  const carried = (service: string) => {
+    const context = frames("chat.send")
+      .map((data) => isRecord(data) && data["connector_context"])
+      .at(-1);
+    const overrides = isRecord(context) && Array.isArray(context["overrides"]) ? context["overrides"] : [];
+    return (overrides as { provider: string; enabled: boolean }[]).find(({ provider }) => provider === service)
+      ?.enabled;
+  };
+  return { ...chat, say, carried, cloud: home.clouds.Global };
+}
+
+test("a card connects services one by one, whatever happens on the way, and they are on in the chat that asked", async () => {
+  const { page, say, carried, cloud } = await open();
+  await say("ask");
+  const row = (name: string) => page.locator("[data-connect-target]", { hasText: name });
+  const button = (name: string, label: string) => row(name).getByRole("button", { name: new RegExp(`^${label}`) });
+  const popup = await pressed(page, /^Connect .Dropbox/);
+  await row("Dropbox").getByText("Waiting").waitFor();
+  expect(await button("Todoist", "Connect").isDisabled()).toBe(true);
+  // The page is left open, and another one begins anew.
+  const [again] = await Promise.all([page.waitForEvent("popup"), button("Dropbox", "Open again").click()]);
+  await again.getByRole("button", { name: "Refuse" }).click();
+  await row("Dropbox").getByRole("alert").waitFor();
+  const [third] = await Promise.all([page.waitForEvent("popup"), button("Dropbox", "Try").click()]);
+  // The user goes elsewhere meanwhile.
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  await third.getByRole("button", { name: "Allow as Robin at work" }).click();
+  await page.getByText(/Dropbox.* is connected/).waitFor();
+  await popup.close();
+  await say("files");
+  await page.getByText("Done.").waitFor();
+  await page.getByText("ask", { exact: true }).first().click();
+  await row("Dropbox").getByText("Connected").waitFor();
+  await say("files");
+  await expect.poll(() => carried("dropbox")).toBe(true);
+  await page.getByRole("button", { name: "Done" }).click();
+  await row("Todoist").waitFor({ state: "detached" });
+  expect(cloud.connecting?.status).toBe("active");
+});
+
+test("a failed tool leads to its one step, and once that is done nothing is offered any more", async () => {
+  const { page, say, cloud } = await open();
+  await say("notes");
+  const guide = page.getByTestId("connector-guide");
+  await guide.getByText(/sign-in to .Notion. has expired/).waitFor();
+  const popup = await pressed(page, "Sign in again");
+  await popup.getByRole("button", { name: "Allow as Robin's pages" }).click();
+  await guide.waitFor({ state: "detached" });
+  expect(cloud.connecting?.renews?.name).toBe("Robin's pages");
+  await say("notes");
+  await page.getByText("Done.").nth(1).waitFor();
+  expect(await guide.count()).toBe(0);
+});
+
+test("the sheet beside a chat switches what it uses, and another window sees it", async () => {
+  const { page, say, carried, home } = await open();
+  await page.getByRole("button", { name: "Skills and connectors" }).click();
+  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("menuitem", { name: /^All connections/ }).click();
+  const mail = page.getByRole("switch", { name: /Use .Gmail/ });
+  await mail.click();
+  await expect.poll(() => mail.getAttribute("aria-checked")).toBe("false");
+  await page.reload();
+  await say("notes");
+  await expect.poll(() => carried("gmail")).toBe(false);
+  expect(carried("google-calendar")).toBe(true);
+
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await other.getByRole("button", { name: "Skills and connectors" }).click();
+  await other.getByRole("menuitem", { name: "Connectors" }).click();
+  const row = (name: string) => other.getByRole("menuitemcheckbox", { name });
+  await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
+  await row("Google Calendar").click();
+  await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
+  await page.bringToFront();
+  await say("notes");
+  await expect.poll(() => carried("google-calendar")).toBe(false);
+  const made = home.world.journal.entries.filter(
+    ({ method, path }) => method === "POST" && path?.endsWith("/sessions"),
+  );
+  expect(made.length).toBeLessThanOrEqual(2);
+});
