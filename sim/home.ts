@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import {
   gatewaySettings,
@@ -160,6 +161,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
+    ...outsidePrograms(),
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
@@ -170,8 +172,22 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
   };
 }
 
+/** Stand-ins for what an installation brings along, unless somebody has the real ones. */
+const outsidePrograms = () => ({
+  MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
+  MORVANE_AGENT_EXPORT_BIN:
+    process.env["MORVANE_AGENT_EXPORT_BIN"] ?? join(import.meta.dirname, "agents/agent-export.ts"),
+});
+
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
 function allOf(clouds: SimulatedCloud[]): CloudForDevices {
+  const firstOf = <T>(ask: (cloud: SimulatedCloud) => T | undefined): T | undefined => {
+    for (const cloud of clouds) {
+      const answer = ask(cloud);
+      if (answer !== undefined) return answer;
+    }
+    return undefined;
+  };
   return {
     checkBearer: (bearer, sn) => {
       const checks = clouds.map((cloud) => cloud.checkBearer(bearer, sn));
@@ -184,5 +200,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
+    ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
+    saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),
   };
 }

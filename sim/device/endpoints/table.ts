@@ -2,6 +2,7 @@ import type { Endpoint } from "../device.ts";
 import { accountUsageEndpoints } from "./account-usage.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
+import { agentImportEndpoints } from "./agent-import.ts";
 import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
@@ -9,6 +10,7 @@ import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
+import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
@@ -41,6 +43,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,
@@ -58,6 +61,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,
+  ...agentImportEndpoints,
   ...contextImportEndpoints,
   ...delegationEndpoints,
   ...browserEndpoints,
