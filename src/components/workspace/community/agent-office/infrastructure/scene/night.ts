@@ -54,7 +54,7 @@ export function createNightLights(scene: Scene, { lights, lamps }: WorldPlan): N
 function glowMesh(scene: Scene, pools: readonly (readonly [x: number, z: number, radius: number])[]): Mesh {
   const data = new VertexData();
   const [positions, normals, colors, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
-  const [red, green, blue] = linear("#FFD9A0").asArray() as [number, number, number];
+  const [red, green, blue] = linear("#FFD9A0").asArray();
   for (const [x, z, radius] of pools) {
     const middle = positions.length / 3;
     positions.push(x, 0.024, z);

@@ -1,0 +1,88 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { signedInApplication } from "../support/signed-in-application.ts";
+
+const LAKE = "morvane:u1:main:lake";
+const openOffice = async (page: Page) => {
+  // Without a graphics card each frame costs what it shows.
+  await page.setViewportSize({ width: 800, height: 420 });
+  await page.getByRole("button", { name: "More", exact: true }).click();
+  await page.getByRole("button", { name: "Office", exact: true }).click();
+};
+/** Strokes that the page draws from now on. */
+const countStrokes = (page: Page) =>
+  page.evaluate(() => {
+    const counted = globalThis as unknown as { strokes: number };
+    counted.strokes = 0;
+    const gl = WebGL2RenderingContext.prototype;
+    for (const name of ["drawElements", "drawElementsInstanced"] as const) {
+      const draw = gl[name] as (...given: unknown[]) => void;
+      gl[name] = function (...given: unknown[]) {
+        counted.strokes++;
+        draw.apply(this, given);
+      };
+    }
+  });
+const strokes = (page: Page) => page.evaluate(() => (globalThis as unknown as { strokes: number }).strokes);
+
+test("the office opens from the rail, shows who works, leads to their chat, and rests while one is elsewhere", async () => {
+  const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };
+  const agents = [
+    { id: "main", name: "Tolv", isMain: true },
+    { id: "keeper", name: "Keeper" },
+    { id: "scout", name: "Scout" },
+  ];
+  const { home, page } = await signedInApplication({
+    scenario: { name: "office", agents, sessions: [talk], turns: [] },
+  });
+  await countStrokes(page);
+  await openOffice(page);
+  const canvas = page.locator("canvas[data-office-scene-ready=true]");
+  await canvas.waitFor();
+  const roster = page.getByRole("region", { name: "Office" });
+  const names = await roster.getByRole("button").allTextContents();
+  expect(names).toEqual(["Tolv", "Keeper", "Scout"]);
+  await expect.poll(() => page.locator("[data-office-resident-identity]:visible").count()).toBe(3);
+
+  const state = roster.getByRole("listitem").first().locator("[aria-live]");
+  const steps = [{ say: "The boat is booked.", hold: "boat", chunk: 4 }];
+  await expect.poll(() => home.devices[0]!.startTurn(LAKE, steps)).toBe(true);
+  await expect.poll(() => state.textContent()).toMatch(/Thinking|Answering/);
+  home.world.holds.release("boat");
+  await expect.poll(() => state.textContent()).toBe("Done");
+
+  await page.getByRole("button", { name: "Files", exact: true }).click();
+  await page.waitForTimeout(300);
+  const before = await strokes(page);
+  await page.waitForTimeout(1000);
+  expect([before > 0, (await strokes(page)) - before]).toEqual([true, 0]);
+  await page.getByRole("button", { name: "Office", exact: true }).click();
+  await expect.poll(() => strokes(page)).toBeGreaterThan(before);
+  expect(await page.getByRole("status", { name: "How much of the office is there" }).count()).toBe(0);
+
+  const scout = await page.locator("[data-office-resident-identity=scout]").boundingBox();
+  await page.mouse.click(scout!.x + scout!.width / 2, scout!.y + scout!.height / 2);
+  await page.waitForURL(/workspace\/chat\/scout/);
+});
+
+test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {
+  const { page } = await signedInApplication();
+  await page.evaluate(() => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  });
+  await openOffice(page);
+  await page.getByText("This computer can't show 3D pictures.").waitFor();
+  await page.getByRole("button", { name: /^Keeper: Free/ }).click();
+  await page.waitForURL(/workspace\/chat\/keeper/);
+
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "This app" }).click();
+  await page.getByRole("switch", { name: "Office" }).click();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByRole("button", { name: "Office", exact: true }).count()).toBe(0);
+  await page.evaluate(() => {
+    location.hash = "#/workspace/agent-office?focusAgentId=scout";
+  });
+  await page.waitForURL(/workspace\/chat/);
+});
