@@ -13,4 +13,6 @@ export const buildSettings = {
   /** Where newer pages lie, and the public keys (PEM) of those who may sign them. */
   pageUpdates: { servers: ["http://127.0.0.1:9"], keys: [] as string[] },
   supportAddress: "support@morvane.example",
+  /** Encrypted bundles may go to addresses below this domain only. */
+  objectStore: "objects.morvane.example",
 };

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
@@ -11,6 +12,8 @@ import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { ServiceDetail } from "./service-detail.tsx";
@@ -64,6 +67,7 @@ type ServiceListProps = {
 
 function ServiceList({ catalogue, pages, usage, query, from, onQuery, onOpen }: ServiceListProps) {
   const { t } = useTranslation(["connections", "profile"]);
+  const { gotoSection } = useSettingsNav();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (from) list.current?.querySelector<HTMLElement>(`[data-service="${CSS.escape(from)}"]`)?.focus();
@@ -102,6 +106,11 @@ function ServiceList({ catalogue, pages, usage, query, from, onQuery, onOpen }: 
               <SkeletonText lines={4} />
             ))
           ))}
+        {!query && desktop()?.aiHosts && (
+          <InfoPanel title={t("profile:agentTools.onThisComputer")} className="not-first:mt-7">
+            <SettingsNavigationRow label={t("profile:agentTools.title")} onClick={() => gotoSection("coding-agents")} />
+          </InfoPanel>
+        )}
         <MoreServices pages={pages} withAccounts={withAccounts} isSearch={query !== ""} onOpen={open} />
       </div>
     </SubViewLayout>
