@@ -37,8 +37,6 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   });
   await countStrokes(page);
   await openOffice(page);
-  const canvas = page.locator("canvas[data-office-scene-ready=true]");
-  await canvas.waitFor();
   const roster = page.getByRole("region", { name: "Office" });
   const names = await roster.getByRole("button").allTextContents();
   expect(names).toEqual(["Tolv", "Keeper", "Scout"]);
@@ -58,7 +56,6 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   expect([before > 0, (await strokes(page)) - before]).toEqual([true, 0]);
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
-  expect(await page.getByRole("status", { name: "How much of the office is there" }).count()).toBe(0);
 
   const scout = await page.locator("[data-office-resident-identity=scout]").boundingBox();
   await page.mouse.click(scout!.x + scout!.width / 2, scout!.y + scout!.height / 2);

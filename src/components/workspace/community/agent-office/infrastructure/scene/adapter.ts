@@ -12,7 +12,7 @@ import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
-import { frameInterval } from "./frames.ts";
+import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
@@ -35,6 +35,8 @@ export interface TownSceneOptions {
 }
 
 const FAILING_MS = 3000;
+/** Behind the loading sign a picture now and then is enough; the models have the time. */
+const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
@@ -68,6 +70,10 @@ export class TownSceneAdapter {
   #frame = 0;
   #drawnAt = 0;
   #drawnWellAt = 0;
+  /** When a frame was begun whose end nobody has seen yet. */
+  #begunAt: number | undefined;
+  #cost = 0;
+  #isSlow = false;
   #reported = new Map<string, number>();
   /** Which part of room and residents has come, from 0 to 1. */
   get loaded(): number {
@@ -117,6 +123,7 @@ export class TownSceneAdapter {
     await world.ready;
     before?.dispose();
     this.#isFurnished = true;
+    this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#ask();
   }
 
@@ -163,6 +170,7 @@ export class TownSceneAdapter {
     this.#isDark = darkMode;
     this.#night = nightBlend;
     this.#world?.setNight(nightBlend);
+    this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
     this.#ask();
   }
@@ -227,7 +235,7 @@ export class TownSceneAdapter {
 
   #scale(): void {
     const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
-    this.#engine.setHardwareScalingLevel(1 / quality);
+    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
   }
 
   /** Something is new: the next frame shows it. */
@@ -239,7 +247,9 @@ export class TownSceneAdapter {
 
   readonly #run = (time: number): void => {
     this.#frame = 0;
+    if (this.#begunAt !== undefined) this.#learnCost(performance.now() - this.#begunAt);
     const interval = frameInterval({
+      cost: this.#cost,
       isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
       isAlive: this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
       hasChanged: this.#hasChanged,
@@ -247,13 +257,27 @@ export class TownSceneAdapter {
     });
     if (interval === Infinity) return;
     // A frame that comes a moment early is better than one that waits for the next.
-    if (time - this.#drawnAt >= interval - 4) {
+    const wait = this.isComplete ? interval : Math.max(interval, WHILE_LOADING_MS);
+    if (time - this.#drawnAt >= wait - 4) {
       this.#drawnAt = time;
       this.#hasChanged = false;
+      this.#begunAt = performance.now();
       this.#draw(time);
     }
     if (!this.#frame && !this.#isSuspended && !this.#isDisposed) this.#frame = requestAnimationFrame(this.#run);
   };
+
+  #learnCost(latest: number): void {
+    this.#begunAt = undefined;
+    // The first frames also prepare everything.
+    if (this.framesDrawn < 6 || !this.isComplete) return;
+    this.#cost = meanCost(this.#cost, latest);
+    if (this.#isSlow || this.#cost < SLOW_MS) return;
+    this.#isSlow = true;
+    this.#scale();
+    this.#light.shadows.getShadowMap()!.refreshRate = 0;
+    this.#crowd.setShadows(false);
+  }
 
   #draw(time: number): void {
     try {

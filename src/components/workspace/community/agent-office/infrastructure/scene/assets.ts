@@ -1,6 +1,6 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import { publicAsset } from "#src/utils/public-asset.ts";
-import { LoadAssetContainerAsync, type Scene } from "./engine.ts";
+import { LoadAssetContainerAsync, type PBRMaterial, type Scene } from "./engine.ts";
 
 /** Models of one scene, each fetched once. One that failed is tried again by whoever asks next. */
 export class SceneAssets {
@@ -8,9 +8,18 @@ export class SceneAssets {
   readonly #loading = new Map<string, Promise<AssetContainer | undefined>>();
   #isEnded = false;
   #settled = 0;
+  readonly #materials = new Map<string, PBRMaterial>();
 
   constructor(scene: Scene) {
     this.#scene = scene;
+  }
+
+  /** Birch is the same wood in each model: one material serves them all. */
+  sharedMaterial(material: PBRMaterial): PBRMaterial {
+    const known = this.#materials.get(material.name);
+    if (known) return known;
+    this.#materials.set(material.name, material);
+    return material;
   }
 
   /** Which part of what was asked for has come or failed. */

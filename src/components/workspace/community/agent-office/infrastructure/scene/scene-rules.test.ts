@@ -20,13 +20,14 @@ const room = officeRoomLayout(6);
 const overview = overviewCameraPose(room);
 
 test("frames are drawn only when there is something new, and seldom for nobody", () => {
-  const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true };
+  const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true, cost: 8 };
   expect([
     frameInterval(still),
     frameInterval({ ...still, isDragging: true }),
     Math.round(frameInterval({ ...still, isAlive: true })),
     frameInterval({ ...still, isAlive: true, hasFocus: false }),
-  ]).toEqual([Infinity, 0, 33, 100]);
+    frameInterval({ ...still, isDragging: true, cost: 200 }),
+  ]).toEqual([Infinity, 0, 33, 100, 600]);
   expect([-1, 5, 6, 15, 16, 50, 51].map(officeRenderTier)).toEqual([
     "quality",
     "quality",

@@ -89,10 +89,13 @@ export function buildWorld(
       mesh.thinInstanceSetBuffer("matrix", buffer, 16, true);
       Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
       mesh.freezeWorldMatrix();
-      const material = source.material as PBRMaterial;
-      if (!scene.materials.includes(material)) scene.addMaterial(material);
-      tune(material);
-      if (shinesAtNight(material)) {
+      const material = assets.sharedMaterial(source.material as PBRMaterial);
+      mesh.material = material;
+      if (!scene.materials.includes(material)) {
+        scene.addMaterial(material);
+        tune(material);
+      }
+      if (shinesAtNight(material) && !lamps.includes(material)) {
         lamps.push(material);
         shine(material);
       }

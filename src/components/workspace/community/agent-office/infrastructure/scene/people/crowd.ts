@@ -93,6 +93,13 @@ export class Crowd {
     return this.#wardrobes.size > 0;
   }
 
+  /** Where shadows are drawn only once, moving ones would stay behind. */
+  setShadows(areWanted: boolean): void {
+    for (const { mesh } of this.#wardrobes.values())
+      if (areWanted) this.#shadows.addShadowCaster(mesh, false);
+      else this.#shadows.removeShadowCaster(mesh, false);
+  }
+
   /** How high a figure's head is over its feet. */
   headOf(id: string): number {
     return this.#heads.get(id) ?? 1.64;
