@@ -6,6 +6,7 @@ import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
+import { OfficeActivityDock } from "./activity-dock.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
 import { useOfficeHour } from "./office-hour.ts";
@@ -44,6 +45,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
   const [attempt, setAttempt] = useState(0);
   const [hasFailed, setFailed] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
   const module = useSceneModule(hasGraphics);
   const loading = useLoading(scene);
   const fail = useCallback((error: unknown) => {
@@ -82,9 +84,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
             onAgentSelect={onAgentSelect}
             onFailure={fail}
             onScene={setScene}
+            onActivities={setActivities}
           />
         </AgentOfficeErrorBoundary>
       )}
+      <OfficeActivityDock agents={agents} activities={activities} onAgentSelect={onAgentSelect} />
       <div className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
         {(
           [

@@ -83,6 +83,7 @@ export class TownSceneAdapter {
   isComplete = false;
   #isFurnished = false;
   #isPeopled = false;
+  #isPainted = false;
   /** Frames that were really drawn. */
   framesDrawn = 0;
 
@@ -123,6 +124,7 @@ export class TownSceneAdapter {
     await world.ready;
     before?.dispose();
     this.#isFurnished = true;
+    this.#isPainted = false;
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#ask();
   }
@@ -155,6 +157,7 @@ export class TownSceneAdapter {
       ),
     );
     this.#isPeopled = true;
+    this.#isPainted = false;
     this.#ask();
   }
 
@@ -169,6 +172,7 @@ export class TownSceneAdapter {
     const { darkMode, nightBlend } = officeTimeOfDayFromHour(hour);
     this.#isDark = darkMode;
     this.#night = nightBlend;
+    this.#isPainted = false;
     this.#world?.setNight(nightBlend);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
@@ -285,7 +289,11 @@ export class TownSceneAdapter {
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
-      if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
+      // What isn't compiled yet is left out without a word: a town that stands still would stay black.
+      if (!this.#isPainted) {
+        this.#isPainted = this.#scene.isReady();
+        this.#hasChanged = true;
+      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
         this.#canvas.dataset["officeSceneReady"] = "true";
       }

@@ -30,20 +30,28 @@ export class SceneAssets {
   load(path: string): Promise<AssetContainer | undefined> {
     const known = this.#loading.get(path);
     if (known) return known;
-    const loading = LoadAssetContainerAsync(publicAsset(path), this.#scene).then(
-      (container) => {
-        if (!this.#isEnded) return container;
-        container.dispose();
-        return undefined;
-      },
-      () => {
-        this.#loading.delete(path);
-        return undefined;
-      },
-    );
+    const loading = this.#fetch(path);
     this.#loading.set(path, loading);
     void loading.then(() => this.#settled++);
     return loading;
+  }
+
+  /** A line that breaks for a moment mustn't leave a hole in the room. */
+  async #fetch(path: string): Promise<AssetContainer | undefined> {
+    for (const wait of [1000, 4000, 15_000, 0]) {
+      try {
+        const container = await LoadAssetContainerAsync(publicAsset(path), this.#scene);
+        if (!this.#isEnded) return container;
+        container.dispose();
+        return undefined;
+      } catch (error) {
+        if (this.#isEnded) return undefined;
+        console.warn("[agent-office] a model didn't come:", path, error);
+        if (wait) await new Promise((resolve) => void setTimeout(resolve, wait));
+      }
+    }
+    this.#loading.delete(path);
+    return undefined;
   }
 
   dispose(): void {

@@ -25,11 +25,13 @@ export interface AgentOfficeSceneProps {
   onFailure: (error: unknown) => void;
   /** Receives what the buttons around the picture use. */
   onScene?: (scene: TownSceneAdapter | null) => void;
+  /** What everybody does, by agent. */
+  onActivities?: (activities: ReadonlyMap<string, string>) => void;
 }
 
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
-  const { agents, hour, isReduced, isSuspended, onScene } = props;
+  const { agents, hour, isReduced, isSuspended, onScene, onActivities } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -127,6 +129,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   }, [scene, world, room]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);
+  useEffect(
+    () => onActivities?.(new Map([...plans].map(([id, { activity }]) => [id, activity]))),
+    [plans, onActivities],
+  );
   useEffect(() => scene?.setHour(hour), [scene, hour]);
   useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => scene?.setSuspended(isSuspended), [scene, isSuspended]);
