@@ -30,6 +30,13 @@ export type CloudForDevices = {
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
   /** Submissions to the store and listings there that their author has taken back, by their ids. */
   takenBack?: () => ReadonlySet<string>;
+  /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */
+  ownConnection?: (subject: string, id: string) => Record<string, unknown> | undefined;
+  saveOwnConnection?: (
+    subject: string,
+    payload: Record<string, unknown>,
+    target: { id: string | undefined; key: string | undefined },
+  ) => Record<string, unknown> | undefined;
 };
 
 export type DeviceOptions = {

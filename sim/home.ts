@@ -181,6 +181,13 @@ const outsidePrograms = () => ({
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
 function allOf(clouds: SimulatedCloud[]): CloudForDevices {
+  const firstOf = <T>(ask: (cloud: SimulatedCloud) => T | undefined): T | undefined => {
+    for (const cloud of clouds) {
+      const answer = ask(cloud);
+      if (answer !== undefined) return answer;
+    }
+    return undefined;
+  };
   return {
     checkBearer: (bearer, sn) => {
       const checks = clouds.map((cloud) => cloud.checkBearer(bearer, sn));
@@ -193,5 +200,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
+    ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
+    saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),
   };
 }

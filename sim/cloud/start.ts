@@ -7,12 +7,14 @@ import type { Incoming, Reply } from "../http/serve.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import type { AccountSeed } from "./accounts.ts";
+import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { withoutOwner } from "./connectors/custom/custom-connections.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
@@ -44,6 +46,9 @@ const families: Family[] = [
   connectors,
   customConnections,
   connectorCompletion,
+  billing,
+  billingPortal,
+  billingPages,
   servicePages,
   cloudModels,
   speech,
@@ -108,6 +113,7 @@ export async function startCloud(options: CloudOptions) {
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], ...seed } of options.accounts ?? []) {
     const account = cloud.accounts.seed(seed);
+    if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
 
@@ -154,6 +160,13 @@ export async function startCloud(options: CloudOptions) {
     set clockOffset(seconds: number) {
       clockOffset = seconds;
     },
+    /** What an account has of credits and plan, to look at and to change. */
+    credits: (identifier: string) => {
+      const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
+      return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
+    },
+    /** What goes wrong with plans and credits. */
+    billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
     connectorTrouble: cloud.connectors.trouble,
     /** The last try to connect such an account. */
@@ -171,6 +184,27 @@ export async function startCloud(options: CloudOptions) {
     connectionsOf: (sn: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
+    },
+    /** What a device asks about connections that its owner has set up. */
+    ownConnection: (subject: string, id: string) => {
+      const owner = cloud.accounts.byId(subject);
+      return owner && cloud.customConnections.listOf(owner).find((one) => one.id === id);
+    },
+    saveOwnConnection: (
+      subject: string,
+      payload: Record<string, unknown>,
+      { id, key }: { id: string | undefined; key: string | undefined },
+    ) => {
+      const owner = cloud.accounts.byId(subject);
+      if (!owner) return undefined;
+      try {
+        const own = cloud.customConnections;
+        const saved = id === undefined ? own.create(owner, payload, key) : own.update(owner, id, payload);
+        options.onChange?.();
+        return withoutOwner(saved);
+      } catch {
+        return undefined;
+      }
     },
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
@@ -218,6 +252,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }

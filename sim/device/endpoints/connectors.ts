@@ -10,7 +10,6 @@ const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { 
 const SETTINGS = "/api/v1/connectors/chat/agents/:agent/sessions/:session/settings";
 
 const OVERRIDES = "/api/v1/chat/agents/:agent/sessions/:session/connectors/overrides";
-const CUSTOM = "/api/v1/connectors/custom-local";
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: ConnectorSettings) =>
   ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
 
@@ -54,8 +53,6 @@ export const connectorEndpoints: Endpoint[] = [
     return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
   }),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
-  endpoint("GET", `${CUSTOM}/capabilities`, noBody, () => ok({ capabilities: [] })),
-  endpoint("POST", `${CUSTOM}/catalog`, anything, () => ok({ connections: [] })),
   endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
   endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),

@@ -10,6 +10,7 @@ import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
+import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
@@ -42,6 +43,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,

@@ -1,4 +1,8 @@
-import { CONNECTOR_ENROLLMENT_INTENT_FENCE, HARDWARE_ENROLLMENT_INTENT_FENCE } from "#shared/chat-wire.ts";
+import {
+  CONNECTOR_ENROLLMENT_INTENT_FENCE,
+  CONNECTOR_SETUP_DRAFT_FENCE,
+  HARDWARE_ENROLLMENT_INTENT_FENCE,
+} from "#shared/chat-wire.ts";
 import type { Scenario, Step } from "./steps.ts";
 
 const fence = (label: string, value: object) => `\n\n\`\`\`${label}\n${JSON.stringify(value)}\n\`\`\``;
@@ -46,6 +50,15 @@ export const connectorTurns: Scenario["turns"] = [
     steps: [
       {
         say: `I can watch the door for you. Which camera is it?${fence(HARDWARE_ENROLLMENT_INTENT_FENCE, { schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera", "tv"] })}`,
+      },
+    ],
+  },
+  {
+    when: "propose",
+    repeat: true,
+    steps: [
+      {
+        say: `There’s a program that can read your notes.${fence(CONNECTOR_SETUP_DRAFT_FENCE, { version: 1, kind: "custom_mcp", config: { name: "Notes", transport: "stdio", bridge_config: { command: "demo-tools", args: ["--folder", "/home/notes"] } } })}`,
       },
     ],
   },

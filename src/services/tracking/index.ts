@@ -4,5 +4,11 @@ export const trackSessionStartOnce = (): void => {};
 /** Records something that the user did with recordings. Nothing is recorded yet. */
 export const trackRecordEvent = (_name: string, _properties: Record<string, unknown>): void => {};
 
+/** What kind of work ran out of credits. */
+export type CreditScene = "chat" | "transcription" | "site" | "scheduled_task";
+
+/** Records that the user was told so. Nothing is recorded yet. */
+export const trackCreditInsufficient = (_scene: CreditScene): void => {};
+
 /** Records something that the user did with apps. Nothing is recorded yet. */
 export const trackSiteEvent = (_name: string, _properties: Record<string, unknown>): void => {};

@@ -19,6 +19,7 @@ import type { ConnectorProvider } from "#src/services/connectors/records.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { loadConnectorCatalogue } from "./catalogue.ts";
+import { loadCustomMCPDeviceCatalog } from "./custom/device.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
 import { captureUsageScope, currentConnectorAccountUsageView, loadConnectorAccountUsage } from "./usage.ts";
 
@@ -49,8 +50,11 @@ const load = (resource: ConnectorFreshnessResource, loader: () => Promise<readon
   );
 
 export const loadCustomConnections = (): Promise<Snapshot> =>
-  load(CONNECTOR_CUSTOM_RESOURCE, async () => fitting(await allCustomConnections()));
-const loadPublications = () => load(CONNECTOR_PUBLICATION_RESOURCE, listConnectorPublications);
+  load(CONNECTOR_CUSTOM_RESOURCE, async () =>
+    // Whether a server works, only the device knows.
+    fitting(await loadCustomMCPDeviceCatalog(await allCustomConnections())),
+  );
+export const loadPublications = () => load(CONNECTOR_PUBLICATION_RESOURCE, listConnectorPublications);
 
 /** What is known now; nothing is asked for. */
 export function knownConnectorSources(): ConnectorFreshnessSources {

@@ -22,14 +22,16 @@ type Fields = Record<string, unknown>;
 const endpointsOf = (record: Fields) => (Array.isArray(record["endpoints"]) ? (record["endpoints"] as Fields[]) : []);
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
-function imported(asked: Fields) {
-  const content = textOf(asked["schema_content"]);
+async function imported(asked: Fields) {
+  const address = textOf(asked["schema_url"]);
+  const load = async () => (await fetch(address, { signal: AbortSignal.timeout(3000) })).text();
+  const content = textOf(asked["schema_content"]) || (address && (await load().catch(() => "")));
   if (!content) throw new Refusal("bad_request", "openapi_unreachable");
   return readOpenApi(content, asked);
 }
 
-function previewOf(connection: CustomRecord, asked: Fields) {
-  const draft = imported(asked);
+async function previewOf(connection: CustomRecord, asked: Fields) {
+  const draft = await imported(asked);
   const known = endpointsOf(connection);
   const rollback_preview = { endpoints: known, tool_defs: connection["tool_defs"] ?? [] };
   return { draft, diff: compare(known, draft.endpoints), rollback_preview, conflict_count: 0 };
@@ -74,9 +76,9 @@ export const customConnections = family(bearerOfAnyFamily, withPages, (route) =>
   route("POST", `${CUSTOM}/:id/openapi/reimport/preview`, plainRecord, ({ params, body }, { cloud, account }) =>
     previewOf(cloud.customConnections.find(account, params.id), body),
   ),
-  route("POST", `${CUSTOM}/:id/openapi/reimport/apply`, plainRecord, ({ params, body }, { cloud, account }) => {
+  route("POST", `${CUSTOM}/:id/openapi/reimport/apply`, plainRecord, async ({ params, body }, { cloud, account }) => {
     const known = cloud.customConnections.find(account, params.id);
-    const preview = previewOf(known, body);
+    const preview = await previewOf(known, body);
     const chosen = Array.isArray(body["selected_endpoint_ids"]) ? body["selected_endpoint_ids"] : [];
     const endpoints = preview.draft.endpoints.filter(({ id }) => !chosen.length || chosen.includes(id));
     const connection = cloud.customConnections.update(account, params.id, { ...known, endpoints });

@@ -1,13 +1,18 @@
+import { Plus } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
+import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
@@ -16,10 +21,14 @@ import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { MoreServices } from "./more-services.tsx";
+import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
+import { OwnConnections } from "./own/own-connections.tsx";
 import { ServiceDetail } from "./service-detail.tsx";
 import { type AccountUsage, useConnectorAccountUsage } from "./use-account-usage.ts";
 import { useServicePages } from "./use-service-pages.ts";
 import { useServiceTarget } from "./use-service-target.ts";
+
+const NEW_KINDS = ["custom_mcp", "custom_api"] as const;
 
 /** Every service that the cloud can connect, the user's accounts there, and what this device's agents may use. */
 export function ConnectorsPage() {
@@ -32,6 +41,8 @@ export function ConnectorsPage() {
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
+  const [tab, setTab] = useState<ConnectionsTab>("services");
+  const [own, setOwn] = useState<OwnTarget>();
   useEffect(() => forgetFailures, []);
   if (target) {
     const goBack = () => {
@@ -39,6 +50,14 @@ export function ConnectorsPage() {
       show({});
     };
     return <ServiceDetail provider={target} focusedAccount={account} usage={usage} onBack={goBack} />;
+  }
+  if (own) {
+    const goBack = () => {
+      setTab("own");
+      setFrom(own.id);
+      setOwn(undefined);
+    };
+    return <OwnConnectionPage key={JSON.stringify(own)} target={own} onBack={goBack} />;
   }
   if (isNamed && !catalogue?.data && !catalogue?.error) return <SkeletonText className="pt-3" />;
   return (
@@ -48,11 +67,16 @@ export function ConnectorsPage() {
       usage={usage}
       query={query}
       from={from}
+      tab={tab}
+      onTab={setTab}
       onQuery={setQuery}
       onOpen={show}
+      onOpenOwn={setOwn}
     />
   );
 }
+
+type ConnectionsTab = "services" | "own";
 
 type ServiceListProps = {
   catalogue: ReturnType<typeof useConnectorCatalogue>;
@@ -61,40 +85,81 @@ type ServiceListProps = {
   query: string;
   /** The row from which the user had left. */
   from: string | undefined;
+  tab: ConnectionsTab;
+  onTab: (tab: ConnectionsTab) => void;
   onQuery: (query: string) => void;
   onOpen: ReturnType<typeof useServiceTarget>["show"];
+  onOpenOwn: (target: OwnTarget) => void;
 };
 
-function ServiceList({ catalogue, pages, usage, query, from, onQuery, onOpen }: ServiceListProps) {
+function ServiceList(props: ServiceListProps) {
+  const { catalogue, pages, usage, query, from, tab, onTab, onQuery, onOpen, onOpenOwn } = props;
   const { t } = useTranslation(["connections", "profile"]);
   const { gotoSection } = useSettingsNav();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (from) list.current?.querySelector<HTMLElement>(`[data-service="${CSS.escape(from)}"]`)?.focus();
+    if (!from) return;
+    const name = CSS.escape(from);
+    list.current?.querySelector<HTMLElement>(`[data-service="${name}"], [data-own-connection="${name}"]`)?.focus();
   }, [from]);
   const [total, setTotal] = useState<number>();
   if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
   const placeholder = total ? t("services.searchAll", { count: total }) : t("services.search");
   const search = useMemo(
     () => (
-      <SearchField
-        value={query}
-        placeholder={placeholder}
-        ariaLabel={t("services.search")}
-        className="w-52 max-[1150px]:mr-4 max-md:w-36"
-        onValueChange={onQuery}
-      />
+      <div className="flex items-center gap-2 max-[1150px]:mr-4">
+        <SearchField
+          value={query}
+          placeholder={placeholder}
+          ariaLabel={t("services.search")}
+          className="w-52 max-md:w-32"
+          onValueChange={onQuery}
+        />
+        <Dropdown
+          placement="bottomRight"
+          items={NEW_KINDS.map((kind) => ({ key: kind, label: t(`own.new.${kind}`) }))}
+          onSelect={(kind) => onOpenOwn({ kind: kind as CustomKind })}
+        >
+          <Button variant="outline" size="sm">
+            <Plus aria-hidden className="size-3.5" />
+            {t("own.add")}
+          </Button>
+        </Dropdown>
+      </div>
     ),
-    [query, placeholder, t, onQuery],
+    [query, placeholder, t, onQuery, onOpenOwn],
   );
   useSettingsPageHeader(t("profile:nav.connectors"), undefined, search);
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0);
   const open = ({ id }: ConnectorProvider, connection?: string) => onOpen({ provider: id, connection });
+  const tabs = (
+    <Tabs
+      ariaLabel={t("profile:nav.connectors")}
+      className="mb-5"
+      value={tab}
+      onChange={(next) => onTab(next as ConnectionsTab)}
+      items={[
+        { id: "services", label: t("own.services") },
+        { id: "own", label: t("own.tab") },
+      ]}
+    />
+  );
+  if (tab === "own") {
+    return (
+      <SubViewLayout>
+        <div ref={list}>
+          {tabs}
+          <OwnConnections query={query} onOpen={onOpenOwn} />
+        </div>
+      </SubViewLayout>
+    );
+  }
   return (
     <SubViewLayout>
       <div ref={list}>
+        {tabs}
         {!query &&
           (withAccounts?.length ? (
             <AccountRows services={withAccounts} deviceName={deviceName} usage={usage} onOpen={open} />

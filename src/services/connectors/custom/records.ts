@@ -1,6 +1,5 @@
 /** Connections that users set up themselves: an API on the web, or an MCP server. */
 import {
-  anything,
   count,
   dictionary,
   filledText,
@@ -157,7 +156,7 @@ const publication = record({
 });
 /** The offer of an own connection to everybody. */
 export type ConnectorPublication = ReadBy<typeof publication>;
+export const readPublication: Reader<ConnectorPublication> = publication;
 export const readPublications = record({ publications: list(publication, 256) });
 
 export const readConnectionsPage = record({ connections: list(readListedConnection, 256) });
-export const readAnything = anything;

@@ -1,8 +1,10 @@
 import { useMemo } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { parseConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
 import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
@@ -13,6 +15,7 @@ import { hasRenderableNotice } from "../attachments/notice.ts";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
+import { CreditGateCard, isOutOfCredits } from "../cards/credit-gate-card.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
@@ -29,6 +32,10 @@ import { useMessageContext } from "./surroundings.ts";
 import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
+
+const ProposalCard = laterComponent(
+  async () => (await import("../../connectors/proposal/proposal-card.tsx")).ProposalCard,
+);
 
 type MessageCardsProps = {
   message: Message;
@@ -95,6 +102,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
 function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { agentId, conversationId } = useMessageContext();
   const text = bodyText(message);
+  const proposal = useMemo(() => parseConnectorSetupDraft(text), [text]);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   return (
     <>
@@ -107,6 +115,14 @@ function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyP
       />
       {conversationId && mayAskForHardware(text) && (
         <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+      )}
+      {proposal && conversationId && (
+        <ProposalCard
+          draft={proposal}
+          agentId={agentId}
+          sessionId={conversationId}
+          cardKey={message.turnId ?? message.id}
+        />
       )}
     </>
   );
@@ -127,20 +143,24 @@ function Attachments({ message, placedIds }: Pick<MessageCardsProps, "message" |
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { canRecover, onErrorRecoveryAction } = useMessageContext();
+  const { canRecover, conversationId, onErrorRecoveryAction } = useMessageContext();
   // Once the conversation has gone on, an old failure asks for nothing.
   const isLatest = useIsLatest(message);
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
   const tryAgain = useAnswerAgain(message);
+  const onAction =
+    isLatest && cta && canRecover?.(cta.kind)
+      ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
+      : undefined;
+  if (isOutOfCredits(recovery)) {
+    const failed = ["message", conversationId, message.turnId ?? message.id].join(" ");
+    return <CreditGateCard recovery={recovery} onAction={onAction} onRetry={tryAgain} exposureKey={failed} />;
+  }
   return (
     <ErrorRecoveryCard
       recovery={recovery}
-      onAction={
-        isLatest && cta && canRecover?.(cta.kind)
-          ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
-          : undefined
-      }
+      onAction={onAction}
       onRetry={recovery.errorType === "unrecoverable" || !tryAgain ? undefined : () => void tryAgain()}
     />
   );

@@ -1,0 +1,192 @@
+import { useContext, useEffect, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
+import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";
+import type { CustomConnection, CustomKind } from "#src/services/connectors/custom/records.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { loadCustomMCPDeviceCatalog } from "#src/stores/connectors/custom/device.ts";
+import { settingsPlace } from "#src/stores/connectors/custom/receipts.ts";
+import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { APIFields, FurtherFields, MCPFields, SignInFields } from "./field-groups.tsx";
+import { TextField } from "./form-fields.tsx";
+import { ImportedEndpoints, NewerDescription, useOpenAPI } from "./open-api.tsx";
+import { Publication } from "./publication.tsx";
+import { StartingPoints } from "./starting-points.tsx";
+import { ToolPreview } from "./tool-preview.tsx";
+import { failureOf, useConnectionForm } from "./use-connection-form.ts";
+
+/** Which connection is under edit: one that is there, or a new one of a kind. */
+export type OwnTarget = { kind: CustomKind; id?: string };
+type Props = { target: OwnTarget; onBack: () => void };
+
+export function OwnConnectionPage(props: Props) {
+  const [attempt, setAttempt] = useState(0);
+  return <LoadedPage key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+}
+
+/** Reads the whole record first; lists only have what they show. */
+function LoadedPage({ target, onBack, onRetry }: Props & { onRetry: () => void }) {
+  const { t } = useTranslation("connections");
+  const { kind, id } = target;
+  const [loaded, setLoaded] = useState<CustomConnection | "failed">();
+  useEffect(() => {
+    const wanted = new AbortController();
+    const load = async (known: string) => {
+      const [row] = await loadCustomMCPDeviceCatalog([await getCustomConnection(known)]);
+      return row;
+    };
+    if (id === undefined) return undefined;
+    load(id).then(
+      (row) => !wanted.signal.aborted && row && setLoaded(row),
+      () => !wanted.signal.aborted && setLoaded("failed"),
+    );
+    return () => wanted.abort();
+  }, [id]);
+  const title = typeof loaded === "object" ? loaded.name : id === undefined ? t(`own.new.${kind}`) : "";
+  useSettingsPageHeader(title || t("own.tab"), onBack);
+  if (loaded === "failed") return <DataUnavailableState availability="error" onAction={onRetry} />;
+  if (id !== undefined && !loaded) return <SkeletonText className="pt-3" />;
+  return <Editor key={loaded?.id ?? kind} kind={kind} saved={loaded} onBack={onBack} onUpdated={setLoaded} />;
+}
+
+type EditorProps = {
+  kind: CustomKind;
+  saved: CustomConnection | undefined;
+  onBack: () => void;
+  onUpdated: (connection: CustomConnection) => void;
+};
+
+function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
+  const { t } = useTranslation("connections");
+  const confirm = useConfirm();
+  const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
+  const isConnected = useConnectionStore(selectIsConnected);
+  const [initial] = useState(() => (saved ? customConnectionToForm(saved) : defaultCustomConnectionForm(kind)));
+  const place = settingsPlace(kind, deviceSn ?? undefined);
+  const editor = useConnectionForm({ initial, saved, place, onSaved: onBack });
+  const api = useOpenAPI(editor, saved, (connection) => {
+    onUpdated(connection);
+    void loadCustomConnections();
+  });
+  const { form, faults, onChange, busy, told, isChanged, tools } = editor;
+  const report = useContext(SettingsExitGuardContext);
+  useEffect(() => report?.({ dirty: isChanged, locked: busy === "save" }), [report, isChanged, busy]);
+  const running = useRef(false);
+  const [isWorking, setWorking] = useState(false);
+
+  const act = async (work: () => Promise<void>, fallback: string) => {
+    if (running.current) return;
+    running.current = true;
+    setWorking(true);
+    await work().catch((error: unknown) => editor.tell({ tone: "error", text: failureOf(error, fallback) }));
+    running.current = false;
+    setWorking(false);
+  };
+  /** The device, or the cloud, looks at its tools anew. What is being typed stays. */
+  const refresh = () =>
+    act(async () => {
+      if (!saved) return;
+      const found =
+        kind === "custom_api"
+          ? await refreshInCloud(saved.id)
+          : await loadCustomMCPDeviceCatalog([saved], true).then(([row]) => row);
+      if (!found) return;
+      const known = new Set(tools.map(({ name }) => name));
+      const now = new Set(found.tool_defs.map(({ name }) => name));
+      const added = [...now].filter((name) => !known.has(name)).length;
+      const removed = [...known].filter((name) => !now.has(name)).length;
+      editor.showTools(found.tool_defs, true);
+      const isAway = found.device_catalog_ready === false;
+      editor.tell(
+        isAway
+          ? { tone: "error", text: t("own.failed.unreachable", { device: deviceNameOf(deviceSn) }) }
+          : {
+              tone: "success",
+              text: added + removed ? t("own.tools.changed", { added, removed }) : t("own.tools.same"),
+            },
+      );
+      void loadCustomConnections();
+    }, t("own.failed.refresh"));
+  const remove = () =>
+    act(async () => {
+      if (!saved) return;
+      const isSure = await confirm({
+        title: t("own.delete.title", { name: saved.name }),
+        description: t("own.delete.text"),
+        confirmLabel: t("own.delete.yes"),
+        cancelLabel: t("own.delete.no"),
+        tone: "destructive",
+      });
+      if (!isSure) return;
+      await deleteInCloud(saved.id).catch((error: unknown) => {
+        // The answer to an earlier try may have been lost.
+        if ((error as { status?: unknown }).status !== 404) throw error;
+      });
+      await loadCustomConnections();
+      onBack();
+    }, t("own.failed.delete"));
+
+  const fields = { form, faults, onChange };
+  return (
+    <SubViewLayout>
+      <form
+        className="grid gap-5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          editor.save();
+        }}
+      >
+        {!saved && <StartingPoints kind={kind} fill={editor.fill} importSchema={api.read} />}
+        <TextField {...fields} name="name" label={t("own.form.name")} />
+        {kind === "custom_mcp" ? <MCPFields {...fields} /> : <APIFields {...fields} isImporting={!!api.imported} />}
+        {saved && kind === "custom_api" && !api.imported && <NewerDescription api={api} />}
+        <ImportedEndpoints api={api} isSaved={saved !== undefined} />
+        <SignInFields {...fields} />
+        <FurtherFields {...fields} />
+        {!isConnected && (
+          <p className="text-footnote text-secondary">{t("own.needsDevice", { device: deviceNameOf(deviceSn) })}</p>
+        )}
+        <div className="flex flex-wrap items-center gap-2">
+          <p
+            role={told?.tone === "error" ? "alert" : "status"}
+            className={
+              told?.tone === "error"
+                ? "min-w-40 flex-1 text-footnote text-error"
+                : "min-w-40 flex-1 text-footnote text-secondary"
+            }
+          >
+            {told?.text}
+          </p>
+          <Button variant="outline" busy={busy === "test"} disabled={!!busy || !isConnected} onClick={editor.test}>
+            {t("own.test")}
+          </Button>
+          <Button type="submit" busy={busy === "save"} disabled={!!busy || !isConnected}>
+            {t("own.save")}
+          </Button>
+        </div>
+      </form>
+      <ToolPreview tools={tools} newNames={editor.newNames} />
+      {saved && (
+        <>
+          <div className="flex gap-2">
+            <Button variant="outline" size="sm" disabled={isWorking} onClick={() => void refresh()}>
+              {t("own.tools.refresh")}
+            </Button>
+            <Button variant="ghost" size="sm" disabled={isWorking} onClick={() => void remove()}>
+              {t("own.delete.yes")}
+            </Button>
+          </div>
+          <Publication connection={saved} />
+        </>
+      )}
+      {editor.question}
+    </SubViewLayout>
+  );
+}

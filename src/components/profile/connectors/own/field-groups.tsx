@@ -1,0 +1,258 @@
+import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import {
+  applyEndpointToForm,
+  endpointFromForm,
+  endpointIdentity,
+  idempotencyText,
+  parseEndpointList,
+  parseIdempotencyControls,
+  parseRateLimitControls,
+  rateLimitText,
+  withEndpoint,
+  withoutEndpoint,
+} from "#src/services/connectors/custom/endpoints.ts";
+import { startsProgram } from "#src/services/connectors/custom/payload.ts";
+import { type CustomConnectionAuthKind, METHODS } from "#src/services/connectors/custom/records.ts";
+import { AreaField, ChoiceField, FieldPair, type FormProps, SecretField, TextField } from "./form-fields.tsx";
+
+const TRANSPORTS = [
+  { value: "streamable_http", label: "Streamable HTTP" },
+  { value: "sse", label: "SSE" },
+  { value: "stdio", label: "stdio" },
+  { value: "local_desktop", label: "Local desktop" },
+];
+const EXAMPLES: Record<string, string> = {
+  stdio: '{ "command": "npx", "args": ["-y", "notes-server"], "env_keys": ["HOME"] }',
+  local_desktop: '{ "allowed_hosts": ["127.0.0.1"] }',
+};
+
+export function MCPFields(props: FormProps) {
+  const { t } = useTranslation("connections");
+  const { form, onChange } = props;
+  return (
+    <>
+      <ChoiceField
+        label={t("own.form.transport")}
+        value={form.transport}
+        options={TRANSPORTS}
+        onChoose={(value) => onChange("transport", value)}
+      />
+      {startsProgram(form) ? (
+        <AreaField
+          {...props}
+          name="bridge_config_json"
+          label={t("own.form.bridgeConfig")}
+          note={t("own.form.bridgeNote")}
+          placeholder={EXAMPLES[form.transport] ?? ""}
+        />
+      ) : (
+        <TextField {...props} name="url" label={t("own.form.mcpUrl")} placeholder="https://example.com/mcp" />
+      )}
+    </>
+  );
+}
+
+const DEVICE_AUTH: CustomConnectionAuthKind[] = ["none", "bearer", "basic", "header"];
+
+/** How the connection signs in. What is stored already is only ever replaced. */
+export function SignInFields(props: FormProps) {
+  const { t } = useTranslation("connections");
+  const { form, onChange } = props;
+  const { auth_kind: kind } = form;
+  const kinds = DEVICE_AUTH.includes(kind) ? DEVICE_AUTH : [...DEVICE_AUTH, kind];
+  const note = form.secret_configured ? t("own.form.secretKept") : undefined;
+  return (
+    <>
+      <ChoiceField
+        label={t("own.form.auth")}
+        value={kind}
+        options={kinds.map((value) => ({ value, label: t(`own.auth.${value}`) }))}
+        onChoose={(value) => onChange("auth_kind", value)}
+      />
+      {kind === "basic" && (
+        <FieldPair>
+          <TextField {...props} name="auth_username" label={t("own.form.username")} />
+          <SecretField {...props} name="secret" label={t("own.form.password")} note={note} />
+        </FieldPair>
+      )}
+      {kind === "bearer" && <SecretField {...props} name="secret" label={t("own.form.token")} note={note} />}
+      {kind === "header" && (
+        <FieldPair>
+          <TextField {...props} name="auth_header_name" label={t("own.form.header")} placeholder="X-Api-Key" />
+          <SecretField {...props} name="secret" label={t("own.form.headerValue")} note={note} />
+        </FieldPair>
+      )}
+    </>
+  );
+}
+
+/** While addresses are chosen from a description, they stand there and nowhere else. */
+export function APIFields({ isImporting = false, ...props }: FormProps & { isImporting?: boolean }) {
+  const { t } = useTranslation("connections");
+  const { form, onChange } = props;
+  return (
+    <>
+      <TextField {...props} name="base_url" label={t("own.form.baseUrl")} placeholder="https://api.example.com" />
+      <FieldPair>
+        <ChoiceField
+          label={t("own.form.method")}
+          value={form.method}
+          options={METHODS.map((value) => ({ value, label: value }))}
+          onChoose={(value) => onChange("method", value)}
+        />
+        <TextField {...props} name="endpoint_path" label={t("own.form.path")} placeholder="/" />
+      </FieldPair>
+      <FieldPair>
+        <TextField {...props} name="tool_name" label={t("own.form.toolName")} placeholder="list_plants" />
+        <ChoiceField
+          label={t("own.form.risk")}
+          value={form.risk_level}
+          options={(["read", "write", "destructive"] as const).map((value) => ({
+            value,
+            label: t(`own.risk.${value}`),
+          }))}
+          onChoose={(value) => onChange("risk_level", value)}
+        />
+      </FieldPair>
+      <TextField {...props} name="description" label={t("own.form.description")} />
+      {!isImporting && <EndpointList {...props} />}
+    </>
+  );
+}
+
+const MOST_ROWS = 50;
+
+/** Further addresses of the same API, each a tool of its own. */
+function EndpointList({ form, faults, onChange }: FormProps) {
+  const { t } = useTranslation("connections");
+  const [isLong, setLong] = useState(false);
+  const { endpoints, error } = parseEndpointList(form.endpoints_json);
+  const current = endpointFromForm(form);
+  const write = (next: string | undefined) => next !== undefined && onChange("endpoints_json", next);
+  if (!endpoints.length && !error) {
+    return (
+      <Button
+        variant="link"
+        size="auto"
+        className="justify-self-start text-footnote"
+        disabled={!current}
+        onClick={() => current && write(withEndpoint(form.endpoints_json, current))}
+      >
+        {t("own.endpoints.add")}
+      </Button>
+    );
+  }
+  return (
+    <section className="grid gap-2" aria-label={t("own.endpoints.title", { count: endpoints.length })}>
+      <div className="flex items-baseline justify-between gap-4">
+        <h3 className="text-footnote font-medium">{t("own.endpoints.title", { count: endpoints.length })}</h3>
+        <Button
+          variant="link"
+          size="auto"
+          className="text-footnote"
+          disabled={!current || !!error}
+          onClick={() => current && write(withEndpoint(form.endpoints_json, current))}
+        >
+          {t("own.endpoints.addCurrent")}
+        </Button>
+      </div>
+      {error && (
+        <AreaField
+          form={form}
+          faults={{ ...faults, endpoints_json: "notAList" }}
+          onChange={onChange}
+          name="endpoints_json"
+          label={t("own.endpoints.text")}
+        />
+      )}
+      <ul className="divide-y divide-line rounded-card border border-line-strong">
+        {endpoints.slice(0, isLong ? undefined : MOST_ROWS).map((endpoint) => (
+          <li key={endpointIdentity(endpoint)} className="flex items-center gap-3 px-3 py-1.5 text-footnote">
+            <button
+              type="button"
+              className="flex min-w-0 flex-1 cursor-pointer items-baseline gap-2 rounded-sm text-left"
+              onClick={() => applyEndpointToForm(endpoint, onChange)}
+            >
+              <span className="w-14 shrink-0 font-mono text-caption text-tertiary">{endpoint.method}</span>
+              <bdi className="min-w-0 truncate">{endpoint.tool_name ?? endpoint.endpoint_path}</bdi>
+              <bdi className="min-w-0 flex-1 truncate font-mono text-caption text-tertiary">
+                {endpoint.endpoint_path}
+              </bdi>
+            </button>
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={!!error}
+              aria-label={t("own.endpoints.removeNamed", { name: endpoint.tool_name ?? endpoint.endpoint_path })}
+              onClick={() => write(withoutEndpoint(form.endpoints_json, endpoint))}
+            >
+              {t("own.endpoints.remove")}
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {!isLong && endpoints.length > MOST_ROWS && (
+        <Button variant="link" size="auto" className="justify-self-start text-footnote" onClick={() => setLong(true)}>
+          {t("own.endpoints.all", { count: endpoints.length })}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+const FURTHER = [
+  "request_headers_json",
+  "request_schema_json",
+  "request_mapping_json",
+  "response_mapping_json",
+  "error_mapping_json",
+  "pagination_json",
+] as const;
+
+/** What few connections need. */
+export function FurtherFields(props: FormProps) {
+  const { t } = useTranslation("connections");
+  const { form, faults, onChange } = props;
+  const [isOpen, setOpen] = useState(false);
+  const isApi = form.kind === "custom_api";
+  const hasFault = [...FURTHER, "timeout_ms", "retry_count"].some((name) => name in faults);
+  if (!isOpen && !hasFault) {
+    return (
+      <Button variant="link" size="auto" className="justify-self-start text-footnote" onClick={() => setOpen(true)}>
+        {t("own.form.further")}
+      </Button>
+    );
+  }
+  const once = parseIdempotencyControls(form.idempotency_json);
+  const setOnce = (change: Partial<typeof once>) =>
+    onChange("idempotency_json", idempotencyText({ ...once, ...change }));
+  return (
+    <>
+      <FieldPair>
+        <TextField {...props} name="timeout_ms" label={t("own.form.timeout")} />
+        <TextField {...props} name="retry_count" label={t("own.form.retries")} />
+      </FieldPair>
+      {(isApi ? FURTHER : FURTHER.slice(0, 1)).map((name) => (
+        <AreaField key={name} {...props} name={name} label={t(`own.form.${name}`)} />
+      ))}
+      {isApi && (
+        <>
+          <TextField
+            form={{ ...form, rate_limit_json: parseRateLimitControls(form.rate_limit_json) }}
+            faults={faults}
+            onChange={(_field, value) => onChange("rate_limit_json", rateLimitText(String(value)))}
+            name="rate_limit_json"
+            label={t("own.form.interval")}
+          />
+          <label className="flex items-center gap-2.5 text-small">
+            <Checkbox checked={once.enabled} onCheckedChange={(enabled) => setOnce({ enabled: enabled === true })} />
+            {t("own.form.once")}
+          </label>
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,136 @@
+import { Braces, Server, TriangleAlert } from "lucide-react";
+import { useEffect, useSyncExternalStore } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
+import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
+import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import type { OwnTarget } from "./connection-page.tsx";
+
+const SOON_DAYS = 14;
+const DAY_MS = 86_400_000;
+
+/** Whether a credential ends soon, or has ended. */
+export function credentialExpiryWarning(
+  value = "",
+  now = Date.now(),
+): { level: "expired" } | { level: "expiring"; days: number } | undefined {
+  const left = Date.parse(value) - now;
+  if (Number.isNaN(left)) return undefined;
+  if (left <= 0) return { level: "expired" };
+  const days = Math.ceil(left / DAY_MS);
+  return days <= SOON_DAYS ? { level: "expiring", days } : undefined;
+}
+
+type Props = { query: string; onOpen: (target: OwnTarget) => void };
+
+/** What a device says of its servers is asked for anew when it comes or goes. */
+export function OwnConnections(props: Props) {
+  return <Connections key={String(useConnectionStore(selectIsConnected))} {...props} />;
+}
+
+/** The connections that the user has set up, those that need them first. */
+function Connections({ query, onOpen }: Props) {
+  const { t } = useTranslation("connections");
+  useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
+  const identityKey = currentConnectorIdentityKey();
+  useEffect(() => {
+    if (identityKey) void loadCustomConnections();
+  }, [identityKey]);
+  const { customConnections, custom } = knownConnectorSources();
+  const wanted = query.trim().toLowerCase();
+  const shown = customConnections.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const needsUser = ({ status }: CustomConnection) => Number(status !== "active");
+  if (!custom?.data) {
+    return custom?.status === "failed" ? (
+      <DataUnavailableState availability="error" onAction={() => void loadCustomConnections()} />
+    ) : (
+      <SkeletonText />
+    );
+  }
+  if (!customConnections.length) {
+    return (
+      <EmptyState
+        icon={Server}
+        title={t("own.empty.title")}
+        description={t("own.empty.text")}
+        action={
+          <div className="flex gap-2">
+            <Button variant="outline" onClick={() => onOpen({ kind: "custom_mcp" })}>
+              {t("own.new.custom_mcp")}
+            </Button>
+            <Button variant="outline" onClick={() => onOpen({ kind: "custom_api" })}>
+              {t("own.new.custom_api")}
+            </Button>
+          </div>
+        }
+      />
+    );
+  }
+  return (
+    <ul>
+      {shown
+        .toSorted((a, b) => needsUser(b) - needsUser(a) || a.name.localeCompare(b.name))
+        .map((connection) => (
+          <li key={connection.id} className="border-b border-line last:border-b-0">
+            <Row connection={connection} onOpen={() => onOpen({ kind: connection.kind, id: connection.id })} />
+          </li>
+        ))}
+      {!shown.length && <li className="py-6 text-small text-secondary">{t("services.none")}</li>}
+    </ul>
+  );
+}
+
+function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () => void }) {
+  const { t } = useTranslation("connections");
+  const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const { kind, id, name, status, url, base_url, transport, tool_defs, device_catalog_ready: isReady } = connection;
+  const Icon = kind === "custom_mcp" ? Server : Braces;
+  const expiry = credentialExpiryWarning(connection.credential_expires_at);
+  const trouble =
+    kind === "custom_mcp" && isReady === false
+      ? t("own.row.notOnDevice", { device })
+      : status !== "active"
+        ? t("own.row.broken")
+        : expiry?.level === "expired"
+          ? t("own.row.expired")
+          : expiry && t("own.row.expiring", { count: expiry.days });
+  const place =
+    transport === "stdio" || transport === "local_desktop" ? t("own.row.program", { device }) : (url ?? base_url);
+  return (
+    <div className="relative flex min-h-16 items-center gap-3.5 py-2">
+      <span aria-hidden className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary">
+        <Icon className="size-4.5" strokeWidth={1.75} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <button
+          type="button"
+          data-own-connection={id}
+          className="block max-w-full cursor-pointer truncate rounded-sm text-left text-small font-medium after:absolute after:inset-0 after:rounded-control"
+          onClick={onOpen}
+        >
+          <bdi>{redactConnectorSecretText(name)}</bdi>
+        </button>
+        {trouble ? (
+          <p className="flex items-start gap-1.5 text-footnote text-warning">
+            <TriangleAlert aria-hidden className="mt-[3px] size-3.5 shrink-0" />
+            {trouble}
+          </p>
+        ) : (
+          <p className="truncate text-footnote text-tertiary">
+            <bdi>{redactConnectorSecretText(place)}</bdi>
+          </p>
+        )}
+      </div>
+      {!trouble && (
+        <span className="text-footnote text-tertiary">{t("own.row.tools", { count: tool_defs.length })}</span>
+      )}
+    </div>
+  );
+}

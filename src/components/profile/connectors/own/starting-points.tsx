@@ -1,0 +1,178 @@
+import { useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
+import { Select } from "#src/components/ui/select.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import {
+  type ConnectionTemplate,
+  type OpenAPIRequest,
+  listCustomConnectionTemplates,
+  resolveCustomConnectionTemplate,
+} from "#src/services/connectors/custom/cloud.ts";
+import { type CustomConnectionDraft, customConnectionDraftToForm } from "#src/services/connectors/custom/form.ts";
+import { isCurlCommand, parsePasted, PasteError, schemaIn } from "#src/services/connectors/custom/paste.ts";
+import type { CustomKind } from "#src/services/connectors/custom/records.ts";
+import { captureCustomMCPDevice } from "#src/stores/connectors/custom/device.ts";
+import { credentialLikeKey, templateVariableContainsCredential } from "#src/utils/connectors/credentials.ts";
+import type { ConnectionForm } from "./use-connection-form.ts";
+
+const MOST_VARIABLE_BYTES = 4096;
+const MOST_BYTES = 16_384;
+const bytesOf = (text: string) => new TextEncoder().encode(text).length;
+
+type Fault = "too_large" | "contains_credentials" | "template_resolve_failed" | "unsupported" | "parse_failed";
+type Props = {
+  kind: CustomKind;
+  fill: ConnectionForm["fill"];
+  /** Takes a description of an API; false when it couldn't be read. */
+  importSchema: (schema: OpenAPIRequest) => Promise<boolean>;
+};
+
+/** Ways to fill the form: a template, or what was copied somewhere. */
+export function StartingPoints({ kind, fill, importSchema }: Props) {
+  const { t } = useTranslation("connections");
+  const templates = useLoaded(`connection templates ${kind}`, () => listCustomConnectionTemplates(kind));
+  const [template, setTemplate] = useState<ConnectionTemplate>();
+  const [variables, setVariables] = useState<Readonly<Record<string, string>>>({});
+  const [pasted, setPasted] = useState("");
+  const [candidates, setCandidates] = useState<readonly CustomConnectionDraft[]>([]);
+  const [fault, setFault] = useState<Fault>();
+  const [note, setNote] = useState<string>();
+  const [isBusy, setBusy] = useState(false);
+  const run = useRef(0);
+
+  /** What was asked for before the newest press comes too late. */
+  const work = async (ask: () => Promise<void>, otherwise: Fault) => {
+    const own = ++run.current;
+    setBusy(true);
+    setFault(undefined);
+    setNote(undefined);
+    setCandidates([]);
+    try {
+      await ask();
+    } catch (error) {
+      if (own === run.current) setFault(error instanceof PasteError ? error.code : otherwise);
+    } finally {
+      if (own === run.current) setBusy(false);
+    }
+  };
+  const take = (draft: CustomConnectionDraft) => {
+    fill(customConnectionDraftToForm(draft));
+    setCandidates([]);
+  };
+  const choose = (id: string) => {
+    run.current++;
+    const chosen = templates.value?.find((one) => one.id === id);
+    const filled = (chosen?.variables ?? []).map(({ key, default: text = "" }) => [
+      key,
+      bytesOf(text) <= MOST_VARIABLE_BYTES ? text : "",
+    ]);
+    setTemplate(chosen);
+    setVariables(Object.fromEntries(filled) as Record<string, string>);
+    setFault(undefined);
+  };
+  const change = (key: string, value: string) => {
+    const total = Object.entries({ ...variables, [key]: value }).reduce((sum, [, text]) => sum + bytesOf(text), 0);
+    const isTooLarge = bytesOf(value) > MOST_VARIABLE_BYTES || total > MOST_BYTES;
+    setVariables({ ...variables, [key]: isTooLarge ? "" : value });
+    setFault(isTooLarge ? "too_large" : undefined);
+  };
+  const fillTemplate = () => {
+    if (!template || isBusy) return;
+    const secret = Object.entries(variables).filter(
+      ([key, value]) => value && (credentialLikeKey(key) || templateVariableContainsCredential(value)),
+    );
+    if (secret.length) {
+      setVariables({ ...variables, ...Object.fromEntries(secret.map(([key]) => [key, ""])) });
+      return setFault("contains_credentials");
+    }
+    void work(async () => {
+      const own = run.current;
+      const draft = await resolveCustomConnectionTemplate(template, variables, captureCustomMCPDevice()?.deviceSn);
+      if (own === run.current) take(draft);
+    }, "template_resolve_failed");
+  };
+  const parse = () =>
+    void work(async () => {
+      const text = pasted;
+      const schema = kind === "custom_api" && !isCurlCommand(text) ? schemaIn(text) : undefined;
+      if (schema) {
+        if (!(await importSchema(schema))) throw new PasteError("parse_failed");
+        return setPasted("");
+      }
+      const { candidates: found, credentialRemoved } = parsePasted(text, kind);
+      setPasted("");
+      if (credentialRemoved) setNote(t("own.start.withoutSecret"));
+      const [only, ...others] = found;
+      if (only && !others.length) take(only);
+      else setCandidates(found);
+    }, "parse_failed");
+
+  return (
+    <section className="grid gap-4 rounded-card bg-fill/60 p-4">
+      {!!templates.value?.length && (
+        <div className="grid gap-3">
+          <div className="flex items-center gap-3">
+            <Select
+              value={template?.id ?? ""}
+              ariaLabel={t("own.start.template")}
+              options={[
+                { value: "", label: t("own.start.noTemplate") },
+                ...templates.value.map(({ id, name }) => ({ value: id, label: name })),
+              ]}
+              onChange={choose}
+            />
+            {template && (
+              <Button variant="outline" size="sm" busy={isBusy} onClick={fillTemplate}>
+                {t("own.start.use")}
+              </Button>
+            )}
+          </div>
+          {template?.variables.map(({ key, label }) => (
+            <Field key={key} label={label ?? key}>
+              {(control) => (
+                <Input
+                  {...control}
+                  compact
+                  value={variables[key] ?? ""}
+                  onChange={({ target }) => change(key, target.value)}
+                />
+              )}
+            </Field>
+          ))}
+        </div>
+      )}
+      <Field label={t(`own.start.paste.${kind}`)} error={fault && t(`own.start.fault.${fault}`)} note={note}>
+        {(control) => (
+          <textarea
+            {...control}
+            rows={2}
+            value={pasted}
+            spellCheck={false}
+            autoComplete="off"
+            className={cn(fieldBox, "h-auto min-h-16 resize-y py-2 font-mono text-footnote")}
+            onChange={({ target }) => setPasted(target.value)}
+          />
+        )}
+      </Field>
+      {pasted.trim() && (
+        <Button variant="outline" size="sm" className="justify-self-start" busy={isBusy} onClick={parse}>
+          {t("own.start.read")}
+        </Button>
+      )}
+      {candidates.length > 0 && (
+        <ul className="grid gap-1" aria-label={t("own.start.several")}>
+          {candidates.map((draft) => (
+            <li key={draft.name}>
+              <Button variant="ghost" size="sm" onClick={() => take(draft)}>
+                <bdi>{draft.name}</bdi>
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

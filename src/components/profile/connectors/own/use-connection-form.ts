@@ -1,0 +1,252 @@
+import { useRef, useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { t } from "#src/i18n/connections.ts";
+import { updateInCloud } from "#src/services/connectors/custom/cloud.ts";
+import {
+  type CustomConnectionFormState,
+  FormFault,
+  type FormFaultCode,
+  type OnFieldChange,
+} from "#src/services/connectors/custom/form.ts";
+import {
+  buildCustomConnectionRequest,
+  canReuseSavedDeviceCredentials,
+  type CustomConnectionPayload,
+  customConnectionRequiresInsecureConfirmation,
+  markCustomConnectionInsecureTransportConfirmed,
+  programOf,
+  startsProgram,
+  targetOf,
+} from "#src/services/connectors/custom/payload.ts";
+import type { CustomConnection, ToolDefinition } from "#src/services/connectors/custom/records.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { createCustomConnection, type FinishCreation } from "#src/stores/connectors/custom/creation.ts";
+import {
+  assertCustomConnectionBoundDevice,
+  captureCustomMCPDevice,
+  CustomConnectionPreflightError,
+  CustomMCPDeviceScopeChangedError,
+  diagnoseCustomConnectionURL,
+  preflightCustomConnectionCreation,
+  saveDeviceMCPConfiguration,
+} from "#src/stores/connectors/custom/device.ts";
+import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
+import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { pause } from "#src/utils/pause.ts";
+import { useProgramQuestion } from "./program-question.tsx";
+
+const LONGEST_WAIT_MS = 2000;
+
+type Faults = Partial<Record<keyof CustomConnectionFormState, FormFaultCode>>;
+type Told = { tone: "success" | "error"; text: string };
+/** The user said no. */
+class Declined extends Error {}
+
+const CODES = ["unavailable", "wrong_device", "invalid_target", "unsupported_auth", "unreachable"] as const;
+
+/** What went wrong, in words. What a server has said is never shown. */
+export function failureOf(error: unknown, fallback: string): string {
+  const code = error instanceof CustomConnectionPreflightError ? CODES.find((one) => one === error.code) : undefined;
+  if (code)
+    return t(`connections:own.failed.${code}`, { device: deviceNameOf(useConnectionStore.getState().targetSn) });
+  const message = (error as Error | undefined)?.message;
+  if (message === "connector_creation_pending") return t("connections:own.failed.pending");
+  if (message === "connector_creation_intent_unsupported") return t("connections:own.failed.cloudTooOld");
+  return fallback;
+}
+
+type Options = {
+  initial: CustomConnectionFormState;
+  /** The connection that is changed; a new one is made without. */
+  saved: CustomConnection | undefined;
+  place: CreationPlace;
+  onSaved: (connection: CustomConnection) => void;
+  /** What belongs to a new connection, too. Until it is done the creation isn't. */
+  finish?: FinishCreation;
+};
+
+/** One connection under edit: what stands in its fields, and the way to try and to save it. */
+export function useConnectionForm({ initial, saved, place, onSaved, finish }: Options) {
+  const confirm = useConfirm();
+  const { ask, question } = useProgramQuestion();
+  const [form, setForm] = useState(initial);
+  const [isChanged, setChanged] = useState(false);
+  const [faults, setFaults] = useState<Faults>({});
+  const [told, setTold] = useState<Told>();
+  const [tools, setTools] = useState<readonly ToolDefinition[]>(saved?.tool_defs ?? []);
+  const [newNames, setNewNames] = useState<ReadonlySet<string>>(new Set());
+  const [busy, setBusy] = useState<"test" | "save">();
+  const running = useRef(false);
+  const agreedTarget = useRef<string>(undefined);
+
+  const onChange: OnFieldChange = (field, value) => {
+    setForm((before) => ({ ...before, [field]: value }));
+    setFaults(({ [field]: _mended, ...others }) => others);
+    setChanged(true);
+    setTold(undefined);
+  };
+  const fill = (next: CustomConnectionFormState) => {
+    setForm(next);
+    setFaults({});
+    setChanged(true);
+    setTold(undefined);
+    setTools([]);
+  };
+  /** Answers how many tools there are that weren't there before. */
+  const showTools = (next: readonly ToolDefinition[], isSecond: boolean): number => {
+    const known = new Set(tools.map(({ name }) => name));
+    const added = isSecond ? next.map(({ name }) => name).filter((name) => !known.has(name)) : [];
+    setNewNames(new Set(added));
+    setTools(next);
+    return added.length;
+  };
+
+  /** Whatever is reached without encryption, or started, is agreed to first, as it is sent. */
+  async function agreed(payload: CustomConnectionPayload): Promise<CustomConnectionPayload> {
+    const target = targetOf(payload);
+    let ready = payload;
+    if (customConnectionRequiresInsecureConfirmation(payload)) {
+      const isSure =
+        agreedTarget.current === target ||
+        (await confirm({
+          appearance: "standard",
+          status: "warning",
+          title: t("connections:own.plainHttp.title"),
+          description: t("connections:own.plainHttp.text", { address: target }),
+          confirmLabel: t("connections:own.plainHttp.yes"),
+          cancelLabel: t("connections:own.plainHttp.no"),
+        }));
+      if (!isSure) throw new Declined();
+      agreedTarget.current = target;
+      ready = markCustomConnectionInsecureTransportConfirmed(payload);
+    }
+    if (!startsProgram(form)) return ready;
+    const device = captureCustomMCPDevice();
+    if (!device) throw new CustomConnectionPreflightError("unavailable");
+    const isAllowed = await ask({
+      device: deviceNameOf(device.deviceSn),
+      deviceSn: device.deviceSn,
+      ...programOf(form),
+    });
+    if (!isAllowed) throw new Declined();
+    device.check();
+    return ready;
+  }
+
+  /** A credential stays where it was given. For another target it is asked for again. */
+  function requireSecret(payload: CustomConnectionPayload): void {
+    const isGiven = payload["secret"] ?? payload["auth_headers"];
+    if (payload.auth_kind === "none" || isGiven || !saved?.secret_configured) return;
+    if (!canReuseSavedDeviceCredentials(form, saved)) throw new FormFault("secret", "required");
+  }
+
+  /** What the device gets from an address that didn't work. */
+  async function explain(): Promise<void> {
+    const { url, base_url, endpoint_path, method, kind } = form;
+    const asked = kind === "custom_mcp" ? { kind, url } : { kind, base_url, endpoint_path, method };
+    const found = await diagnoseCustomConnectionURL(asked).catch(() => undefined);
+    const device = deviceNameOf(useConnectionStore.getState().targetSn);
+    const status = found?.status_code;
+    if (status !== undefined) setTold({ tone: "error", text: t("connections:own.failed.answers", { device, status }) });
+  }
+
+  async function run(what: "test" | "save", work: () => Promise<void>, fallback: string): Promise<void> {
+    // Two quick presses do one thing.
+    if (running.current) return;
+    running.current = true;
+    setBusy(what);
+    setTold(undefined);
+    try {
+      await work();
+    } catch (error) {
+      if (error instanceof FormFault) {
+        setFaults({ [error.field]: error.code });
+        requestAnimationFrame(() => document.querySelector<HTMLElement>(`[data-form-field="${error.field}"]`)?.focus());
+      } else if (!(error instanceof Declined) && !(error instanceof CustomMCPDeviceScopeChangedError)) {
+        console.warn("[connectors] an own connection failed:", (error as Error).name);
+        setTold({ tone: "error", text: failureOf(error, fallback) });
+        const isUnreached = error instanceof CustomConnectionPreflightError && error.code === "unreachable";
+        if (isUnreached && !startsProgram(form)) await explain();
+      }
+    } finally {
+      running.current = false;
+      setBusy(undefined);
+    }
+  }
+
+  const test = () =>
+    run(
+      "test",
+      async () => {
+        if (saved) assertCustomConnectionBoundDevice(saved, captureCustomMCPDevice()?.deviceSn);
+        const payload = buildCustomConnectionRequest(form, { includeTestArguments: true });
+        // The device tries only what it is given now.
+        if (
+          saved?.secret_configured &&
+          payload.auth_kind !== "none" &&
+          !payload["secret"] &&
+          !payload["auth_headers"]
+        ) {
+          throw new FormFault("secret", "required");
+        }
+        const found = await preflightCustomConnectionCreation(await agreed(payload));
+        const added = showTools(found.tools, tools.length > 0);
+        const said = [t("connections:own.tested")];
+        if (found.tools.length) said.push(t("connections:own.testedTools", { count: found.tools.length }));
+        if (added) said.push(t("connections:own.testedNew", { count: added }));
+        setTold({ tone: "success", text: said.join(" ") });
+      },
+      t("connections:own.failed.test"),
+    );
+
+  const save = () =>
+    run(
+      "save",
+      async () => {
+        const payload = buildCustomConnectionRequest(form);
+        requireSecret(payload);
+        const ready = await agreed(payload);
+        const connection = await store(ready);
+        setChanged(false);
+        // The list has it when the user gets there.
+        await Promise.race([loadCustomConnections(), pause(LONGEST_WAIT_MS)]);
+        onSaved(connection);
+      },
+      t("connections:own.failed.save"),
+    );
+
+  async function store(payload: CustomConnectionPayload): Promise<CustomConnection> {
+    const device = captureCustomMCPDevice();
+    if (!device) throw new CustomConnectionPreflightError("unavailable");
+    const isWanted = () => captureCustomMCPDevice()?.deviceSn === device.deviceSn;
+    if (payload.kind === "custom_mcp") {
+      if (!saved) return createCustomConnection({ place, payload, isWanted, finish });
+      return saveDeviceMCPConfiguration(payload, { connectionId: saved.id, expectedRevision: saved.sync_revision });
+    }
+    const reuseSavedDeviceCredentials = canReuseSavedDeviceCredentials(form, saved);
+    const own = await preflightCustomConnectionCreation(payload, { reuseSavedDeviceCredentials });
+    device.check();
+    return saved
+      ? updateInCloud(saved.id, own.payload)
+      : createCustomConnection({ place, payload: own.payload, isWanted, finish });
+  }
+
+  return {
+    form,
+    faults,
+    told,
+    tools,
+    newNames,
+    busy,
+    isChanged,
+    question,
+    onChange,
+    fill,
+    test: () => void test(),
+    save: () => void save(),
+    tell: setTold,
+    showTools,
+  };
+}
+export type ConnectionForm = ReturnType<typeof useConnectionForm>;

@@ -1,0 +1,168 @@
+import { Braces, Check, Server } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { APIFields, MCPFields, SignInFields } from "#src/components/profile/connectors/own/field-groups.tsx";
+import { TextField } from "#src/components/profile/connectors/own/form-fields.tsx";
+import { useConnectionForm } from "#src/components/profile/connectors/own/use-connection-form.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { readConnectionDraft, resolveCustomConnectionTemplate } from "#src/services/connectors/custom/cloud.ts";
+import {
+  type CustomConnectionFormState,
+  customConnectionDraftToForm,
+  defaultCustomConnectionForm,
+} from "#src/services/connectors/custom/form.ts";
+import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
+import { activateConnectorForChat } from "#src/stores/chat/connectors/activation.ts";
+import { connectionOfProposal, rememberProposal } from "#src/stores/chat/connectors/proposals.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { recoverCreation } from "#src/stores/connectors/custom/creation.ts";
+import {
+  type CreationPlace,
+  currentConnectorCreationAuthorityScope,
+  findConnectorCreationReceipt,
+} from "#src/stores/connectors/custom/receipts.ts";
+import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import type { ConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
+import { ProposedTarget } from "./proposed-target.tsx";
+
+type Props = { draft: ConnectorSetupDraft; agentId: string; sessionId: string; cardKey: string };
+
+async function formOf(draft: ConnectorSetupDraft): Promise<CustomConnectionFormState> {
+  if (draft.version === 2) {
+    const template = { id: draft.templateId, version: draft.templateVersion };
+    const deviceSn = useConnectionStore.getState().targetSn ?? undefined;
+    const resolved = await resolveCustomConnectionTemplate(template, draft.variables, deviceSn);
+    if (resolved.kind !== draft.kind) throw new Error("the template makes another kind of connection");
+    return customConnectionDraftToForm(resolved);
+  }
+  const read = draft.connection && readConnectionDraft(draft.connection);
+  return read ? customConnectionDraftToForm(read) : defaultCustomConnectionForm(draft.kind);
+}
+
+/** An agent proposes a connection. Until the user presses its button, nothing is reached, started or saved. */
+export function ProposalCard(props: Props) {
+  const { t } = useTranslation(["connections", "common"]);
+  const { draft, cardKey } = props;
+  // A proposal that changes is another one, and nothing that was typed for the first goes to the second.
+  const identity = `${cardKey} ${JSON.stringify(draft)}`;
+  const { value: form, hasFailed, retry } = useLoaded(`proposal ${identity}`, () => formOf(draft));
+  if (form) return <Proposal key={identity} initial={form} {...props} />;
+  if (!hasFailed) return null;
+  return (
+    <ChatCard testId="connector-proposal">
+      <div className="flex items-center gap-3">
+        <p className="flex-1">{t("proposal.failed")}</p>
+        <Button variant="outline" size="sm" onClick={retry}>
+          {t("common:retry")}
+        </Button>
+      </div>
+    </ChatCard>
+  );
+}
+
+function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { initial: CustomConnectionFormState }) {
+  const { t } = useTranslation("connections");
+  const { kind } = draft;
+  const place: CreationPlace = { agentId, sessionId, cardKey, kind };
+  const isConnected = useConnectionStore(selectIsConnected);
+  const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const [made, setMade] = useState<string>();
+  const [isRecovering, setRecovering] = useState(() => {
+    const scope = currentConnectorCreationAuthorityScope();
+    return scope !== undefined && findConnectorCreationReceipt(scope, place) !== undefined;
+  });
+  const [isOpen, setOpen] = useState(false);
+  const finish = async ({ id }: CustomConnection) => {
+    await activateConnectorForChat({ created: { kind, id }, agentId, sessionId });
+    rememberProposal(cardKey, id);
+  };
+  const onSaved = ({ name }: CustomConnection) => setMade(name);
+  const editor = useConnectionForm({ initial, saved: undefined, place, onSaved, finish });
+
+  /** Goes on where the page broke off, and finds what was made from here before. */
+  const onReady = useEffectEvent(async () => {
+    const done = connectionOfProposal(cardKey);
+    if (done !== undefined) {
+      await loadCustomConnections();
+      return knownConnectorSources().customConnections.find(({ id }) => id === done)?.name;
+    }
+    try {
+      const recovered = await recoverCreation(place, finish);
+      if (recovered) void loadCustomConnections();
+      return recovered?.name;
+    } catch (error) {
+      console.warn("[connectors] a broken-off creation couldn't be finished yet:", error);
+      return undefined;
+    } finally {
+      setRecovering(false);
+    }
+  });
+  useEffect(() => {
+    if (!isConnected) return undefined;
+    let isWanted = true;
+    void onReady().then((name) => isWanted && name !== undefined && setMade(name));
+    return () => void (isWanted = false);
+  }, [isConnected]);
+
+  const { form, faults, onChange, busy, told } = editor;
+  const Icon = kind === "custom_mcp" ? Server : Braces;
+  if (made !== undefined) {
+    return (
+      <ChatCard testId="connector-proposal">
+        <p role="status" className="flex items-center gap-2.5">
+          <Check aria-hidden className="size-4 shrink-0 text-success" />
+          {t("connected", { service: made })}
+        </p>
+      </ChatCard>
+    );
+  }
+  const fields = { form, faults, onChange };
+  // What is missing or wrong stands at its field, so the fields have to be there.
+  const isEdited = isOpen || !form.name || Object.keys(faults).some((name) => !name.startsWith("secret"));
+  const note = isRecovering ? t("proposal.checking") : isConnected ? undefined : t("card.deviceAway", { device });
+  return (
+    <ChatCard
+      testId="connector-proposal"
+      icon={<Icon aria-hidden className="size-4" />}
+      title={form.name ? t("proposal.title", { name: form.name }) : t(`own.new.${kind}`)}
+    >
+      <form
+        className="grid gap-3.5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          editor.save();
+        }}
+      >
+        <p>{t("proposal.text", { device })}</p>
+        {isEdited ? (
+          <>
+            <TextField {...fields} name="name" label={t("own.form.name")} />
+            {kind === "custom_mcp" ? <MCPFields {...fields} /> : <APIFields {...fields} />}
+          </>
+        ) : (
+          <ProposedTarget form={form} />
+        )}
+        {(isEdited || form.auth_kind !== "none") && <SignInFields {...fields} />}
+        {(told ?? note) && (
+          <p role={told ? "alert" : "status"} className={told?.tone === "error" ? "text-footnote text-error" : ""}>
+            {told?.text ?? note}
+          </p>
+        )}
+        <div className="flex gap-2">
+          <Button type="submit" size="sm" busy={busy === "save"} disabled={!!busy || !isConnected || isRecovering}>
+            {t("proposal.add")}
+          </Button>
+          {!isEdited && (
+            <Button variant="ghost" size="sm" disabled={!!busy} onClick={() => setOpen(true)}>
+              {t("proposal.change")}
+            </Button>
+          )}
+        </div>
+      </form>
+      {editor.question}
+    </ChatCard>
+  );
+}

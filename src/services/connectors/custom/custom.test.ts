@@ -1,0 +1,177 @@
+import { expect, test } from "vitest";
+import { applyEndpointToForm, endpointFromForm, parseEndpointList, rateLimitText, withEndpoint } from "./endpoints.ts";
+import {
+  type CustomConnectionFormState,
+  customConnectionDraftToForm,
+  customConnectionToForm,
+  defaultCustomConnectionForm,
+  FormFault,
+  parseOptionalInteger,
+} from "./form.ts";
+import { parsePasted } from "./paste.ts";
+import {
+  buildCustomConnectionRequest,
+  canonicalConnectorJSON,
+  canReuseSavedDeviceCredentials,
+  customConnectionRequiresInsecureConfirmation,
+  markCustomConnectionInsecureTransportConfirmed,
+  requiresSecretRotationConfirmation,
+  withChanges,
+} from "./payload.ts";
+import { type CustomConnection, readCustomConnection, readListedConnection } from "./records.ts";
+
+const api = (change: Partial<CustomConnectionFormState> = {}): CustomConnectionFormState => ({
+  ...defaultCustomConnectionForm("custom_api"),
+  name: "Garden",
+  base_url: "https://garden.example",
+  ...change,
+});
+const mcp = (change: Partial<CustomConnectionFormState> = {}): CustomConnectionFormState => ({
+  ...defaultCustomConnectionForm("custom_mcp"),
+  name: "Garden",
+  url: "https://garden.example/mcp",
+  ...change,
+});
+
+test.each<[what: string, form: CustomConnectionFormState, fault: string]>([
+  ["no name", api({ name: " " }), "name: required"],
+  ["no address", mcp({ url: "" }), "url: required"],
+  ["a script for an address", api({ base_url: "javascript:alert(1)" }), "base_url: notAnAddress"],
+  ["a password in the address", api({ base_url: "https://me:pw@garden.example" }), "base_url: notAnAddress"],
+  ["half a list", api({ endpoints_json: "[{}" }), "endpoints_json: notJson"],
+  ["numbers in a list", api({ endpoints_json: "[1]" }), "endpoints_json: notAList"],
+  ["a number for a header", api({ request_headers_json: '{"a":1}' }), "request_headers_json: notAText"],
+  ["a leading zero", api({ timeout_ms: "042" }), "timeout_ms: notANumber"],
+  ["no program", mcp({ transport: "stdio" }), "bridge_config_json: noCommand"],
+  ["a sign-in without a name", api({ auth_kind: "header", secret: "x" }), "auth_header_name: required"],
+])("%s is told at its field, without what stands there", (_, form, fault) => {
+  expect(() => buildCustomConnectionRequest(form)).toThrow(FormFault);
+  expect(() => buildCustomConnectionRequest(form)).toThrow(fault);
+});
+
+test("a path never leads to another host", () => {
+  const path = (endpoint_path: string) => buildCustomConnectionRequest(api({ endpoint_path }))["endpoint_path"];
+  expect(["@evil.example", "//evil.example", "\\evil.example", " a"].map(path)).toEqual([
+    "/@evil.example",
+    "/evil.example",
+    "/evil.example",
+    "/a",
+  ]);
+});
+
+test("an address without encryption is agreed to by itself", () => {
+  const plain = buildCustomConnectionRequest(mcp({ url: " HTTP://192.168.1.2/mcp" }));
+  const agreed = markCustomConnectionInsecureTransportConfirmed(plain);
+  const needs = customConnectionRequiresInsecureConfirmation;
+  expect([needs(plain), needs(agreed), needs(withChanges(agreed, { name: "x" }))]).toEqual([true, false, false]);
+  expect(needs(withChanges(agreed, { url: "http://192.168.1.3/mcp" }))).toBe(true);
+});
+
+const saved = readCustomConnection({
+  id: "c",
+  kind: "custom_api",
+  name: "Garden",
+  status: "active",
+  base_url: "https://garden.example",
+  endpoint_path: "/plants",
+  auth_kind: "header",
+  auth_header_names: ["X-Key"],
+  secret_configured: true,
+  execution_location: "device",
+  timeout_ms: 0,
+  retry_count: 0,
+  tool_defs: [{ name: "plants", description: "All plants" }],
+}) as CustomConnection;
+
+test("a stored credential goes only where it went before", () => {
+  const form = customConnectionToForm(saved);
+  expect([form.timeout_ms, form.retry_count, form.tool_name, form.secret]).toEqual(["", "0", "plants", ""]);
+  const reuses = (change: Partial<CustomConnectionFormState>) =>
+    canReuseSavedDeviceCredentials({ ...form, ...change }, saved);
+  expect([{}, { name: "Other" }, { timeout_ms: "9" }].map(reuses)).toEqual([true, true, true]);
+  const elsewhere = [
+    { base_url: "https://evil.example" },
+    { method: "POST" as const },
+    { auth_headers_json: '{"X-Other":""}' },
+    { secret: "new" },
+  ];
+  expect(elsewhere.map(reuses)).toEqual([false, false, false, false]);
+  expect(requiresSecretRotationConfirmation({ ...form, auth_headers_json: '{"X-Key":"new"}' })).toBe(true);
+  expect(requiresSecretRotationConfirmation(form)).toBe(false);
+});
+
+test("a draft's first address fills what it leaves open", () => {
+  const endpoints = [{ endpoint_path: "/a", method: "POST" as const, tool_name: "a" }];
+  expect(customConnectionDraftToForm({ kind: "custom_api", timeout_ms: 0, endpoints })).toMatchObject({
+    endpoint_path: "/a",
+    method: "POST",
+    tool_name: "a",
+    timeout_ms: "0",
+  });
+  expect(parseOptionalInteger(" 42 ", "timeout_ms")).toBe(42);
+  expect(canonicalConnectorJSON({ b: [1, null], a: { d: undefined, c: null } })).toBe('{"a":{"c":null},"b":[1,null]}');
+});
+
+test("an address is added to a list that can be read, and takes the place of its older form", () => {
+  const first = endpointFromForm(api({ endpoint_path: "/a", tool_name: "one" }))!;
+  const list = withEndpoint("[]", first)!;
+  const changed = withEndpoint(list, { ...first, tool_name: "two" });
+  expect(parseEndpointList(changed!).endpoints.map(({ tool_name }) => tool_name)).toEqual(["two"]);
+  expect(withEndpoint(`${list},`, first)).toBeUndefined();
+  const shown: Record<string, unknown> = {};
+  applyEndpointToForm(first, (field, value) => (shown[field] = value));
+  expect(shown).toMatchObject({ endpoint_path: "/a", tool_name: "one", request_schema_json: "{}" });
+  expect(["250ms", "0", "-5", "x"].map((text) => JSON.parse(rateLimitText(text)))).toEqual([
+    { min_interval_ms: 250 },
+    {},
+    {},
+    {},
+  ]);
+});
+
+test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
+  [
+    `curl -sS -X POST 'https://api.garden.example/plants?area=south&api_key=s3cret99' \\\n -H "Authorization: Bearer abcdef123456" -H 'Accept: text/plain' -d '{"a":1}'`,
+    "custom_api",
+    {
+      name: "garden.example",
+      base_url: "https://api.garden.example",
+      endpoint_path: "/plants?area=south",
+      method: "POST",
+      auth_kind: "bearer",
+      request_headers: { Accept: "text/plain" },
+    },
+  ],
+  ["curl -u ann:hunter2 garden.example", "custom_api", { auth_kind: "basic", auth_username: "ann" }],
+  [
+    '{"mcpServers":{"notes":{"command":"npx","args":["-y","notes"],"env":{"NOTES_KEY":"s3cret99"}}}}',
+    "custom_mcp",
+    {
+      name: "notes",
+      transport: "stdio",
+      bridge_config: { command: "npx", args: ["-y", "notes"], env_keys: ["NOTES_KEY"] },
+    },
+  ],
+  [
+    '{"url":"https://m.example/mcp","headers":{"X-Api-Key":"s3cret99"}}',
+    "custom_mcp",
+    { auth_kind: "header", auth_header_name: "X-Api-Key" },
+  ],
+])("what was copied elsewhere comes without its credentials: %#", (text, kind, draft) => {
+  const pasted = parsePasted(text, kind);
+  expect(pasted.candidates).toMatchObject([draft]);
+  expect(pasted.credentialRemoved).toBe(true);
+  expect(JSON.stringify(pasted.candidates)).not.toMatch(/s3cret99|hunter2|abcdef123456/);
+});
+
+test("nothing of a pasted line is run", () => {
+  expect(() => parsePasted("curl https://a.example; rm -rf /", "custom_api")).toThrow("parse_failed");
+  expect(() => parsePasted("wget https://a.example", "custom_api")).toThrow("unsupported");
+});
+
+test("a list carries hundreds of tools by their names alone", () => {
+  const tool_defs = Array.from({ length: 600 }, (_, at) => ({ name: `tool_${at}`, description: "x".repeat(5000) }));
+  const listed = readListedConnection({ ...saved, tool_defs, endpoints: [{}], request_schema: { a: 1 } });
+  expect(JSON.stringify(listed).length).toBeLessThan(20_000);
+  expect(listed?.request_schema).toBeUndefined();
+});

@@ -1,0 +1,181 @@
+import { parse } from "shell-quote";
+import { isOneOf, isRecord } from "#shared/readers.ts";
+import { credentialLikeKey, templateVariableContainsCredential } from "../../../utils/connectors/credentials.ts";
+import type { CustomConnectionDraft } from "./form.ts";
+import { type CustomConnectionAuthKind, type CustomKind, METHODS } from "./records.ts";
+
+const LONGEST = 65_536;
+export type PasteFault = "unsupported" | "parse_failed" | "too_large" | "contains_credentials";
+export class PasteError extends Error {
+  readonly code: PasteFault;
+  constructor(code: PasteFault) {
+    super(code);
+    this.code = code;
+  }
+}
+
+export type Pasted = {
+  candidates: CustomConnectionDraft[];
+  format: "curl" | "mcp_config" | "address";
+  /** Credentials stood in the text. They weren't taken over. */
+  credentialRemoved: boolean;
+};
+
+export const isCurlCommand = (text: string): boolean => /^curl(\s|$)/i.test(text.trim());
+
+/** Headers without credentials, and the kind of sign-in that they stood for. */
+function signInOf(headers: Record<string, string>) {
+  const kept: Record<string, string> = {};
+  let sign: { auth_kind: CustomConnectionAuthKind; auth_header_name?: string } | undefined;
+  for (const [name, value] of Object.entries(headers)) {
+    const isStandard = name.toLowerCase() === "authorization";
+    if (!isStandard && !credentialLikeKey(name) && !templateVariableContainsCredential(value)) kept[name] = value;
+    else if (isStandard && /^bearer\s/i.test(value)) sign = { auth_kind: "bearer" };
+    else if (isStandard && /^basic\s/i.test(value)) sign = { auth_kind: "basic" };
+    else sign ??= { auth_kind: "header", auth_header_name: name };
+  }
+  return { kept, sign };
+}
+
+/** An address without what signs in. */
+function cleanAddress(raw: string): { url: URL; hadSecret: boolean } {
+  const url = URL.parse(raw);
+  if (!url || !["http:", "https:"].includes(url.protocol)) throw new PasteError("parse_failed");
+  let hadSecret = url.username !== "" || url.password !== "";
+  url.username = "";
+  url.password = "";
+  for (const [name, value] of Array.from(url.searchParams)) {
+    if (!credentialLikeKey(name) && !templateVariableContainsCredential(value)) continue;
+    url.searchParams.delete(name);
+    hadSecret = true;
+  }
+  url.hash = "";
+  return { url, hadSecret };
+}
+
+const WITHOUT_VALUE =
+  /^-(?:[sSkLivgfN#]+|-(?:silent|location|insecure|compressed|verbose|include|globoff|fail|http\S*))$/;
+const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
+
+function fromCurl(text: string): Pasted {
+  // Variables stay as they stand; nothing is run, and nothing of this computer is put in.
+  const words = parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`);
+  if (!words.every((word) => typeof word === "string")) throw new PasteError("parse_failed");
+  const headers: Record<string, string> = {};
+  let [method, address, user, body] = ["", "", "", ""];
+  for (let at = 1; at < words.length; at++) {
+    const word = words[at] ?? "";
+    const [, long, inline] = /^(--[\w-]+)=(.*)$/s.exec(word) ?? [];
+    const option = long ?? word;
+    const value = () => inline ?? words[++at] ?? "";
+    if (option === "-X" || option === "--request") method = value().toUpperCase();
+    else if (option === "-H" || option === "--header") {
+      const [, name = "", content = ""] = /^([^:]+):\s*(.*)$/s.exec(value()) ?? [];
+      if (name) headers[name.trim()] = content;
+    } else if (option === "-u" || option === "--user") user = value();
+    else if (/^(-d|--data(-raw|-binary|-urlencode|-ascii)?|--json)$/.test(option)) body = value();
+    else if (option === "--url") address = value();
+    else if (!option.startsWith("-")) address ||= word;
+    else if (!WITHOUT_VALUE.test(option)) value();
+  }
+  const { url, hadSecret } = cleanAddress(address.includes("://") ? address : `https://${address}`);
+  const { kept, sign } = signInOf(headers);
+  const wanted = method || (body ? "POST" : "GET");
+  const query = [...url.searchParams.keys()];
+  const draft: CustomConnectionDraft = {
+    kind: "custom_api",
+    name: nameOf(url),
+    base_url: url.origin,
+    endpoint_path: url.pathname + url.search,
+    method: isOneOf(METHODS, wanted) ? wanted : "GET",
+    request_headers: kept,
+    ...(user ? { auth_kind: "basic", auth_username: user.split(":")[0] ?? "" } : (sign ?? { auth_kind: "none" })),
+    risk_level: wanted === "GET" ? "read" : wanted === "DELETE" ? "destructive" : "write",
+    ...(query.length > 0 && {
+      request_schema: {
+        type: "object",
+        properties: Object.fromEntries(query.map((name) => [name, { type: "string" }])),
+      },
+    }),
+  };
+  return { candidates: [draft], format: "curl", credentialRemoved: hadSecret || !!sign || user.includes(":") };
+}
+
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((one): one is string => typeof one === "string") : [];
+const textMap = (value: unknown): Record<string, string> =>
+  isRecord(value) ? Object.fromEntries(Object.entries(value).map(([name, one]) => [name, String(one)])) : {};
+
+function fromServer(
+  name: string,
+  server: Record<string, unknown>,
+): { draft: CustomConnectionDraft; hadSecret: boolean } {
+  const { url, command, args, env, headers, type, transport } = server;
+  if (typeof command === "string" && command.trim()) {
+    const bridge_config = { command, args: texts(args), env_keys: Object.keys(textMap(env)) };
+    const draft = { kind: "custom_mcp", name, url: "stdio://program", transport: "stdio", bridge_config } as const;
+    return { draft, hadSecret: Object.values(textMap(env)).some((value) => value !== "") };
+  }
+  if (typeof url !== "string") throw new PasteError("parse_failed");
+  const { url: address, hadSecret } = cleanAddress(url);
+  const { kept, sign } = signInOf(textMap(headers));
+  const draft: CustomConnectionDraft = {
+    kind: "custom_mcp",
+    name,
+    url: address.href,
+    transport: [type, transport].includes("sse") ? "sse" : "streamable_http",
+    request_headers: kept,
+    ...(sign ?? { auth_kind: "none" }),
+  };
+  return { draft, hadSecret: hadSecret || sign !== undefined };
+}
+
+/** Settings of MCP servers as other programs keep them: one, or several under their names. */
+function fromMcpConfig(text: string): Pasted {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new PasteError("parse_failed");
+  }
+  if (!isRecord(value)) throw new PasteError("parse_failed");
+  const named = value["mcpServers"] ?? value["servers"];
+  const ownName = typeof value["name"] === "string" ? value["name"] : "MCP";
+  const servers = isRecord(named) ? Object.entries(named) : [[ownName, value] as const];
+  const read = servers.slice(0, 32).flatMap(([name, server]) => (isRecord(server) ? fromServer(name, server) : []));
+  return {
+    candidates: read.map(({ draft }) => draft),
+    format: "mcp_config",
+    credentialRemoved: read.some(({ hadSecret }) => hadSecret),
+  };
+}
+
+/** Reads what the user has copied somewhere. Nothing of it is run, and no credential comes along. */
+export function parsePasted(raw: string, kind: CustomKind): Pasted {
+  const text = raw.trim();
+  if (text.length > LONGEST) throw new PasteError("too_large");
+  if (kind === "custom_api" && isCurlCommand(text)) return fromCurl(text);
+  if (kind === "custom_mcp" && text.startsWith("{")) return fromMcpConfig(text);
+  if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
+  const { url, hadSecret } = cleanAddress(text);
+  const draft: CustomConnectionDraft =
+    kind === "custom_mcp"
+      ? { kind, name: nameOf(url), url: url.href }
+      : { kind, name: nameOf(url), base_url: url.origin, endpoint_path: url.pathname + url.search };
+  return { candidates: [draft], format: "address", credentialRemoved: hadSecret };
+}
+
+/** Descriptions of APIs are public texts; one with a real key in it isn't sent anywhere. */
+export function requireNoCredentials(schema: string): void {
+  if (schema.length > 4_000_000) throw new PasteError("too_large");
+  if (templateVariableContainsCredential(schema)) throw new PasteError("contains_credentials");
+}
+
+/** A pasted description of an API, or its address. The address of an API itself is neither. */
+export function schemaIn(text: string): { schema_content: string } | { schema_url: string } | undefined {
+  const address = /^\s*(https?:\/\/\S+)\s*$/i.exec(text)?.[1];
+  if (!address) return { schema_content: text };
+  return /\.(json|ya?ml)$|openapi|swagger|api-docs/i.test(URL.parse(address)?.pathname ?? "")
+    ? { schema_url: address }
+    : undefined;
+}

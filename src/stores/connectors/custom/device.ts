@@ -1,0 +1,214 @@
+import { filledText, flag, list, optional, or, record, text, within } from "#shared/readers.ts";
+import {
+  CATALOGUE_AWAY,
+  type DeviceCatalogue,
+  projectCustomMCPCatalog,
+  projectCustomMCPSave,
+  readDeviceCatalogue,
+} from "#src/services/connectors/custom/device-catalogue.ts";
+import {
+  type CustomConnectionPayload,
+  customConnectionRequiresInsecureConfirmation,
+  requestBodyOf,
+  withChanges,
+} from "#src/services/connectors/custom/payload.ts";
+import {
+  type CustomConnection,
+  readCustomConnection,
+  type ToolDefinition,
+} from "#src/services/connectors/custom/records.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+
+const READ_MS = 8000;
+const LONG_MS = 65_000;
+const TEST_MS = 30_000;
+const COOL_DOWN_MS = 30_000;
+
+const CATALOGUE = "custom_mcp_device_catalog_v1";
+const MANAGES = "custom_connector_local_management_v1";
+const DIAGNOSES = "custom_connector_device_url_diagnostic_v1";
+
+/** Why a device can't take or try a connection. */
+export type PreflightCode = "unavailable" | "wrong_device" | "invalid_target" | "unsupported_auth" | "unreachable";
+export class CustomConnectionPreflightError extends Error {
+  override readonly name = "CustomConnectionPreflightError";
+  readonly code: PreflightCode;
+  constructor(code: PreflightCode) {
+    super(code);
+    this.code = code;
+  }
+}
+/** Another device, account or sign-in: what comes now belongs to nobody here. */
+export class CustomMCPDeviceScopeChangedError extends Error {}
+
+export type DeviceScope = { client: LocalServerClient; deviceSn: string; check: () => void };
+
+export function captureCustomMCPDevice(): DeviceScope | undefined {
+  const standing = () => [
+    useConnectionStore.getState().result?.client,
+    useConnectionStore.getState().result?.deviceSn,
+    tokenStorage.getUserSub(),
+    getSessionEpoch(),
+  ];
+  const then = standing();
+  const { result } = useConnectionStore.getState();
+  if (!result?.deviceSn || !tokenStorage.getUserSub()) return undefined;
+  const check = () => {
+    if (!standing().every((value, at) => value === then[at])) throw new CustomMCPDeviceScopeChangedError();
+  };
+  return { client: result.client, deviceSn: result.deviceSn, check };
+}
+
+function requireScope(): DeviceScope {
+  const scope = captureCustomMCPDevice();
+  if (!scope) throw new CustomConnectionPreflightError("unavailable");
+  return scope;
+}
+
+async function requireAbility({ client, check }: DeviceScope, ability: string): Promise<void> {
+  const read = client.getCustomConnectorRuntimeCapabilities({ timeoutMs: READ_MS });
+  const answer = await read.catch(() => undefined);
+  check();
+  const abilities: readonly string[] = answer?.capabilities ?? [];
+  if (!abilities.includes(ability)) throw new CustomConnectionPreflightError("unavailable");
+}
+
+/** Since when a device hasn't answered about its MCP servers. It isn't asked for a while. */
+const silent = new WeakMap<LocalServerClient, number>();
+
+/** The rows with what the device says about its servers. Without the device they stand there, but don't work. */
+export async function loadCustomMCPDeviceCatalog(
+  rows: readonly CustomConnection[],
+  refresh = false,
+): Promise<CustomConnection[]> {
+  const without = () => projectCustomMCPCatalog(rows, undefined);
+  const ids = rows
+    .filter(
+      ({ kind, status, configuration_status: configured }) =>
+        kind === "custom_mcp" && (configured ?? status) === "active",
+    )
+    .map(({ id }) => id);
+  const scope = ids.length ? captureCustomMCPDevice() : undefined;
+  if (!scope) return without();
+  const { client, check } = scope;
+  if (!refresh && performance.now() - (silent.get(client) ?? -Infinity) < COOL_DOWN_MS) return without();
+  let catalogue: DeviceCatalogue | undefined;
+  try {
+    await requireAbility(scope, CATALOGUE);
+    catalogue = readDeviceCatalogue(
+      await client.getCustomMCPCatalog(ids, { refresh, timeoutMs: refresh ? LONG_MS : READ_MS }),
+    );
+    silent.delete(client);
+  } catch (error) {
+    if (error instanceof CustomMCPDeviceScopeChangedError) throw error;
+    // One that refuses is asked again at once: the right to ask may come back with the next token.
+    if (![401, 403].includes(httpStatusOf(error) ?? 0)) silent.set(client, performance.now());
+  }
+  check();
+  return projectCustomMCPCatalog(rows, catalogue, CATALOGUE_AWAY);
+}
+
+/** Where it runs: always on the device that is connected. An API that belongs to another one stays there. */
+function routed(payload: CustomConnectionPayload, deviceSn: string): CustomConnectionPayload {
+  const bound = payload.execution_device_sn?.trim();
+  if (payload.kind === "custom_api" && bound && bound !== deviceSn)
+    throw new CustomConnectionPreflightError("wrong_device");
+  return withChanges(payload, { execution_location: "device", execution_device_sn: deviceSn });
+}
+
+export function assertCustomConnectionBoundDevice(
+  { kind, execution_location: place, execution_device_sn: sn = "" }: CustomConnection,
+  deviceSn: string | undefined,
+): void {
+  if (place !== "device") return;
+  const isHere = kind === "custom_mcp" ? !!deviceSn : !!sn.trim() && sn.trim() === deviceSn;
+  if (!isHere) throw new CustomConnectionPreflightError("wrong_device");
+}
+
+const DEVICE_AUTH = ["none", "basic", "bearer", "header"];
+function requireRunnable(payload: CustomConnectionPayload): void {
+  if (customConnectionRequiresInsecureConfirmation(payload)) throw new CustomConnectionPreflightError("invalid_target");
+  if (!DEVICE_AUTH.includes(payload.auth_kind)) throw new CustomConnectionPreflightError("unsupported_auth");
+}
+
+const probe = record({
+  code: optional(text(128)),
+  tool_defs: or(
+    (value) => readCustomConnection({ id: "-", kind: "custom_mcp", name: "-", tool_defs: value })?.tool_defs,
+    [],
+  ),
+});
+
+/** Lets the device try a connection. Answers what it found, and the form in which the connection belongs to it. */
+export async function preflightCustomConnectionCreation(
+  payload: CustomConnectionPayload,
+  { reuseSavedDeviceCredentials = false }: { reuseSavedDeviceCredentials?: boolean } = {},
+): Promise<{ payload: CustomConnectionPayload; tools: ToolDefinition[] }> {
+  const scope = requireScope();
+  const own = routed(payload, scope.deviceSn);
+  requireRunnable(own);
+  await requireAbility(scope, MANAGES);
+  if (reuseSavedDeviceCredentials) return { payload: own, tools: [] };
+  const answer = await scope.client
+    .preflightCustomConnector(requestBodyOf(own), { timeoutMs: TEST_MS })
+    .catch(() => undefined);
+  scope.check();
+  const read = probe(answer) ?? { code: "unreachable", tool_defs: [] };
+  const code = read.code?.toLowerCase() ?? "ok";
+  if (!["0", "ok", "success"].includes(code)) {
+    throw new CustomConnectionPreflightError(
+      code === "invalid_target" || code === "unavailable" ? code : "unreachable",
+    );
+  }
+  return { payload: own, tools: read.tool_defs };
+}
+
+const diagnosis = record({
+  valid: or(flag, false),
+  reachable: or(flag, false),
+  status_code: optional(within(100, 599)),
+  url: or(text(), ""),
+  message: optional(text(4096)),
+  hints: or(list(filledText(512), 16), []),
+});
+/** What the device says about an address. */
+export type UrlDiagnosis = NonNullable<ReturnType<typeof diagnosis>>;
+
+export async function diagnoseCustomConnectionURL(asked: Record<string, unknown>): Promise<UrlDiagnosis> {
+  const scope = requireScope();
+  await requireAbility(scope, DIAGNOSES);
+  const read = diagnosis(await scope.client.diagnoseCustomConnectorURL(asked, { timeoutMs: TEST_MS }));
+  scope.check();
+  if (!read) throw new CustomConnectionPreflightError("unavailable");
+  return read;
+}
+
+type SaveTarget = { creationKey: string } | { connectionId: string; expectedRevision: string | undefined };
+
+/** MCP servers live on the device, with their credentials. */
+export async function saveDeviceMCPConfiguration(
+  payload: CustomConnectionPayload,
+  target: SaveTarget,
+): Promise<CustomConnection> {
+  const scope = requireScope();
+  const own = routed(payload, scope.deviceSn);
+  requireRunnable(own);
+  await requireAbility(scope, CATALOGUE);
+  const isUpdate = "connectionId" in target;
+  if (isUpdate && !target.expectedRevision) throw new CustomConnectionPreflightError("unavailable");
+  const keepsSecret = isUpdate && own.auth_kind !== "none" && !own["secret"] && !own["auth_headers"];
+  const request = {
+    ...(isUpdate
+      ? { id: target.connectionId, expected_revision: target.expectedRevision }
+      : { creation_key: target.creationKey }),
+    reuse_saved_credentials: keepsSecret,
+    connection: requestBodyOf(own),
+  };
+  const saved = projectCustomMCPSave(await scope.client.saveCustomMCPConfiguration(request, { timeoutMs: LONG_MS }));
+  scope.check();
+  if (!saved) throw new CustomConnectionPreflightError("unavailable");
+  silent.delete(scope.client);
+  return saved;
+}
