@@ -90,7 +90,11 @@ startChat();
 void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
-if (role === "main") later.startAppGatewaySync();
+if (role === "main") {
+  later.startAppGatewaySync();
+  later.startCrashConsentSync();
+}
+later.followConnectionForReports();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();

@@ -28,6 +28,8 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   customConnections: CustomConnections;
+  /** What the makers have heard: as it came, and with its places in the source. */
+  crashReports: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -47,5 +49,6 @@ export function newCloud(
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
     customConnections: new CustomConnections(of.state, of.now),
+    crashReports: [],
   };
 }

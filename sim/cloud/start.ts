@@ -14,6 +14,7 @@ import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
 import { withoutOwner } from "./connectors/custom/custom-connections.ts";
+import { crashReports } from "./crash-reports.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
@@ -47,6 +48,7 @@ const families: Family[] = [
   speech,
   peerDirectory,
   providerPages,
+  crashReports,
   outsidePages,
   pictures,
 ];
@@ -152,6 +154,8 @@ export async function startCloud(options: CloudOptions) {
     set clockOffset(seconds: number) {
       clockOffset = seconds;
     },
+    /** Failures that were reported to the makers. */
+    crashReports: cloud.crashReports,
     /** What goes wrong with the accounts of outside services. */
     connectorTrouble: cloud.connectors.trouble,
     /** The last try to connect such an account. */
