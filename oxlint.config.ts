@@ -1,4 +1,4 @@
-import { defineConfig } from "oxlint";
+import { defineConfig, type OxlintOverride } from "oxlint";
 import { type Ban, rooms } from "./tools/rooms.ts";
 
 const patternOf = (ban: Ban) =>
@@ -31,10 +31,17 @@ export default defineConfig({
     "unicorn/no-array-sort": "off",
     "unicorn/consistent-function-scoping": "off",
   },
-  overrides: rooms.map(({ files, never }) => ({
-    files,
-    rules: {
-      "no-restricted-imports": never.length ? ["error", { patterns: never.map(patternOf) }] : "off",
+  overrides: [
+    ...rooms.map(({ files, never }): OxlintOverride => ({
+      files,
+      rules: {
+        "no-restricted-imports": never.length ? ["error", { patterns: never.map(patternOf) }] : "off",
+      },
+    })),
+    {
+      // The 3D engine hands out its own materials and meshes as what they are derived from.
+      files: ["src/components/workspace/community/agent-office/**"],
+      rules: { "typescript/no-unsafe-class-instance-assignment": "off" },
     },
-  })),
+  ],
 });

@@ -5,6 +5,7 @@ import { defineConfig } from "vite";
 import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
+import { officeArt } from "./tools/office-art/plugin.ts";
 import { pdfResources } from "./tools/pdf-resources.ts";
 import { screenChunks } from "./tools/screen-chunks.ts";
 import { singleIcons } from "./tools/single-icons.ts";
@@ -39,6 +40,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     pdfResources(),
+    officeArt(),
     // Up to the moment at which a new chat can be written.
     firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
     firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterTexts }),

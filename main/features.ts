@@ -1,4 +1,6 @@
 // One line for each feature of the host. They start in the order of their names, so none may count on another's start.
+export { agentContext } from "./agent-context/feature.ts";
+export { aiHosts } from "./ai-host/feature.ts";
 export { application } from "./application/application.ts";
 export { auth } from "./auth/auth.ts";
 export { authorizationPages } from "./connectors/authorization-pages.ts";

@@ -14,6 +14,7 @@ import * as features from "./features.ts";
 import { Launches } from "./life/launches.ts";
 import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
+import { DesktopNotices } from "./notifications/desktop-notices.ts";
 import { PageBundles } from "./page-bundle/page-bundles.ts";
 import { updateSource } from "./page-bundle/update-source.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
@@ -21,6 +22,7 @@ import { OutsideAddresses } from "./policy/open-outside.ts";
 import { pagePermitted } from "./policy/permissions.ts";
 import { serveSystemMenus, type SystemMenus } from "./tray/serve-menus.ts";
 import { SidecarTransferBridge } from "./transfer-tasks/bridge.ts";
+import type { TransferNoticeEvent } from "./transfer-tasks/transfer-notices.ts";
 import { Tunnels } from "./tunnels/tunnels.ts";
 import { type NativeRequests, nativeRequests } from "./web-service/native-requests.ts";
 import type { MainWindow } from "./windows/main-window.ts";
@@ -49,6 +51,8 @@ export type Host = {
   native: NativeRequests;
   /** Uploads and downloads. */
   transfers: SidecarTransferBridge;
+  /** What the system tells while the user looks elsewhere. */
+  notices: DesktopNotices;
   /** The bundle of pages that the windows show, and its updates. */
   bundles: PageBundles;
   windows: PageWindows;
@@ -122,10 +126,13 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   });
   const native = nativeRequests({ settings, devices, tunnels });
   const account = new AccountSession(serve, shell, log);
-  const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask: () => {} });
+  const notices = new DesktopNotices({ serve, shell, main, account, folder, log });
+  const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
+  const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const menus = serveSystemMenus(serve, { shell, main, log, locale, settings });
+  notices.doors.conversation = menus.showRequest;
   const launches = new Launches(main, log);
 
   quit.addStep("page requests", endDevices);
@@ -151,6 +158,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     tunnels,
     native,
     transfers,
+    notices,
     bundles,
     windows,
     refreshLock,

@@ -82,7 +82,8 @@ export type Secrets = {
 };
 
 export type Notifications = {
-  show(notification: Notification): void;
+  /** Whether the system has taken it. */
+  show(notification: Notification): Promise<boolean>;
   dismiss(id: string): void;
   /** `button` is the index of the pressed button; absent for a click on the notification itself. */
   onPressed(listener: (pressed: { id: string; button?: number }) => void): Off;

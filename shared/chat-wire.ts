@@ -6,6 +6,8 @@ export const HARDWARE_ENROLLMENT_INTENT_FENCE = "morvane-hardware-enrollment";
 export const CONNECTOR_ENROLLMENT_INTENT_FENCE = "morvane-connector-enrollment";
 export const HARDWARE_CAMERA_INTENT_FENCE = "morvane-camera-enrollment";
 export const SCHEDULE_WIZARD_FENCE = "morvane-schedule-wizard";
+/** A scheduled task that the agent wants to make, change or delete. */
+export const CRON_ACTION_FENCE = "morvane-cron-action";
 export const CARD_FENCE = "morvane-card";
 
 /** Around the code of a generated app. */

@@ -31,6 +31,12 @@ export const SOCIAL_SETTINGS = {
   wechatAuthorizePage: "MORVANE_WECHAT_AUTHORIZE_PAGE",
 } as const;
 
+/** Where map tiles come from, with "{s}", "{z}", "{x}" and "{y}" for their place. */
+export const TILE_SETTINGS = { gaode: "MORVANE_TILES_GAODE", google: "MORVANE_TILES_GOOGLE" } as const;
+export type TileSourceName = keyof typeof TILE_SETTINGS;
+/** What a page in a plain browser reads of them. */
+export const TILES_MARK = "map-tiles";
+
 const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
 
 const setting = (service: "GATEWAY" | "API" | "AI" | "IOT", region: Region) =>
@@ -63,6 +69,8 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   providers?: readonly ("google" | "wechat")[];
   /** Of a simulated home. */
   demoAccounts?: DemoAccounts;
+  /** In place of the usual services. */
+  tiles?: Partial<Record<TileSourceName, string>>;
 };
 
 export function cloudsForPages(settings: Settings): PageClouds {
@@ -71,11 +79,16 @@ export function cloudsForPages(settings: Settings): PageClouds {
   const providers = (["google", "wechat"] as const).filter((name) => settings[clientIds[name]]);
   const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
   const demoAccounts = isSimulated ? readDemoAccounts(settings[DEMO_ACCOUNTS_SETTING] ?? "") : undefined;
+  const tiles = Object.entries(TILE_SETTINGS).flatMap(([name, key]) => {
+    const template = settings[key]?.trim();
+    return template ? [[name, template]] : [];
+  });
   return {
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),
     ...(demoAccounts && { demoAccounts }),
+    ...(tiles.length && { tiles: Object.fromEntries(tiles) }),
   };
 }
 

@@ -10,6 +10,7 @@ import {
   type Reader,
   record,
 } from "./readers.ts";
+import { shownText } from "./notifications/texts.ts";
 
 /** Of running and of recent conversations. */
 export const TRAY_LIST_LIMIT = 20;
@@ -47,14 +48,7 @@ export const emptyTraySnapshot = (locale = "en"): DesktopTraySnapshot => ({
 export const traySessionKey = ({ agentId, sessionId }: Pick<TraySession, "agentId" | "sessionId">): string =>
   `${agentId}\0${sessionId}`;
 
-function menuText(value: unknown, limit: number, fallback: string): string {
-  if (typeof value !== "string") return fallback;
-  // oxlint-disable-next-line no-control-regex
-  const plain = value.replace(/[\u0000-\u001f\u007f-\u009f]/g, " ").replace(/\s+/g, " ");
-  const characters = Array.from(plain.trim());
-  if (!characters.length) return fallback;
-  return characters.length > limit ? `${characters.slice(0, limit - 1).join("")}…` : characters.join("");
-}
+const menuText = (value: unknown, limit: number, fallback: string): string => shownText(limit)(value) ?? fallback;
 
 function readSession(value: unknown, status: TraySession["status"]): TraySession | undefined {
   if (!isRecord(value)) return undefined;

@@ -1,3 +1,4 @@
+import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
@@ -33,6 +34,8 @@ export type CloudForDevices = {
     payload: Record<string, unknown>,
     target: { id: string | undefined; key: string | undefined },
   ) => Record<string, unknown> | undefined;
+  /** Submissions to the store and listings there that their author has taken back, by their ids. */
+  takenBack?: () => ReadonlySet<string>;
 };
 
 export type DeviceOptions = {
@@ -87,6 +90,12 @@ export type SimulatedDevice = {
   bridge: boolean;
   /** Addresses that its app of bad intent tries to reach. */
   appTargets: readonly string[];
+  /** An app, or a guest through it, wants to do something in the owner's name. Answers the question's id. */
+  askToAct: (asked: AskedAction) => string;
+  /** What apps have really done in the owner's name, as "app action". */
+  readonly acted: readonly string[];
+  /** What goes wrong with the next app that comes from the store: one of the device's codes. */
+  storeFault: string;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

@@ -4,6 +4,7 @@ import {
   gatewaySettings,
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
+  TILE_SETTINGS,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
@@ -25,6 +26,7 @@ import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
+import { mapTemplates, mapTiles } from "./map-tiles.ts";
 import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
@@ -69,6 +71,7 @@ export async function startHome(options: HomeOptions = {}) {
   const peers = await startPeerServer();
   ends.defer(peers.close);
   const steerable: Steerable = { world, clouds, devices, peers };
+  const [phone, tiles] = [phonePages(steerable), mapTiles(world)];
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
@@ -79,7 +82,7 @@ export async function startHome(options: HomeOptions = {}) {
       host: addresses.clouds,
       accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
       state,
-      besides: phonePages(steerable),
+      besides: (incoming) => phone(incoming) ?? tiles(incoming, region),
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
@@ -160,6 +163,8 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [TUNNEL_SERVER_SETTING]: peerServer,
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
+    [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
+    [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: SIMULATED_WECHAT.appId,
@@ -187,6 +192,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
     },
+    takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
     saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),

@@ -3,7 +3,6 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
-import { SEEDED_SOUND, seededSound } from "./device/meetings/seeded-meetings.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -63,7 +62,7 @@ export const seededDevices: DeviceSeed[] = [
     schedules: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: { ...familyFiles, ...documents, [SEEDED_SOUND]: seededSound },
+    madeFiles: { ...familyFiles, ...documents },
   },
   {
     name: "Cabin",

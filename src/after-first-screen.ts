@@ -10,6 +10,7 @@ export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startCrashConsentSync } from "./stores/improvement-consent/index.ts";
 export { followConnectionForReports } from "./stores/improvement-consent/surroundings.ts";
+export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */

@@ -90,6 +90,7 @@ startChat();
 void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
+later.startDeviceTimezone();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startCrashConsentSync();

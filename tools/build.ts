@@ -15,7 +15,15 @@ const hostEntries = () =>
 const parts: Part[] = [
   {
     name: "pages",
-    from: ["src", "shared", "vite.config.ts", "tools/first-load.ts", "tools/screen-chunks.ts", "tools/single-icons.ts"],
+    from: [
+      "src",
+      "shared",
+      "vite.config.ts",
+      "tools/first-load.ts",
+      "tools/office-art",
+      "tools/screen-chunks.ts",
+      "tools/single-icons.ts",
+    ],
     async build() {
       const { build } = await import("vite");
       // A test run says "test" here, and would get the slow development form of the libraries.

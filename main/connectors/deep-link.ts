@@ -1,26 +1,17 @@
-import type { Launch } from "#platform/services.ts";
 import type { Page } from "#platform/shell.ts";
 import { connectorCallbackCalls } from "#shared/bridge/connector-calls.ts";
 import type { Feature } from "../host.ts";
 import { connectorScheme, isConnectorDesktopCallbackURL, isFocusAddress } from "./callback-address.ts";
 import { type ConnectorCallbackTarget, createConnectorDesktopCallbackDispatcher } from "./callback-queue.ts";
+import { openOwnAddresses } from "./own-scheme.ts";
 
 /**
  * Makes the application the one that opens its own addresses, through which pages in the browser find back to it.
  */
-export const connectors: Feature = ({ serve, shell, main, launches, edition, log, settings }) => {
+export const connectors: Feature = (host) => {
+  const { serve, shell, main, launches, edition } = host;
   const scheme = connectorScheme(edition);
-  const launch = launchOnFolder(settings["MORVANE_DESKTOP_USER_DATA_DIR"]);
-  const handler = shell.native.addressHandler;
-  const isOurs = (async () => {
-    if (!handler) return false;
-    if ((await handler.isDefault(scheme, launch)) || (await handler.becomeDefault(scheme, launch))) return true;
-    throw new Error(`another application keeps ${scheme}`);
-  })().catch((error: unknown) => {
-    log("warning", "[connectors] failed to register desktop callback protocol", error);
-    return false;
-  });
-
+  const isOurs = openOwnAddresses(host);
   const callbacks = createConnectorDesktopCallbackDispatcher();
   let listening: Page | undefined;
   const target = (): ConnectorCallbackTarget | undefined => {
@@ -52,10 +43,3 @@ export const connectors: Feature = ({ serve, shell, main, launches, edition, log
     return address !== undefined && callbacks.dispatch(address, target());
   });
 };
-
-/** Whoever runs the application on a folder of its own wants links to find it there. */
-function launchOnFolder(folder: string | undefined): Launch | undefined {
-  if (!folder || process.platform !== "linux") return undefined;
-  const program = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
-  return { program: "/usr/bin/env", arguments: [`MORVANE_DESKTOP_USER_DATA_DIR=${folder}`, ...program] };
-}

@@ -29,15 +29,16 @@ h1{margin:0;font-size:22px;line-height:28px}p{margin:0;color:light-dark(#4d575b,
 a{margin:24px 0 32px;padding:8px 16px;border-radius:8px;background:light-dark(#14586c,#216d84);color:#fff;font-weight:500;text-decoration:none}
 small{color:light-dark(#5c666a,#939c9e)}`;
 
-/** `scheme` brings the application back to the front. */
-export function renderCallbackPage(kind: CallbackKind, lang: string, scheme: string): string {
+/** `scheme` brings the application back to the front, where the system opens its addresses. */
+export function renderCallbackPage(kind: CallbackKind, lang: string, scheme?: string): string {
   const isChinese = lang === "zh";
   const { icon, ...texts } = kinds[kind];
   const [title, subtitle] = texts[isChinese ? "zh" : "en"];
   const { name } = buildSettings;
+  const back = scheme ? `<a href="${scheme}://focus">${isChinese ? "返回 " : "Back to "}${name}</a>` : "";
   return `<!doctype html><html lang="${isChinese ? "zh-CN" : "en"}"><meta charset="utf-8"><title>${name}</title>
 <meta name="viewport" content="width=device-width"><style>${STYLE}</style>
 <main><svg viewBox="0 0 24 24" aria-hidden="true"><path d="${icon}"/></svg><h1>${title}</h1><p>${subtitle}</p>
-<a href="${scheme}://focus">${isChinese ? "返回 " : "Back to "}${name}</a><small>${name}</small></main>
+${back}<small>${name}</small></main>
 <script>setTimeout(() => window.close(), 2500)</script></html>`;
 }

@@ -2,16 +2,18 @@ import { socialCalls } from "#shared/bridge/social-calls.ts";
 import { SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
 import { WechatAuthorizationError, wechatWebConfig } from "#shared/wechat-authorization.ts";
 import { connectorScheme } from "../connectors/callback-address.ts";
+import { openOwnAddresses } from "../connectors/own-scheme.ts";
 import type { Feature } from "../host.ts";
 import { GoogleAuthorization } from "./google-authorization.ts";
 import { WechatAuthorization } from "./wechat-authorization.ts";
 
-export const socialAuth: Feature = ({ serve, shell, outside, settings, edition }) => {
+export const socialAuth: Feature = (host) => {
+  const { serve, shell, outside, settings, edition } = host;
   const { googleClientId, googleAuthorizePage, wechatAppId, wechatCallback, wechatAuthorizePage } = SOCIAL_SETTINGS;
   const google = new GoogleAuthorization({
     clientId: settings[googleClientId] ?? "",
     authorizePage: settings[googleAuthorizePage],
-    scheme: connectorScheme(edition),
+    scheme: async () => ((await openOwnAddresses(host)) ? connectorScheme(edition) : undefined),
     openInBrowser: (address) => outside.openExternalChecked(address),
   });
   const wechat = new WechatAuthorization(shell.sessions);

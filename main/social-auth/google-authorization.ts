@@ -13,8 +13,8 @@ const PATIENCE = 5 * 60_000;
 type Settings = {
   clientId: string;
   authorizePage?: string | undefined;
-  /** Of addresses that bring the application to the front. */
-  scheme: string;
+  /** Of addresses that bring the application to the front; undefined where none does. */
+  scheme: () => Promise<string | undefined>;
   openInBrowser: (address: string) => Promise<boolean>;
 };
 
@@ -140,20 +140,20 @@ export class GoogleAuthorization {
       return;
     }
     const { searchParams } = asked;
-    const say = (kind: CallbackKind) => {
+    const say = async (kind: CallbackKind) => {
       const lang = /^zh\b/i.test(headers["accept-language"] ?? "") ? "zh" : "en";
-      const page = renderCallbackPage(kind, lang, this.#settings.scheme);
+      const page = renderCallbackPage(kind, lang, await this.#settings.scheme());
       response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" }).end(page);
     };
     // Anyone on this computer can call this address. What doesn't know the state changes nothing.
-    if (searchParams.get("state") !== state) return say("failed");
+    if (searchParams.get("state") !== state) return void say("failed");
     const code = searchParams.get("code");
     if (code) {
-      say("done");
+      void say("done");
       this.finishPending(({ settle }) => settle.resolve(resultOf(code)));
     } else {
       const isCancelled = searchParams.get("error") === "access_denied";
-      say(isCancelled ? "cancelled" : "failed");
+      void say(isCancelled ? "cancelled" : "failed");
       const reason = isCancelled ? GOOGLE_USER_CANCELLED : "Google refused the authorization";
       this.finishPending(({ settle }) => settle.reject(new Error(reason)));
     }

@@ -13,7 +13,7 @@ function google(opens = true) {
   const opened: URL[] = [];
   const authorization = new GoogleAuthorization({
     clientId: "client",
-    scheme,
+    scheme: async () => scheme,
     openInBrowser: async (address) => {
       opened.push(new URL(address));
       return opens;
@@ -72,6 +72,8 @@ test("a browser that can't be opened ends the attempt", async () => {
 test("the callback page speaks two languages", () => {
   expect(renderCallbackPage("done", "zh", scheme)).toContain('<html lang="zh-CN">');
   expect(renderCallbackPage("cancelled", "fr", scheme)).toMatch(/<html lang="en">[^]*Back to Morvane Tolv/);
+  // Where the system opens no address of the application, there is no way back to offer.
+  expect(renderCallbackPage("done", "en")).not.toContain("Back to");
 });
 
 const callback = "https://app.example/wechat";

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Log, Off } from "#platform/shell.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
-import type { DesktopDownloadRequest, UploadRequest } from "#shared/bridge/task-calls.ts";
+import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/bridge/task-calls.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { count, isRecord, list, openRecord } from "#shared/readers.ts";
@@ -75,6 +75,8 @@ type Hooks = {
   albumFollowUp?: (view: SidecarTaskView) => SidecarTaskFollowUp | undefined;
   /** A failure that mends itself is no news. */
   suppressesFailureNotice?: (task: TaskCenterTask) => boolean;
+  /** The user tries a batch of an import again, which is the import's work. */
+  retryImport?: (importId: string, context: RunContext) => Promise<void>;
 };
 
 const INITIAL_SYNC_TIMEOUT_MS = 5000;

@@ -14,6 +14,7 @@ import { CLIENT_REFS, SIDECAR_STATUS, type SidecarTaskView } from "#shared/trans
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { UploadRelError } from "#shared/transfer/upload-name.ts";
 import type { Feature } from "../host.ts";
+import { latestForPage } from "../windows/latest-for-page.ts";
 import { classifyTransferRetryError, type RetryFacts, TransferAutoRetryController } from "./auto-retry.ts";
 import { albumUploadSession } from "./album-session.ts";
 import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
@@ -33,7 +34,7 @@ const { Init, Doing, Finish, Fail, Pause } = SIDECAR_STATUS;
 
 /** Uploads and downloads as pages see and steer them. */
 export const transferTasks: Feature = (host) => {
-  const { serve, shell, log, main, quit, relaunch, tray, account, devices, transfers: bridge } = host;
+  const { serve, shell, log, main, quit, relaunch, tray, account, devices, notices, transfers: bridge } = host;
   const gate = new TaskDownloadSenderGate(devices);
 
   const isForeign = ({ clientRef }: SidecarTaskView) =>
@@ -127,6 +128,8 @@ export const transferTasks: Feature = (host) => {
     if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
     if (view.status === Finish && isAlbumUploadRef(view.clientRef))
       await albums.attach(id, albumSession(caller, context));
+    else if (view.clientRef.startsWith(CLIENT_REFS.contextImport))
+      await bridge.hooks.retryImport?.(view.clientRef.split(":")[1] ?? "", context);
     else if (!isForeign(view) && view.status !== Finish)
       await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
     return board.snapshot();
@@ -137,7 +140,10 @@ export const transferTasks: Feature = (host) => {
     log,
     receipts: jsonStateFile(join(host.folder, "album-uploads.json"), albumReceipts, log),
   });
-  bridge.hooks.onViewRemoved = (view) => albums.forget(view);
+  bridge.hooks.onViewRemoved = (view) => {
+    albums.forget(view);
+    notices.transfers.forget([view.id]);
+  };
   const albumSession = (caller: Caller, context: RunContext) =>
     albumUploadSession(host, caller, context, (added) => events.onAlbumUploadAdded(added, caller.window));
 
@@ -253,6 +259,9 @@ export const transferTasks: Feature = (host) => {
       retries.onConnectionEvent();
     },
   });
+  notices.doors.transfer = latestForPage(main, ({ tab, taskId }, window) =>
+    events.onOpen({ tab, taskId, source: "notification" }, window),
+  );
   const dialogs = uploadDialogs({ shell, main, gate, tray });
   serve(dialogCalls, dialogs);
   serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });

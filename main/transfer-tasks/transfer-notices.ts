@@ -100,13 +100,14 @@ export class TransferNotices {
     if ((begun.told ?? 0) >= finishedAt || session === "unknown") return;
     const task = this.#around.settled(view);
     if (!task) return;
-    // Written first: told twice is worse than lost with the power.
+    if (!begun.isMuted && sameNotificationScope(session, begun)) {
+      const { type, title, updatedAt } = task;
+      const { ownerId, sessionEpoch } = begun;
+      const outcome = task.status === "failed" || task.status === "partial_failed" ? task.status : "completed";
+      // Handed over first: it keeps what it got, and takes nothing twice.
+      this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source });
+    }
     this.#know(id, { ...begun, told: finishedAt });
-    if (begun.isMuted || !sameNotificationScope(session, begun)) return;
-    const { type, title, updatedAt } = task;
-    const { ownerId, sessionEpoch } = begun;
-    const outcome = task.status === "failed" || task.status === "partial_failed" ? task.status : "completed";
-    this.#around.notifyTask({ id, type, status: outcome, title, updatedAt, ownerId, sessionEpoch, source });
   }
 
   forget(taskIds: readonly string[]): void {

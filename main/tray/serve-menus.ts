@@ -15,6 +15,8 @@ export type SystemMenus = {
   tray: DesktopTray;
   /** Shows one turn of an agent's conversation. Does nothing for what isn't an `AgentNavigationTarget`. */
   showAgentSession: (target: unknown) => void;
+  /** Lets the workspace show what a menu or a notice leads to. */
+  showRequest: (request: TrayOpenRequest) => void;
 };
 
 type Surroundings = {
@@ -46,18 +48,20 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
 
   const notifications = buildSettings.packaged ? undefined : shell.native.notifications;
   const showTestNotification =
-    notifications && (() => notifications.show({ id: "test", title: "Morvane Tolv", body: "Notifications work." }));
+    notifications &&
+    (() => void notifications.show({ id: "test", title: "Morvane Tolv", body: "Notifications work." }));
   if (showTestNotification && settings[SMOKE_TEST] === "1") {
     for (const delay of [1000, 2000]) setTimeout(showTestNotification, delay).unref();
   }
 
+  const showRequest = latestForPage<TrayOpenRequest>(main, onOpenRequest);
   const tray = new DesktopTray({
     shell,
     main,
     log,
     locale,
     showTestNotification,
-    onOpenRequest: latestForPage<TrayOpenRequest>(main, onOpenRequest),
+    onOpenRequest: showRequest,
     onAction: (action) => main.current && onAction(action, main.current),
   });
   const navigate = latestForPage<AgentNavigationTarget>(main, (target, window) => {
@@ -66,6 +70,7 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
   });
   return {
     tray,
+    showRequest,
     showAgentSession: (value) => {
       const target = agentNavigationTarget(value);
       if (target) navigate(target);

@@ -33,7 +33,7 @@ export function systemServices(chromium: ChromiumShell): {
   });
   return {
     notifications: {
-      show: ({ id, title, body, buttons = [], silent = false, icon = CLEAR_PICTURE }) => {
+      show: async ({ id, title, body, buttons = [], silent = false, icon = CLEAR_PICTURE }) => {
         const options = {
           type: "basic",
           iconUrl: `data:image/png;base64,${Buffer.from(icon).toString("base64")}`,
@@ -42,7 +42,12 @@ export function systemServices(chromium: ChromiumShell): {
           buttons: buttons.map((title) => ({ title })),
           silent,
         };
-        chromium.quietly(({ helper }) => helper.call(showNotification, id, options));
+        try {
+          await (await chromium.life).helper.call(showNotification, id, options);
+          return true;
+        } catch {
+          return false;
+        }
       },
       dismiss: (id) => chromium.quietly(({ helper }) => helper.call(dismissNotification, id)),
       onPressed: (listener) =>

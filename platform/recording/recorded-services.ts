@@ -38,7 +38,10 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       },
     },
     notifications: {
-      show: (notification) => note("notify", notification),
+      show: async (notification) => {
+        note("notify", notification);
+        return true;
+      },
       dismiss: (id) => note("dismiss notification", id),
       onPressed: (listener) => {
         pressListeners.add(listener);

@@ -1,5 +1,7 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { agentContextCalls } from "./agent-context-calls.ts";
+export { aiHostCalls } from "./ai-host-calls.ts";
 export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
@@ -19,6 +21,7 @@ export { meetingRecordingCalls, meetingSoundCalls, recordingCalls } from "./reco
 export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
+export { notificationCalls } from "./notification-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
 export { agentWorkbenchCalls } from "./workbench-calls.ts";

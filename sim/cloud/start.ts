@@ -30,6 +30,7 @@ import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
+import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
 const families: Family[] = [
@@ -40,6 +41,8 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  appStore,
+  storePages,
   connectors,
   customConnections,
   connectorCompletion,
@@ -197,6 +200,8 @@ export async function startCloud(options: CloudOptions) {
     },
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
+    /** Submissions and listings that their author has taken back. */
+    takenBack: () => takenBackIn(cloud),
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

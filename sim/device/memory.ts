@@ -1,5 +1,5 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
-import { anything, count, isRecord, list, optional, record, text } from "#shared/readers.ts";
+import { anything, count, flag, isRecord, list, optional, record, text } from "#shared/readers.ts";
 import type { ReadBy, Reader } from "#shared/readers.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
@@ -13,6 +13,7 @@ const agent: Reader<Agent> = record({
   created_at: text(),
   description: optional(text()),
   avatar_url: optional(text()),
+  hidden: optional(flag),
 });
 
 type KeptSession = ChatSession & { live: null };

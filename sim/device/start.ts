@@ -5,6 +5,8 @@ import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
 import { appsOf } from "./apps/apps.ts";
+import { deviceStoreOf } from "./apps/store.ts";
+import { askToAct, platformActionsOf } from "./apps/platform-actions.ts";
 import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
@@ -120,6 +122,16 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set appTargets(targets) {
       appsOf(device).targets = [...targets];
+    },
+    get storeFault() {
+      return deviceStoreOf(device).fault;
+    },
+    set storeFault(fault) {
+      deviceStoreOf(device).fault = fault;
+    },
+    askToAct: (asked) => askToAct(device, asked).id,
+    get acted() {
+      return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
     },
     get schedules() {
       return schedulesOf(device);

@@ -84,5 +84,10 @@ export function useResizableWidth<Panel extends HTMLElement>(options: ResizableW
     setDragging(true);
   };
 
-  return { panelRef, width, isDragging, onPointerDown, setWidth };
+  const resetWidth = () => {
+    setWanted(defaultWidth);
+    if (storageKey !== undefined) storage.keep(storageKey, undefined);
+  };
+
+  return { panelRef, width, isDragging, onPointerDown, setWidth, resetWidth };
 }

@@ -7,9 +7,16 @@ const readSearch = record({
   from: optional(text(4096)),
 });
 
+const readListSearch = record({
+  /** "new", or the conversation in which an app is being made. */
+  create: optional(text(512)),
+  agent: optional(text(512)),
+});
+
 export const appsRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/apps",
+  validateSearch: (search: Record<string, unknown>) => readListSearch(search) ?? {},
   component: lazyRouteComponent(() => import("#src/components/workspace/generated-app/apps-page.tsx"), "AppsPage"),
 });
 

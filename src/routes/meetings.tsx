@@ -3,11 +3,14 @@ import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { finite, mapped, optional, record } from "#shared/readers.ts";
 import { workspaceRoute } from "./workspace.tsx";
 
+const second = mapped(finite, (value) => (value >= 0 ? value : undefined));
+
 const readSearch = record({
   /** The meeting that is opened, */
   meetingId: optional(normalizeMeetingId),
-  /** and the second of its recording from which it is heard. */
-  sourceStart: optional(mapped(finite, (second) => (second >= 0 ? second : undefined))),
+  /** and the passage of it, in seconds, to which the address leads. */
+  sourceStart: optional(second),
+  sourceEnd: optional(second),
 });
 
 export const meetingsRoute = createRoute({

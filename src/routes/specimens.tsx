@@ -17,5 +17,13 @@ export const specimenRoutes = import.meta.env.DEV
           "TimelineSpecimens",
         ),
       }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/office-art",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/community/agent-office/dev/office-art.tsx"),
+          "OfficeArt",
+        ),
+      }),
     ]
   : [];

@@ -4,10 +4,12 @@ import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
+import { contextRoute } from "./context.tsx";
 import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
+import { schedulesRoute } from "./schedules.tsx";
 import { storeRoute } from "./store.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
 
@@ -26,9 +28,11 @@ export const routeTree = rootRoute.addChildren([
     chatRoute.addChildren([newChatRoute, agentChatRoute]),
     appsRoute,
     appRoute,
+    contextRoute,
     filesRoute,
     meetingsRoute,
     photosRoute,
+    schedulesRoute,
     storeRoute,
   ]),
   ...specimenRoutes,

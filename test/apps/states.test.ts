@@ -5,7 +5,11 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 
 const open = async (page: Page, title: string) => {
   await page.getByRole("button", { name: "Apps", exact: true }).click();
-  await page.getByRole("button", { name: `Open ${title}` }).click();
+  // The store shows it, too.
+  await page
+    .getByTestId(/^generated-app\.(?!store)/)
+    .getByRole("button", { name: `Open ${title}` })
+    .click();
 };
 
 test("an app that isn't running says why, and offers what helps", async () => {

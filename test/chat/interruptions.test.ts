@@ -48,10 +48,10 @@ test("what was written last outlives a browser that was ended by force", async (
   /** The browser comes back with what it had taken to the disk by then. */
   const comeBackWith = async (onDisk: Record<string, string>) => {
     await page.evaluate((before) => {
-      // A sign-in that was renewed meanwhile isn't what is looked at here.
-      const signIn = Object.entries(localStorage).filter(([name]) => /session|auth|token/.test(name));
+      // The cloud may have exchanged them meanwhile, and takes each once.
+      const tokens = Object.entries(localStorage).filter(([key]) => /^morvane_(?:ai_refresh_token|session)$/.test(key));
       localStorage.clear();
-      Object.assign(localStorage, before, Object.fromEntries(signIn));
+      Object.assign(localStorage, before, Object.fromEntries(tokens));
     }, onDisk);
     await page.reload();
   };

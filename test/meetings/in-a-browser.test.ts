@@ -54,5 +54,5 @@ test("a sound file becomes one meeting though answers are lost, and an address l
   await page.evaluate((to) => (location.href = to), `#/workspace/meetings?meetingId=${id}&sourceStart=2`);
   const player = page.locator("audio");
   await expect.poll(() => player.evaluate((audio) => (audio as HTMLAudioElement).currentTime)).toBe(2);
-  expect(await row.count()).toBe(1);
+  await page.getByRole("heading", { name: "Roof 屋顶" }).waitFor();
 });

@@ -60,6 +60,7 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await page.getByText("1 of 3 were saved").waitFor();
 
   // An older device has no such bin; one that fails keeps its card.
+  await page.getByRole("button", { name: "Back to the albums" }).click();
   const bin = cards(/^Recently deleted/);
   for (const [status, isThere] of [
     [503, 1],

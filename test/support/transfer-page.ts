@@ -26,7 +26,7 @@ export async function transferPage(options: HomeOptions = {}, folder = temporary
   const { sn, host: address, port } = device;
   const start = async () => {
     const recorded = hostForTest({ settings: home.settings, folder, platform: "darwin" });
-    const desktop = await recorded.open();
+    const desktop = await recorded.desktopOf(recorded.host.main.open());
     const sign = (ownerId: string, sessionEpoch = 1) =>
       desktop.accountSession!.is!({ state: "active", ownerId, sessionEpoch });
     sign("robin");

@@ -40,6 +40,8 @@ export type FileReport = {
 type Options = {
   /** Whether an address is one of the device that the token is for. Nobody else ever gets to see it. */
   isOfDevice: (origin: string) => boolean;
+  /** A new right to use the device, perhaps at another address, when the one before is over. */
+  renew?: () => Promise<{ baseUrl: string; accessToken: string } | undefined>;
   timeoutMs?: number;
   attempts?: number;
   backoffMs?: readonly number[];
@@ -102,7 +104,7 @@ export function parseImportEndpoint(baseUrl: unknown): string {
 
 /** The service of a device that keeps the sessions of other agents. Everything may be asked for a second time. */
 export class ContextImportApi {
-  readonly #origin: string;
+  #origin: string;
   readonly #options: Required<Options>;
   #token: string;
 
@@ -114,6 +116,7 @@ export class ContextImportApi {
       attempts: 3,
       backoffMs: [500, 2000],
       mostBytes: 16 * 1024 * 1024,
+      renew: () => Promise.resolve(undefined),
       ...options,
     };
   }
@@ -203,7 +206,25 @@ export class ContextImportApi {
     return (await this.#request(method, route, body)).data;
   }
 
-  async #request(method: string, route: string, body?: object): Promise<{ data: unknown; mayHaveRunBefore: boolean }> {
+  /** Asks again with a new session when the device refuses this one, or can't be reached where it was. */
+  async #request(method: string, route: string, body?: object): Promise<Answered> {
+    const before = this.#origin;
+    try {
+      return await this.#send(method, route, body);
+    } catch (error) {
+      const code = error instanceof ContextImportApiError ? error.code : undefined;
+      if (code !== 0 && code !== 401) throw error;
+      const session = await this.#options.renew();
+      if (!session) throw error;
+      this.#origin = parseImportEndpoint(session.baseUrl);
+      this.#token = session.accessToken;
+      if (code === 0 && this.#origin === before) throw error;
+      const { data } = await this.#send(method, route, body);
+      return { data, mayHaveRunBefore: code === 0 };
+    }
+  }
+
+  async #send(method: string, route: string, body?: object): Promise<Answered> {
     const { isOfDevice, timeoutMs, attempts, backoffMs, mostBytes } = this.#options;
     const url = this.#origin + (route.startsWith("/api/v1/") ? route : PREFIX + route);
     const json = body && JSON.stringify(body);
@@ -236,6 +257,7 @@ export class ContextImportApi {
   }
 }
 
+type Answered = { data: unknown; mayHaveRunBefore: boolean };
 const sourcePath = (sourceId: string) => `/sources/${encodeURIComponent(sourceId)}`;
 const isAnswered = (error: unknown): error is ContextImportApiError =>
   error instanceof ContextImportApiError && error.code !== 0;

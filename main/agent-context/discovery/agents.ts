@@ -1,10 +1,11 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { AGENT_CONTEXT_AGENT_IDS, type AgentId } from "#shared/agent-context.ts";
 import type { ConfigKind } from "../masking/scrub-config.ts";
 
 /** The coding agents whose sessions can be found on this computer, and how each keeps them. */
-export const AGENTS = ["codex", "claude_code"] as const;
-export type AgentId = (typeof AGENTS)[number];
+export const AGENTS = AGENT_CONTEXT_AGENT_IDS;
+export type { AgentId };
 
 export type AgentHome = { path: string; origin: "default" | "environment" | "custom" };
 

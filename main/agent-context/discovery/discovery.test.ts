@@ -14,7 +14,7 @@ import { type WalkEntry, type WalkOptions, walkWhitelist } from "./walk.ts";
 const UUID = "0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
 
 async function walked(agent: AgentId, { path }: SampleHome, options: Partial<WalkOptions> = {}) {
-  const statistics = { symlinks: 0, excluded: 0, duplicates: 0 };
+  const statistics = { symlinks: 0, excluded: 0, duplicates: 0, ofProjects: 0 };
   const entries: WalkEntry[] = [];
   const walk = walkWhitelist(agent, path, { zstSize: () => Promise.resolve(1234), statistics, ...options });
   for await (const entry of walk) entries.push(entry);

@@ -14,13 +14,21 @@ import { readSessionCwd } from "./session-head.ts";
 
 /** One file that can be imported, as it will be sent: unpacked, and settings without their secrets. */
 export type WalkEntry = { rel: string; path: string; size: number; mtime: number };
-export type WalkStatistics = { symlinks: number; excluded: number; duplicates: number };
+export type WalkStatistics = {
+  symlinks: number;
+  excluded: number;
+  duplicates: number;
+  /** Sessions of projects that the user wants to stay here. */
+  ofProjects: number;
+};
 type Frame = { dir: string; parts: string[]; depth: number };
 
 export type WalkOptions = {
   excludedPaths?: readonly string[];
   /** The agent is connected, so its settings, skills, memories and rules come, too. */
   withContext?: boolean;
+  /** Nothing but these files. */
+  only?: ReadonlySet<string>;
   /** How long a packed session is once it is unpacked; null when nobody can tell. */
   zstSize: (path: string, stat: { size: number; mtimeMs: number }) => Promise<number | null>;
   onFailure?: (path: string, error: unknown) => void;
@@ -63,7 +71,7 @@ async function classify(
   root: string,
   { dir, parts: above, depth }: Frame,
   name: string,
-  { excludedPaths = [], withContext = false, zstSize, statistics }: WalkOptions,
+  { excludedPaths = [], withContext = false, only, zstSize, statistics }: WalkOptions,
 ): Promise<WalkEntry | Frame | undefined> {
   const leaveOut = (why: keyof WalkStatistics): undefined => {
     if (statistics) statistics[why]++;
@@ -78,10 +86,11 @@ async function classify(
     if (!shouldDescendInto(agent, parts) || depth >= MOST_DEPTH) return leaveOut("excluded");
     return isInside(await realpath(path), root) ? { dir: path, parts, depth: depth + 1 } : leaveOut("excluded");
   }
+  if (only && !only.has(path)) return undefined;
   const match = found.isFile() && (withContext ? matchSyncFile : matchSession)(agent, parts);
   if (!match || !isValidRel(match.rel)) return leaveOut("excluded");
   const { rel, kind, project } = match;
-  if (project !== undefined && isClaudeProjectExcluded(project, excludedPaths)) return leaveOut("excluded");
+  if (project !== undefined && isClaudeProjectExcluded(project, excludedPaths)) return leaveOut("ofProjects");
   if (kind === "zst") {
     const plain = await lstat(path.slice(0, -".zst".length)).catch(() => undefined);
     if (plain?.isFile()) return leaveOut("duplicates");
@@ -89,7 +98,7 @@ async function classify(
   if (agent === "codex" && excludedPaths.length && (kind === "jsonl" || kind === "zst")) {
     const cwd = await readSessionCwd(path, kind);
     // One that can't be read might belong to a project that stays here.
-    if (cwd === null || (cwd !== undefined && isPathExcluded(cwd, excludedPaths))) return leaveOut("excluded");
+    if (cwd === null || (cwd !== undefined && isPathExcluded(cwd, excludedPaths))) return leaveOut("ofProjects");
   }
   if (!isInside(await realpath(path), root)) return leaveOut("excluded");
   const config = kind === "config" ? syncConfigKind(agent, rel) : undefined;

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat, statfs } from "node:fs/promises";
+import { uptime } from "node:os";
 import { isAbsolute, join, relative } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -14,8 +15,12 @@ export type Snapshot = { path: string; size: number; mtime: number };
 /** Rises whenever other things are masked, so that no copy of an earlier build is ever sent. */
 const RULES_VERSION = "5";
 const RULES_FILE = "rules-version";
+/** When this computer was started. Copies from before may have lost their content with the power. */
+const START_FILE = "computer-start";
+const CLOCK_SHIFT_MS = 60_000;
 const SIZES_FILE = "unpacked-sizes.json";
 const PROOFS = "proofs";
+const OWN_FILES = [RULES_FILE, START_FILE, SIZES_FILE, PROOFS];
 const MOST_SIZES = 20_000;
 const RESERVE = 256 * 1024 * 1024;
 
@@ -105,11 +110,13 @@ export class SessionStager {
 
   /** Removes what no import needs any more, and what was left unfinished. For the start, before anything is copied. */
   async sweep(keep: readonly string[]): Promise<void> {
+    // Where nothing was ever copied, nothing is made now.
+    if (!(await stat(this.#root).catch(() => undefined))) return;
     await this.ensureCurrentRules().catch(() => {});
     const kept = new Set(keep.map(folderNameOf));
     for (const name of await readdir(this.#root).catch(() => [])) {
       const path = join(this.#root, name);
-      if (name === RULES_FILE || name === SIZES_FILE) continue;
+      if (name !== PROOFS && OWN_FILES.includes(name)) continue;
       if (!kept.has(name)) await remove(path);
       else
         for (const file of await readdir(path).catch(() => []))
@@ -131,10 +138,13 @@ export class SessionStager {
   async #checkRules(): Promise<void> {
     const file = join(this.#root, RULES_FILE);
     const version = await readFile(file, "utf8").catch(() => "");
-    if (version.trim() === RULES_VERSION) return;
+    const started = Date.now() - uptime() * 1000;
+    const known = Number(await readFile(join(this.#root, START_FILE), "utf8").catch(() => 0));
+    if (version.trim() === RULES_VERSION && Math.abs(known - started) < CLOCK_SHIFT_MS) return;
     await mkdir(this.#root, { recursive: true, mode: 0o700 });
     for (const name of await readdir(this.#root))
-      if (![RULES_FILE, SIZES_FILE, PROOFS].includes(name)) await rm(join(this.#root, name), { recursive: true });
+      if (!OWN_FILES.includes(name)) await rm(join(this.#root, name), { recursive: true });
+    await writeAtomic(join(this.#root, START_FILE), String(started));
     await writeAtomic(file, `${RULES_VERSION}\n`);
   }
 

@@ -103,7 +103,6 @@ export async function makeSnapshot(source: SnapshotSource, target: string): Prom
       }
       const mtime = Math.floor(mtimeMs / 1000);
       await copy.utimes(mtime, mtime);
-      await copy.sync();
     } finally {
       await copy.close();
     }

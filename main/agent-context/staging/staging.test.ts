@@ -175,5 +175,5 @@ test("whoever is killed while copying leaves no part that counts as a session", 
   expect(readdirSync(folder).filter((name) => statSync(join(folder, name)).size !== whole)).toEqual([]);
   expect((await stager.stage("i", 0, source)).size).toBe(whole);
   await stager.sweep([]);
-  expect(readdirSync(root)).toEqual(["rules-version"]);
+  expect(readdirSync(root)).toEqual(["computer-start", "rules-version"]);
 });

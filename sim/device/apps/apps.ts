@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
@@ -24,12 +24,36 @@ export type SimulatedApp = {
   source_gateway_read: boolean;
   current_version_id: string;
   owner: string;
+  /** It brings data in by itself, and tells how that went. */
+  import_contract?: boolean;
+  last_import_success_at?: string;
+  last_import_result?: string;
+  last_import_error?: string;
+  /** The conversation in which it was made. */
+  made_in?: string;
+};
+
+/** An app that an agent has begun. */
+export type SimulatedDraft = {
+  id: string;
+  name: string;
+  display_name: string;
+  description: string;
+  icon_emoji: string;
+  state: "draft";
+  stage: string;
+  agent_id: string;
+  session_id: string;
+  updated_at: string;
 };
 
 export type AppShare = { id: string; password: string; expires_at: string; status: "active" | "revoked" };
 
 type Apps = {
   list: SimulatedApp[];
+  drafts: SimulatedDraft[];
+  /** So many may be on the device at once, and so many may be pinned. */
+  most: { apps: number; pins: number };
   logs: Map<string, string>;
   shares: Map<string, AppShare>;
   /** What the apps themselves have stored, by app and key. */
@@ -65,9 +89,25 @@ type Seed = [
   more?: Partial<SimulatedApp>,
 ];
 const seeds: Seed[] = [
-  ["household-budget", "Household budget", "Bills, and what is left", "📊"],
+  ["pantry", "Pantry", "What is there, and what runs out", "🫙", "running", { is_pinned: true }],
+  [
+    "household-budget",
+    "Household budget",
+    "Bills, and what is left",
+    "📊",
+    "running",
+    { is_pinned: true, platform_actions: true },
+  ],
   ["notes", "Notes", "A page that two windows can write on", "📝"],
   ["kitchen-radio", "Kitchen radio", "One station and a sleep timer", "📻"],
+  [
+    "weather-log",
+    "Weather log",
+    "Rain and frost, day by day",
+    "🌦️",
+    "running",
+    { import_contract: true, last_import_result: "source_unavailable" },
+  ],
   ["garden-clock", "Garden clock", "Sleeps until somebody looks", "🌱", "parked"],
   ["chore-wheel", "Chore wheel", "Draws who does what on Sunday", "🎡", "stopped"],
   ["power-meter", "Power meter", "Reads the meter every hour", "⚡", "crashed"],
@@ -77,22 +117,62 @@ const seeds: Seed[] = [
   ["intruder", "Intruder", "Tries to get out, and lists what worked", "🕵️"],
 ];
 
+/** Two had the same name one after the other, and one the name of an app that lives. */
+const deleted: [name: string, display_name: string, description: string, icon: string, made: number][] = [
+  ["plant-diary", "Plant diary", "Seedlings on the sill", "🌱", 90],
+  ["plant-diary", "Plant diary", "The garden, bed by bed", "🪴", 30],
+  ["notes", "Old notes", "", "🗒️", 200],
+];
+
+const begun: [display_name: string, icon: string][] = [
+  ["Cabin in May", "🏔️"],
+  ["Bike repairs", "🚲"],
+];
+
 /** The apps of a device, made when they are first asked for. */
 export const appsOf = keptFor((device): Apps => {
   const made = (day: number) => new Date(device.world.now() - day * 86_400_000).toISOString();
+  const live = seeds.map(([name, display_name, description, icon_emoji, state = "running", more = {}], at) => ({
+    ...plain,
+    name,
+    display_name,
+    description,
+    icon_emoji,
+    icon_image: iconOf(name),
+    created_at: made(at + 1),
+    state,
+    effective_state: state,
+    ...(more.import_contract && { last_import_success_at: made(1) }),
+    ...(more.is_pinned && { pinned_at: made(at + 1) }),
+    ...more,
+  }));
+  const recycled = deleted.map(([name, display_name, description, icon_emoji, day], at) => ({
+    ...plain,
+    name,
+    display_name,
+    description,
+    icon_emoji,
+    icon_image: "",
+    created_at: made(day),
+    deleted_at: made(at + 2),
+    state: "recycled" as const,
+    effective_state: "stopped" as const,
+  }));
   return {
-    list: seeds.map(([name, display_name, description, icon_emoji, state = "running", more = {}], at) => ({
-      ...plain,
-      name,
+    list: [...live, ...recycled],
+    drafts: begun.map(([display_name, icon_emoji], at) => ({
+      id: randomUUID(),
+      name: "",
       display_name,
-      description,
+      description: "",
       icon_emoji,
-      icon_image: iconOf(name),
-      created_at: made(at + 1),
-      state,
-      effective_state: state,
-      ...more,
+      state: "draft",
+      stage: "spec",
+      agent_id: "main",
+      session_id: "",
+      updated_at: made(at + 3),
     })),
+    most: { apps: 200, pins: 40 },
     logs: new Map([["power-meter", "10:00 read 4211 kWh\n11:00 read 4212 kWh\n12:00 Error: meter didn't answer\n"]]),
     shares: new Map(),
     data: new Map(),
@@ -100,6 +180,20 @@ export const appsOf = keptFor((device): Apps => {
     clients: new BoundedMap(1000),
     targets: [],
   };
+});
+
+/** An app that isn't on the device yet. */
+export const newApp = (device: Device, name: string, more: Partial<SimulatedApp>): SimulatedApp => ({
+  ...plain,
+  name,
+  display_name: name,
+  description: "",
+  icon_emoji: "",
+  icon_image: "",
+  created_at: new Date(device.world.now()).toISOString(),
+  state: "running",
+  effective_state: "running",
+  ...more,
 });
 
 export const findApp = (device: Device, name: string): SimulatedApp | undefined =>

@@ -2,11 +2,14 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { extname, join, resolve } from "node:path";
+import { anything, flag, oneOf, optional, readJson, record, text } from "#shared/readers.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device } from "../device.ts";
 import { notFound } from "../replies.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
-import { appsOf, findApp, secret, wake } from "./apps.ts";
+import { appsOf, findApp, secret, type SimulatedApp, wake } from "./apps.ts";
+import { askToAct, platformActionsOf } from "./platform-actions.ts";
+import { currentVersion } from "./versions.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
 const COOKIE_S = 3600;
@@ -45,7 +48,7 @@ export async function serveApp(device: Device, asked: Incoming): Promise<Reply |
   if (!isOwner && !mayShowApp(device, app.name, asked.headers.cookie)) return expired;
   wake(device, app);
   if (app.effective_state !== "running") return { status: 503, bytes: `${app.display_name} isn't running` };
-  return answer(device, app.name, address.rest, asked);
+  return answer(device, app, address.rest, asked);
 }
 
 function open(device: Device, app: string, { query }: Incoming): Reply {
@@ -72,13 +75,15 @@ const expired: Reply = {
 <script>parent.postMessage({ type: "morvane:access-expired" }, "*")</script>`,
 };
 
-async function answer(device: Device, app: string, rest: string, asked: Incoming): Promise<Reply> {
+async function answer(device: Device, of: SimulatedApp, rest: string, asked: Incoming): Promise<Reply> {
+  const app = of.name;
   const { data, targets } = appsOf(device);
   const [first, key = ""] = rest.split("/");
   if (first === "data") {
     if (asked.method === "PUT") data.set(`${app}/${key}`, asked.body.toString());
     return { status: 200, bytes: data.get(`${app}/${key}`) ?? "" };
   }
+  if (first === "act") return act(device, app, key, asked);
   if (rest === "targets")
     return { status: 200, json: { device: `http://${device.host}:${device.port}`, others: targets } };
   if (rest === "form") {
@@ -92,7 +97,25 @@ async function answer(device: Device, app: string, rest: string, asked: Incoming
   if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
   if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
-  return page(app, rest || "index.html");
+  return styled(await page(app, rest || "index.html"), currentVersion(device, of).files.get("src/style.css"));
+}
+
+const wish = record({
+  kind: oneOf("grant", "confirm"),
+  action: text(200),
+  params: optional(anything),
+  summary: optional(text(2000)),
+  irreversible: optional(flag),
+});
+
+/** An app wants something done in the owner's name, or asks what became of it. */
+function act(device: Device, app: string, id: string, { method, body }: Incoming): Reply {
+  if (method !== "POST") {
+    const one = platformActionsOf(device).pending.find((known) => known.id === id);
+    return { status: one ? 200 : 404, bytes: one?.status ?? "unknown" };
+  }
+  const asked = readJson(body.toString(), wish);
+  return asked ? { status: 200, json: { id: askToAct(device, { ...asked, app }).id } } : { status: 400 };
 }
 
 /** An app that streams: a number every 200 ms, from 1. */
@@ -101,6 +124,17 @@ function count(response: ServerResponse): void {
   const timer = setInterval(() => response.write(`data: ${++number}\n\n`), 200);
   response.on("close", () => clearInterval(timer));
 }
+
+/** What its versions change can be seen in the page itself. */
+const styled = (reply: Reply, css = ""): Reply =>
+  reply.headers?.["content-type"] === types[".html"] && reply.bytes
+    ? {
+        ...reply,
+        bytes: Buffer.from(reply.bytes as Uint8Array)
+          .toString()
+          .replace("<main", `<style>${css}</style>\n<main`),
+      }
+    : reply;
 
 async function page(app: string, file: string): Promise<Reply> {
   for (const folder of [app, "any"]) {

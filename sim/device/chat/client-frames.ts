@@ -1,6 +1,7 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import { boundedId, type ChatFrameType, type ClientFrameType, MAX_CLIENT_MSG_ID_CHARS } from "#shared/chat-protocol.ts";
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
+import { appSteps } from "../apps/maker.ts";
 import type { Device } from "../device.ts";
 import { withAccounts } from "../scenario/connectors.ts";
 import { storeUserMessage } from "../scenario/turn.ts";
@@ -9,6 +10,10 @@ import { type Connection, send, sendText } from "./connections.ts";
 import { startGoal } from "./goals.ts";
 import { advance, cancelTurn, startTurn, tell } from "./live-turn.ts";
 import { appendMessage, announce, type ChatSession, createSession, stepsFor } from "./state.ts";
+
+/** A message that is about an app has the device make or change it. */
+const stepsOf = (device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) =>
+  appSteps(device, session, asked, context) ?? stepsFor(device.chat, asked);
 
 type Asked<Data> = { device: Device; connection: Connection; session: ChatSession; data: Data };
 type Handler = (asked: Asked<unknown>) => boolean;
@@ -63,7 +68,7 @@ const handlers: Record<ClientFrameType, Handler> = {
       const live = startTurn(
         device,
         session,
-        withAccounts(device, connection.grant.subject, session, stepsFor(device.chat, message.text)),
+        withAccounts(device, connection.grant.subject, session, stepsOf(device, session, message)),
         asked,
         message,
       );

@@ -121,9 +121,9 @@ function touch(device: Device, session: ChatSession): void {
   device.onChange();
 }
 
-/** The first words of the question. Chinese has no blanks to cut at. */
+/** The question, as far as a title goes; who shows it has more or less room. Chinese has no blanks to cut at. */
 function titleOf(question: string): string {
   const line = question.trim().split("\n")[0] ?? "";
-  const [words = ""] = /^.{20,40}(?=\s|$)/u.exec(line) ?? /^.{0,40}/u.exec(line) ?? [];
+  const [words = ""] = /^.{20,100}(?=\s|$)/u.exec(line) ?? /^.{0,100}/u.exec(line) ?? [];
   return words.length < line.length ? `${words}…` : words;
 }

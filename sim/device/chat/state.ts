@@ -27,7 +27,15 @@ export type ChatSession = {
 
 export type ConnectorSettings = { config_revision: number; connector_preferences: unknown };
 
-export type Agent = { id: string; name: string; created_at: string; description?: string; avatar_url?: string };
+export type Agent = {
+  id: string;
+  name: string;
+  created_at: string;
+  description?: string;
+  avatar_url?: string;
+  /** Works for one app, and stands in no list. */
+  hidden?: boolean;
+};
 
 export type ChatState = {
   traits: DeviceTraits;

@@ -31,7 +31,7 @@ const agentOf = ({ chat }: Device, id: string) => chat.agents.find((agent) => ag
 const noAgent = notFound("agent not found");
 
 export const agentEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/agent/agents", noBody, (_, { chat }) => ok(chat.agents)),
+  endpoint("GET", "/api/v1/agent/agents", noBody, (_, { chat }) => ok(chat.agents.filter(({ hidden }) => !hidden))),
 
   endpoint("GET", AGENT, noBody, ({ params }, device) => {
     const agent = agentOf(device, params.agent);

@@ -27,7 +27,9 @@ function withSession(
 const sessionViews = ({ chat }: Device, agent?: string) =>
   [...chat.sessions.values()]
     .map(({ view }) => view)
-    .filter(({ agent_id }) => agent === undefined || agent_id === agent)
+    .filter(({ agent_id }) =>
+      agent === undefined ? !chat.agents.some(({ id, hidden }) => hidden && id === agent_id) : agent_id === agent,
+    )
     .toSorted((a, b) => b.updated_at - a.updated_at);
 
 function numberIn(query: URLSearchParams, name: string): number | undefined {

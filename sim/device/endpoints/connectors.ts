@@ -56,5 +56,4 @@ export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
   endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),
-  endpoint("GET", "/api/v1/store/capabilities", noBody, () => ok({ arch: "arm64", features: [], methods: [] })),
 ];

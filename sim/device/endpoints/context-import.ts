@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { count, filledText, flag, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
@@ -74,7 +74,7 @@ async function toldSource(device: Device, source: Source) {
     agent_dir: dirOf(source),
     status: (await isThere(device, source)) ? "ok" : "missing",
     last_status: last?.status ?? "",
-    last_import_at: last?.finished_at ?? 0,
+    last_import_at: last?.finished_at ?? (source.built ? 0 : source.updated_at),
     last_run: last ? toldRun(last) : null,
     location_lease: leaseOf(source),
   };
@@ -94,10 +94,33 @@ async function compare(device: Device, source: Source, { rel, size, mtime, sha25
   return "unchanged";
 }
 
+/** What lies on the device at first came from other computers, whose folders are named after the agents' ids. */
+async function seededSources(device: Device): Promise<Source[]> {
+  const root = realPath(device.files, ROOT);
+  const found: Source[] = [];
+  for (const name of (root && (await readdir(root).catch(() => []))) || [])
+    for (const agent of ["codex", "claude_code"])
+      if (await entryOf(device.files, posix.join(ROOT, name, agent)))
+        found.push({
+          source_id: `${name}/${agent}`,
+          device_key: name,
+          agent,
+          device_name: name,
+          target_path: posix.join(ROOT, name),
+          agent_folder: agent,
+          created_at: seconds() - 86_400 * 40,
+          updated_at: seconds() - 86_400 * 3,
+          built: 0,
+          files: new Map(),
+        });
+  return found;
+}
+
 /** Keeps what computers import of their agents' sessions. */
 export const contextImportEndpoints: Endpoint[] = [
   endpoint("GET", `${PATH}/sources`, noBody, async (_, device) => {
-    const sources = await Promise.all([...keptOf(device).sources.values()].map((source) => toldSource(device, source)));
+    const all = [...keptOf(device).sources.values(), ...(await seededSources(device))];
+    const sources = await Promise.all(all.map((source) => toldSource(device, source)));
     return ok({ root: ROOT, sources });
   }),
   endpoint(
@@ -209,7 +232,8 @@ export const contextImportEndpoints: Endpoint[] = [
   endpoint("POST", `${PATH}/imports/:id/finish`, record({ status: filledText(32) }), ({ params, body }, device) => {
     const run = keptOf(device).runs.get(params.id);
     if (!run) return noRun;
-    if (run.status === "running") Object.assign(run, { status: body.status, finished_at: seconds() });
+    const isOpen = run.status === "running" || (run.status === "partial" && body.status === "cancelled");
+    if (isOpen) Object.assign(run, { status: body.status, finished_at: seconds() });
     return run.status === body.status ? ok({ import: toldRun(run) }) : refuse(83_006, "the import is over");
   }),
   endpoint("DELETE", `${PATH}/sources/:id`, noBody, ({ params }, device) => {
@@ -218,6 +242,7 @@ export const contextImportEndpoints: Endpoint[] = [
     if (!source) return noSource;
     sources.delete(params.id);
     const own = [...runs.values()].filter(({ source_id }) => source_id === params.id);
+    if (own.some(({ status }) => status === "running")) return refuse(83_009, "an import is running");
     for (const { import_id } of own) runs.delete(import_id);
     const { source_id, target_path, agent_folder, files } = source;
     const gone = { runs_removed: own.length, recorded_files_removed: files.size };

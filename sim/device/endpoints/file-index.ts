@@ -7,6 +7,7 @@ import { measuresOf } from "../files/drawn/draw.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { indexTime, type Order, part } from "../files/rows.ts";
 import { ok } from "../replies.ts";
+import { withTags } from "../tags.ts";
 
 type Asked = { types?: number[] | undefined; paths?: string[] | undefined; scope?: string; order?: Order };
 
@@ -60,7 +61,7 @@ function measured({ files }: Device, path: string) {
   return { width, height, ...(duration && { duration }) };
 }
 
-const rowOf = (device: Device, entry: FileEntry) => {
+export const rowOf = (device: Device, entry: FileEntry) => {
   const { filename, path, size, file_type, mtime } = entry;
   const created_at = indexTime(entry);
   return { name: filename, path, size, file_type, created_at, modified_at: mtime, ...measured(device, path) };
@@ -122,7 +123,14 @@ export const fileIndexEndpoints: Endpoint[] = [
     async ({ body: { sort_type, sort_order, page, size, ...asked } }, device) => {
       const all = await indexed(device, { ...asked, order: INDEX_ORDERS[sort_type] ?? "taken" });
       const rows = await device.files.asTheyAre(part(all, (Math.max(page, 1) - 1) * size, size, sort_order === 1));
-      return ok({ items: rows.map((entry) => rowOf(device, entry)), total: all.length, size });
+      return ok({
+        items: withTags(
+          device,
+          rows.map((entry) => rowOf(device, entry)),
+        ),
+        total: all.length,
+        size,
+      });
     },
   ),
   endpoint(

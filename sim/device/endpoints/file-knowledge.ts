@@ -2,15 +2,14 @@ import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
 import { anything, count, filledText, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Endpoint, endpoint } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
+import { isAbout, wordsIn } from "../files/contents.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
+import { tagsOf, withTags } from "../tags.ts";
 import { indexed, newest } from "./file-index.ts";
-
-type Tag = { id: number; name: string; color?: string };
-const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
 
 const TAGS = "/api/v1/file/tags";
 /** So many pictures that have nothing to do with it. */
@@ -46,11 +45,18 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     files.set(body.tag_id, (files.get(body.tag_id) ?? new Set()).add(body.path));
     return ok();
   }),
-  endpoint("POST", `${TAGS}/files/list`, record({ tag_id: count }), async ({ body }, device) => {
-    const paths = [...(tagsOf(device).files.get(body.tag_id) ?? [])];
-    const content = (await Promise.all(paths.map((at) => entryOf(device.files, at)))).filter(Boolean);
-    return ok({ total: content.length, content });
-  }),
+  endpoint(
+    "POST",
+    `${TAGS}/files/list`,
+    record({ tag_id: count, index: or(count, 1), size: or(count, 50) }),
+    async ({ body }, device) => {
+      const paths = [...(tagsOf(device).files.get(body.tag_id) ?? [])];
+      const found = (await Promise.all(paths.map((at) => entryOf(device.files, at)))).flatMap((entry) => entry ?? []);
+      const start = (Math.max(body.index, 1) - 1) * body.size;
+      const content = withTags(device, found.slice(start, start + body.size));
+      return ok({ total: found.length, content, index: body.index, size: body.size });
+    },
+  ),
 
   // Newer forms of older calls; the gateway names them as contracts.
   endpoint("GET", "/api/v1/file/recent-activity", noBody, async ({ query }, device) => {
@@ -104,7 +110,7 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
         const picture = device.files.drawn?.find(entry.path);
         const isFound = picture
           ? showsAll(sceneOf(picture), q)
-          : entry.filename.toLowerCase().includes(q.toLowerCase());
+          : isAbout(`${entry.filename} ${(await wordsIn(device.files, entry)).text}`, q);
         if (!isFound || (!picture && !q.trim())) continue;
         const { filename: name, file_type, size, created_at } = entry;
         hits.push({ path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at });

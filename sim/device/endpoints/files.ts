@@ -3,7 +3,18 @@ import { count, filledText, flag, from, list, oneOf, optional, or, record, text 
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { createFolder, entryOf, pageOf, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
+import { hasWords, snippetOf, wordsIn } from "../files/contents.ts";
+import {
+  createFolder,
+  entryOf,
+  foldersBelow,
+  pageOf,
+  realPath,
+  removeEntry,
+  renameEntry,
+  walk,
+} from "../files/folder.ts";
+import { PLACES } from "../files/drawn/places.ts";
 import { drawSmall } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
 import type { DeviceFiles } from "../files/device-files.ts";
@@ -13,6 +24,7 @@ import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
+import { withTags } from "../tags.ts";
 
 const path = filledText(4096);
 /** The longest side of the small copies of drawn pictures. */
@@ -35,6 +47,13 @@ function matcherOf(keyword: string): (name: string) => boolean {
   const wanted = keyword.toLowerCase();
   if (!/[*?[]/.test(wanted)) return (name) => name.toLowerCase().includes(wanted);
   return (name) => posix.matchesGlob(name.toLowerCase(), wanted);
+}
+
+/** Where a picture was taken, with the address that the device has found for it. */
+function locationOf({ lat: latitude, lon: longitude }: { lat: number; lon: number }) {
+  const far = (place: { lat: number; lon: number }) => Math.hypot(place.lat - latitude, place.lon - longitude);
+  const [{ country, province, city }] = PLACES.toSorted((one, other) => far(one) - far(other)) as [(typeof PLACES)[0]];
+  return { latitude, longitude, address: { country, province, city } };
 }
 
 type Sum = { files: number; folders: number; bytes: number };
@@ -90,10 +109,18 @@ export const fileEndpoints: Endpoint[] = [
 
   endpoint("POST", "/api/v1/file/play/close", noBody, () => ok()),
 
-  endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
-    const found = await entryOf(files, body.path);
-    return found ? ok(found) : refusal(404, "file not found", { code: 60_001, type: "not_found" });
-  }),
+  endpoint(
+    "POST",
+    "/api/v1/file/detail",
+    record({ path, include_more: or(flag, false) }),
+    async ({ body }, { files }) => {
+      const found = await entryOf(files, body.path);
+      const place = body.include_more ? files.drawn?.find(body.path)?.place : undefined;
+      return found
+        ? ok({ ...found, ...(place && { more: { location: locationOf(place) } }) })
+        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+    },
+  ),
 
   endpoint(
     "POST",
@@ -107,7 +134,8 @@ export const fileEndpoints: Endpoint[] = [
       sort_order: or(count, 0),
       skip_stat: or(flag, false),
     }),
-    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, { files }) => {
+    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, device) => {
+      const { files } = device;
       const start = (Math.max(index, 1) - 1) * size;
       const order = ORDERS[sort_type] ?? "name";
       const page = await pageOf(files, folder, { start, size, types, order, isFalling: sort_order === 1 });
@@ -115,7 +143,7 @@ export const fileEndpoints: Endpoint[] = [
       // Names alone cost a device less.
       const light = (item: FileEntry) => ({ ...item, size: 0, created_at: 0, updated_at: 0, mtime: 0 });
       const content = skip_stat ? page.content.map(light) : page.content;
-      return ok({ ...page, content, index, size });
+      return ok({ ...page, content: withTags(device, content), index, size });
     },
   ),
 
@@ -142,17 +170,44 @@ export const fileEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/search",
-    record({ keyword: text(2048), paths: or(list(path), []), size: or(count, 200) }),
-    ({ body }, { files }) => {
-      const fits = matcherOf(body.keyword);
+    record({
+      keyword: text(2048),
+      paths: or(list(path), []),
+      types: or(list(count), [] as number[]),
+      sources: or(list(text(16)), ["name", "dir"]),
+      size: or(count, 200),
+    }),
+    ({ body: { keyword, paths, types, sources, size } }, { files }) => {
+      const fits = matcherOf(keyword);
+      const plain = keyword.replaceAll(/^\*|\*$/g, "");
+      const inNames = (item: FileEntry) => {
+        const match_source = item.is_dir ? "dir" : "name";
+        return sources.includes(match_source) && fits(item.filename) ? { match_source } : undefined;
+      };
+      const inContents = async (item: FileEntry) => {
+        const { source, text: words } = await wordsIn(files, item);
+        const snippet = sources.includes(source) ? snippetOf(words, plain) : undefined;
+        return snippet === undefined ? undefined : { match_source: source, snippet };
+      };
+      const looksInside = sources.includes("doc") || sources.includes("ocr");
+      async function* hits() {
+        for (const root of paths.length ? paths : ["/"])
+          for await (const entries of foldersBelow(files, root))
+            for (const item of entries) {
+              if (types.length > 0 && !types.includes(item.file_type)) continue;
+              const match = inNames(item) ?? (looksInside && hasWords(item) ? await inContents(item) : undefined);
+              if (match) yield { ...item, ...match };
+            }
+      }
       return eventStream(async function* () {
         let total = 0;
-        for (const root of body.paths.length ? body.paths : ["/"]) {
-          for await (const item of walk(files, root)) {
-            if (!fits(item.filename) || total >= body.size) continue;
-            total++;
-            yield { event: "hit", data: { item } };
+        for await (const item of hits()) {
+          if (total >= size) {
+            yield { event: "done", data: { total, truncated: true } };
+            return;
           }
+          total++;
+          yield { event: "hit", data: { item } };
         }
         yield { event: "done", data: { total } };
       });

@@ -5,7 +5,7 @@ import { type Endpoint, endpoint } from "../device.ts";
 import { gatewayRefusal, ok, refusal } from "../replies.ts";
 import { bearerOf, issueToken, revokeGrant } from "../tokens.ts";
 
-const CAPABILITIES = ["chat", "files", "event_streams"];
+const CAPABILITIES = ["chat", "files", "event_streams", "photo_map"];
 
 const exchange = record({
   appInstance: from("app_instance_id", filledText(200)),

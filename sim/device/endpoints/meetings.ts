@@ -1,18 +1,22 @@
 import { createHash } from "node:crypto";
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import { anything, plainRecord, readJson, record, text } from "#shared/readers.ts";
+import { anything, or, plainRecord, record, text } from "#shared/readers.ts";
 import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
+import { laySound } from "../meetings/seeded-meetings.ts";
+import { candidatesOf, personOf, voicesOf, withName, withVoice } from "../meetings/voices.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
 
 const RECORD = "/api/v1/file/record";
+const SPEAKER = `${RECORD}/:id/speakers/:speaker`;
 const VOICE = "/api/v1/file/voice";
+const conflict = refusal(409, "the speaker is somebody else by now", { code: 97_002 });
 
 /** Devices have one folder for sound; what comes by itself has a name of its own. */
 const RECORDS = "/data/Records";
@@ -45,7 +49,7 @@ const everything = {
   max_audio_duration_sec: 4 * 3600,
 };
 
-/** Recorded meetings, and a voice library that knows nobody yet. */
+/** Recorded meetings, and the voices in them. */
 export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", RECORD, noBody, ({ query }, device) => {
     const words = (query.get("query") ?? "").toLowerCase();
@@ -57,7 +61,11 @@ export const meetingEndpoints: Endpoint[] = [
   }),
   endpoint("POST", RECORD, plainRecord, ({ body }, device) => shown(device, meetingsOf(device).create(body))),
   endpoint("GET", `${RECORD}/capabilities`, noBody, () => ok(everything)),
-  endpoint("GET", `${RECORD}/:id`, noBody, ({ params }, device) => shown(device, meetingsOf(device).get(params.id))),
+  endpoint("GET", `${RECORD}/:id`, noBody, async ({ params }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    if (meeting) await laySound(device, meetingsOf(device).shown(meeting));
+    return shown(device, meeting);
+  }),
   endpoint("PATCH", `${RECORD}/:id`, plainRecord, ({ params, body }, device) => {
     const { upload_failure_code: code, ...changed } = body;
     return change(device, params.id, code ? { status: "recorded", error_code: code } : changed);
@@ -113,19 +121,56 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
     change(device, params.id, { summary_name_state: "refreshing" }),
   ),
-  endpoint("POST", `${RECORD}/:id/speakers/:speaker/rename`, plainRecord, ({ params, body }, device) => {
-    const known = readJson(text()(meetingsOf(device).get(params.id)?.["speaker_names"]) ?? "{}", plainRecord);
-    return change(device, params.id, { speaker_names: JSON.stringify({ ...known, [params.speaker]: body["name"] }) });
+  endpoint("POST", `${SPEAKER}/rename`, plainRecord, ({ params, body }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    if (!meeting) return notFound("no such meeting");
+    const { speaker } = params;
+    const { name, voice_library_action: action, person_id } = body;
+    const { people, add } = voicesOf(device);
+    const person =
+      action === "create"
+        ? add(String(name))
+        : action === "none"
+          ? undefined
+          : people.find(({ id }) => id === person_id);
+    if (action === "attach_existing" && !person) return notFound("no such person");
+    const named = withName(meeting, speaker, text()(name) ?? person?.name ?? "");
+    return change(device, params.id, {
+      ...named,
+      ...(person && withVoice(meeting, speaker, { person_id: person.id })),
+    });
   }),
-  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, () => ok({ candidates: [] })),
+  endpoint("POST", `${SPEAKER}/ignore-voice`, or(plainRecord, {}), ({ params, body }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    if (!meeting) return notFound("no such meeting");
+    const { expected_person_id: expected } = body as Record<string, unknown>;
+    if (expected !== undefined && expected !== personOf(meeting, params.speaker)) return conflict;
+    meetingsOf(device).change(params.id, withVoice(meeting, params.speaker, { ignored: true }));
+    return ok();
+  }),
+  endpoint("POST", `${SPEAKER}/unassign-voice-person`, plainRecord, ({ params, body }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    if (!meeting) return notFound("no such meeting");
+    if (personOf(meeting, params.speaker) !== body["person_id"]) return conflict;
+    meetingsOf(device).change(params.id, withVoice(meeting, params.speaker, {}));
+    return ok();
+  }),
+  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, ({ params }, device) => {
+    const meeting = meetingsOf(device).get(params.id);
+    if (!meeting) return notFound("no such meeting");
+    return ok({ candidates: candidatesOf(meetingsOf(device).shown(meeting), meeting, voicesOf(device)) });
+  }),
   endpoint("GET", `${VOICE}/config`, noBody, (_, device) => ok(voices(device))),
   endpoint("PATCH", `${VOICE}/config`, plainRecord, ({ body }, device) => ok(Object.assign(voices(device), body))),
-  endpoint("GET", `${VOICE}/people`, noBody, () => ok({ people: [] })),
+  endpoint("GET", `${VOICE}/people`, noBody, ({ query }, device) => {
+    const words = (query.get("q") ?? "").toLowerCase();
+    return ok({ people: voicesOf(device).people.filter(({ name }) => name.toLowerCase().includes(words)) });
+  }),
+  endpoint("GET", `${VOICE}/people/:id`, noBody, ({ params }, device) => {
+    const person = voicesOf(device).people.find(({ id }) => id === Number(params.id));
+    return person ? ok({ person }) : notFound("no such person");
+  }),
   endpoint("GET", `${VOICE}/pending-groups`, noBody, () => ok({ groups: [], total: 0 })),
   endpoint("GET", `${VOICE}/ignored-speakers`, noBody, () => ok({ ignored_speakers: [] })),
-  endpoint("GET", `${VOICE}/identity-links`, noBody, () => ok({ link: null })),
-  endpoint("GET", `${VOICE}/identity-links/face-labels`, noBody, () => ok({ labels: {} })),
-  endpoint("GET", `${VOICE}/identity-links/face-candidates`, noBody, () => ok({ people: [] })),
-  endpoint("GET", `${VOICE}/identity-links/voice-candidates`, noBody, () => ok({ people: [] })),
   endpoint("POST", `${VOICE}/reconciliation`, anything, () => ok({ id: "r1", status: "done" })),
 ];

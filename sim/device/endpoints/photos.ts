@@ -24,10 +24,4 @@ export const photoEndpoints: Endpoint[] = [
       return ok({ favorite });
     },
   ),
-  endpoint("GET", "/api/v1/file/face/clusters", noBody, () => ok({ clusters: [] })),
-  endpoint("GET", "/api/v1/file/index/list-by-category", noBody, () => ok({ total: 0, items: [] })),
-  endpoint("GET", "/api/v1/file/map/clusters", noBody, () => ok({ precision: 4, clusters: [] })),
-  endpoint("GET", "/api/v1/file/map/photos", noBody, () => ok({ items: [], total: 0 })),
-  endpoint("GET", "/api/v1/file/map/places", noBody, () => ok({ items: [], total: 0 })),
-  endpoint("GET", "/api/v1/file/map/places/photos", noBody, () => ok({ items: [], total: 0 })),
 ];

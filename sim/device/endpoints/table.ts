@@ -4,6 +4,7 @@ import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
 import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
+import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
@@ -18,13 +19,19 @@ import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
 import { meetingEndpoints } from "./meetings.ts";
+import { nativeAppEndpoints } from "./native-apps.ts";
+import { platformActionEndpoints } from "./platform-actions.ts";
 import { onboardingEndpoints } from "./onboarding.ts";
+import { peopleEndpoints } from "./people.ts";
+import { photoMapEndpoints } from "./photo-map.ts";
+import { photoSceneEndpoints } from "./photo-scenes.ts";
 import { photoEndpoints } from "./photos.ts";
 import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { spaceEndpoints } from "./spaces.ts";
+import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -39,6 +46,10 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,
+  ...platformActionEndpoints,
+  ...nativeAppEndpoints,
+  ...storeEndpoints,
+  ...besideAppEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,
@@ -57,5 +68,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...hardwareEndpoints,
   ...sharingEndpoints,
   ...photoEndpoints,
+  ...photoMapEndpoints,
+  ...photoSceneEndpoints,
+  ...peopleEndpoints,
   ...scheduledTaskEndpoints,
 ];

@@ -15,7 +15,11 @@ export const SHARE = ".share";
 /** Parts of files that are still on their way. */
 export const UPLOADS = ".uploads";
 export const ALBUMS = ".albums";
-const HIDDEN = new Set([ALBUMS, `${ALBUMS}.new`, RECYCLE, UPLOADS, DRAWN, SHARE, `${SHARE}.new`]);
+/** Whom the user has named, and whether outside maps may be asked. */
+export const PEOPLE = ".people";
+export const MAP_CONSENT = ".map-consent";
+const KEPT = [ALBUMS, PEOPLE, MAP_CONSENT, SHARE];
+const HIDDEN = new Set([...KEPT, ...KEPT.map((name) => `${name}.new`), RECYCLE, UPLOADS, DRAWN]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;
 

@@ -55,6 +55,15 @@ export async function* walk(files: DeviceFiles, path: string): AsyncGenerator<Fi
   }
 }
 
+/** The same at once for whole folders, for whoever looks at all of them. */
+export async function* foldersBelow(files: DeviceFiles, path: string): AsyncGenerator<readonly FileEntry[]> {
+  const folder = await files.folder(path);
+  if (!folder) return;
+  const folders = folder.folders.in("name");
+  yield [...folders, ...folder.files.in("name")];
+  for (const below of folders) yield* foldersBelow(files, below.path);
+}
+
 export async function createFolder(files: DeviceFiles, path: string): Promise<FileEntry | undefined> {
   const real = files.realPath(path);
   if (real === undefined) return undefined;

@@ -13,8 +13,8 @@ const STAGES = [
   { after: 9, status: "done", processing_stage: "done" },
 ];
 /** What only the device knows of a meeting. */
-const INTERNAL = ["heard_at"];
-const HEAVY = ["transcript_text", "segments_json", "summary_overall"];
+const INTERNAL = ["heard_at", "voices"];
+const HEAVY = ["transcript_text", "segments_json", "summary_overall", "report_json"];
 
 /** The meetings of a device: those that it had at first, as they were changed, and further ones. */
 export class MeetingStore {

@@ -1,4 +1,11 @@
+import { existsSync } from "node:fs";
+import { mkdir, rename, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { text } from "#shared/readers.ts";
+import type { Device } from "../device.ts";
+import { realPath } from "../files/folder.ts";
 import type { StoredMeeting } from "./meeting-store.ts";
+import { roofReport, roofTalk, yearlyReport } from "./said-in-meetings.ts";
 
 /** When the meetings of a day begin, the last one first. */
 const HOURS = [
@@ -8,29 +15,44 @@ const HOURS = [
   [8, 45],
 ];
 
-/** All of them sound alike: three voices, each with a tone of its own. */
-export const SEEDED_SOUND = "/data/Records/Household.wav";
-const [RATE, SECONDS_EACH] = [8000, 3];
+const SOUNDS = "/data/Records";
+const soundOf = (at: number) => `${SOUNDS}/seeded-${at}.wav`;
+const SEEDED = /^\/data\/Records\/seeded-\d+\.wav$/;
+const RATE = 4000;
+/** Each speaker has a tone of their own, so that one hears who speaks. */
+export const TONES = [220, 330, 440, 550];
 
-export function seededSound(): Uint8Array {
-  const tones = [220, 330, 440].flatMap((tone) =>
-    Array.from({ length: SECONDS_EACH * RATE }, (_, at) => ({ tone, at })),
-  );
-  const head = Buffer.alloc(44);
-  head.write("RIFF");
-  head.writeUInt32LE(36 + tones.length * 2, 4);
-  head.write("WAVEfmt ", 8);
-  head.writeUInt32LE(16, 16);
-  head.writeUInt16LE(1, 20);
-  head.writeUInt16LE(1, 22);
-  head.writeUInt32LE(RATE, 24);
-  head.writeUInt32LE(RATE * 2, 28);
-  head.writeUInt16LE(2, 32);
-  head.writeUInt16LE(16, 34);
-  head.write("data", 36);
-  head.writeUInt32LE(tones.length * 2, 40);
-  const samples = Int16Array.from(tones, ({ tone, at }) => 6000 * Math.sin((2 * Math.PI * tone * at) / RATE));
-  return Buffer.concat([head, Buffer.from(samples.buffer)]);
+const tone = (frequency: number): Buffer =>
+  Buffer.from(Array.from({ length: RATE }, (_, at) => 128 + 60 * Math.sin((2 * Math.PI * frequency * at) / RATE)));
+
+/** The sound of a meeting of the seed, made when somebody opens it. */
+export async function laySound(device: Device, meeting: Record<string, unknown>): Promise<void> {
+  const path = String(meeting["audio_path"]);
+  const real = SEEDED.test(path) ? realPath(device.files, path) : undefined;
+  if (real === undefined || existsSync(real)) return;
+  const seconds = Number(meeting["duration_sec"]) || 60;
+  const sound = Buffer.alloc(44 + seconds * RATE, 128);
+  sound.write("RIFF");
+  sound.writeUInt32LE(sound.length - 8, 4);
+  sound.write("WAVEfmt ", 8);
+  sound.writeUInt32LE(16, 16);
+  sound.writeUInt16LE(1, 20);
+  sound.writeUInt16LE(1, 22);
+  sound.writeUInt32LE(RATE, 24);
+  sound.writeUInt32LE(RATE, 28);
+  sound.writeUInt16LE(1, 32);
+  sound.writeUInt16LE(8, 34);
+  sound.write("data", 36);
+  sound.writeUInt32LE(seconds * RATE, 40);
+  const tones = TONES.map(tone);
+  for (const { speaker, start, end } of JSON.parse(text()(meeting["segments_json"]) || "[]") as Segment[]) {
+    const own = tones[Number(speaker.slice(1)) - 1];
+    if (own) sound.fill(own, 44 + Math.round(start * RATE), 44 + Math.round(end * RATE));
+  }
+  await mkdir(dirname(real), { recursive: true });
+  // Nobody hears half of it.
+  await writeFile(`${real}.new`, sound);
+  await rename(`${real}.new`, real);
 }
 
 const titles = [
@@ -57,6 +79,8 @@ const said = [
   "Then we all agree. I’ll write it down.",
 ];
 
+type Segment = { speaker: string; start: number; end: number; text: string };
+
 /** What the device has written down of a meeting: who said what, and when. */
 export function transcriptOf(seconds: number, seed: number) {
   const count = Math.max(1, Math.min(400, Math.floor(seconds / 9)));
@@ -64,19 +88,69 @@ export function transcriptOf(seconds: number, seed: number) {
     speaker: `S${((at + seed) % 3) + 1}`,
     start: Math.round((at * seconds) / count),
     end: Math.round(((at + 1) * seconds) / count),
-    text: said[(at + seed) % said.length],
+    text: said[(at + seed) % said.length] ?? "",
   }));
-  return {
-    segments_json: JSON.stringify(segments),
-    transcript_text: segments.map(({ text }) => text).join(" "),
-    speaker_count: Math.min(3, count),
-    has_transcript: true,
-    summary_overall: "The offers were compared. The cheaper one is taken if a date in March is free.",
-  };
+  return written(segments, "The offers were compared. The cheaper one is taken if a date in March is free.");
 }
+
+const written = (segments: readonly Segment[], summary_overall: string) => ({
+  segments_json: JSON.stringify(segments),
+  transcript_text: segments
+    .slice(0, 1000)
+    .map(({ text }) => text)
+    .join(" "),
+  speaker_count: new Set(segments.map(({ speaker }) => speaker)).size,
+  has_transcript: true,
+  summary_overall,
+});
 
 /** A household's meetings of two years, the newest first. Each is made when it is asked for. */
 export function seededMeeting(at: number, now: number): StoredMeeting {
+  const usual = usualMeeting(at, now);
+  const special = at === 0 ? schoolRoof() : at === 1 ? yearlyMeeting() : undefined;
+  return special ? { ...usual, ...special, status: "done", processing_stage: "done" } : usual;
+}
+
+/** One with all that a report can have. */
+function schoolRoof() {
+  const length = 14.5;
+  const segments = Array.from({ length: 168 }, (_, at) => {
+    const [speaker = 1, said = ""] = roofTalk[at % roofTalk.length] ?? [];
+    const start = at * length;
+    // Now and then somebody has to think.
+    return { speaker: `S${speaker}`, start, end: start + (at % 5 === 4 ? length - 3 : length), text: said };
+  });
+  const { headline, summary } = roofReport;
+  return {
+    title: "School roof, three offers",
+    duration_sec: 168 * length,
+    agent_id: "main",
+    speaker_names: JSON.stringify({ S1: "Helen", S2: "Robin", S3: "Mr Brandt" }),
+    report_json: JSON.stringify(roofReport),
+    ...written(segments, `${headline}. ${summary}`),
+  };
+}
+
+/** One of four hours, in which everybody has something to say. */
+function yearlyMeeting() {
+  const count = 12_000;
+  const seconds = 4 * 3600;
+  const segments = Array.from({ length: count }, (_, at) => ({
+    speaker: `S${(((Math.floor(at / 40) * 7) % 11) % 4) + 1}`,
+    start: (at * seconds) / count,
+    end: ((at + 1) * seconds) / count,
+    text: `${at + 1}: ${said[(at * 3) % said.length]} ${said[at % said.length]}`,
+  }));
+  return {
+    title: "Allotment society, yearly meeting",
+    duration_sec: seconds,
+    agent_id: "main",
+    report_json: JSON.stringify(yearlyReport),
+    ...written(segments, yearlyReport.summary),
+  };
+}
+
+function usualMeeting(at: number, now: number): StoredMeeting {
   // Some on each day, from yesterday on.
   const day = new Date(now);
   day.setDate(day.getDate() - 1 - Math.floor(at / HOURS.length));
@@ -94,7 +168,8 @@ export function seededMeeting(at: number, now: number): StoredMeeting {
     updated_at: created_at,
     started_at: begun / 1000,
     duration_sec,
-    audio_path: SEEDED_SOUND,
+    audio_path: soundOf(at),
+    agent_id: "main",
     status: failed || isSilent ? "failed" : "done",
     processing_stage: failed || isSilent ? "" : "done",
     ...(failed && { error: "550 the service for speech was busy", error_code: "asr_failed" }),

@@ -107,6 +107,15 @@ const remind: Step[] = [
   { tool: "create_reminder", args: { at: "Friday 18:00" }, result: "Reminder created", label: "Reminder" },
   { say: `I'll remind you every Friday evening.\n\n${reminder}` },
 ];
+const proposed = (action: Record<string, unknown>) => `\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\``;
+const plan = {
+  mode: "create",
+  name: "What the house has used",
+  schedule_human: "every Monday at 8",
+  schedule: "0 8 * * 1",
+  prompt: "Sum up what power, water and gas the house has used since last Monday, and what stands out.",
+  deliver: { mode: "origin" },
+};
 const report = scheduled({ job_id: "report", name: "Heating report", schedule: "0 7 * * 1" });
 
 const drawChart: Step[] = [
@@ -163,6 +172,40 @@ export const cardTurns: Scenario["turns"] = [
   ...decided("create", "Done. The first report comes on Monday.", ["yes, create", "请创建"]),
   ...decided("dismiss", "All right.", ["t create", "不用创建"]),
   ...decided("mute_session", "I keep that in mind.", ["no more such", "不要再在此对话中"]),
+  ...decided("unmute_session", "Gladly. I'll speak up when something fits.", [
+    "you may make such",
+    "你可以再次在此对话中",
+  ]),
+  {
+    when: "every monday",
+    repeat: true,
+    steps: [{ say: `I can do that by myself from now on. This is what I would plan:\n\n${proposed(plan)}` }],
+  },
+  {
+    when: "on fridays",
+    repeat: true,
+    steps: [
+      {
+        say: `Fridays it is.\n\n${proposed({ ...plan, name: "Letters of the week", schedule_human: "Fridays", schedule: "* * * * *", prompt: "Sum up the letters." })}`,
+      },
+    ],
+  },
+  {
+    when: "day later",
+    repeat: true,
+    steps: [
+      {
+        say: `Then you get it half an hour later:\n\n${proposed({ ...plan, mode: "edit", job_id: "day", name: "What the day holds", schedule: "30 7 * * 1-5", schedule_human: "on weekdays at half past seven", prompt: "Look at our calendars, the weather and the bills. Tell us in five lines what the day holds." })}`,
+      },
+    ],
+  },
+  {
+    when: "no more spelling",
+    repeat: true,
+    steps: [
+      { say: `Shall I delete it?\n\n${proposed({ mode: "delete", job_id: "spelling", name: "Spelling with Mia" })}` },
+    ],
+  },
   { when: "weekly report", repeat: true, steps: recommend },
   { when: "filter", repeat: true, steps: remind },
   { when: "scans", repeat: true, steps: askForFolder },

@@ -60,6 +60,7 @@ function* playStep(turn: Turn, step: Step): Play {
     const { drop: how, ...where } = step;
     yield { drop: { how, ...where } };
   } else if ("hold" in step) yield { hold: step.hold };
+  else if ("act" in step) step.act();
   else if ("wait" in step) yield { pause: step.wait };
   else yield { socket: "chat", frame: step.frame as never };
 }

@@ -54,6 +54,8 @@ export type Step =
   | { wait: number }
   | { fail: { code: string; message?: string; recoverable?: boolean; reason?: string } }
   | { end: "stop" | "length" | "interrupt" | "error" }
+  /** The device does something at this point. Only scripts of its own have such a step. */
+  | { act: () => void }
   /** Sent exactly as it stands here. */
   | { frame: Record<string, unknown> };
 

@@ -63,6 +63,10 @@ export type ScheduleTraits = {
   channels: { kind: string; enabled: boolean }[];
 };
 
+type Known = { jobs: Job[]; runs: Run[] };
+/** Of devices that had been asked for their tasks when they were switched off. */
+const remembered = new WeakMap<Device, Known>();
+
 const textOf = (value: unknown, otherwise = "") => (typeof value === "string" ? value : otherwise);
 const keyOf = ({ agent_id, id }: Pick<Job, "agent_id" | "id">) => `${agent_id} ${id}`;
 const iso = (time: number | undefined) => (time === undefined ? null : new Date(time).toISOString());
@@ -90,11 +94,9 @@ export class ScheduleStore {
           ]
         : [],
     };
-    if (device.schedules) {
-      const seeded = seededTasks(device);
-      this.jobs = seeded.jobs;
-      this.runs = seeded.runs;
-    }
+    const known = remembered.get(device) ?? (device.schedules ? seededTasks(device) : { jobs: [], runs: [] });
+    this.jobs = known.jobs;
+    this.runs = known.runs;
     for (const job of this.jobs) this.#plan(job);
     device.scope.add(() => {
       for (const stop of this.#timers.values()) stop();
@@ -135,6 +137,7 @@ export class ScheduleStore {
     };
     this.jobs.push(job);
     this.#plan(job);
+    this.#device.onChange();
     return job;
   }
 
@@ -155,12 +158,14 @@ export class ScheduleStore {
     if (job.state === "completed" && hasRunsLeft && isPlannedAnew)
       Object.assign(job, { state: "scheduled", enabled: true });
     this.#plan(job);
+    this.#device.onChange();
     return job;
   }
 
   turn(job: Job, state: "scheduled" | "paused"): Job {
     Object.assign(job, { state, enabled: state === "scheduled" });
     this.#plan(job);
+    this.#device.onChange();
     return job;
   }
 
@@ -307,18 +312,9 @@ export class ScheduleStore {
       };
       this.#timers.set(key, this.#device.world.at(next, due));
     }
-    this.#device.onChange();
   }
 
   remember = () => ({ jobs: this.jobs, runs: this.runs });
-
-  recall({ jobs, runs }: { jobs: unknown[]; runs: unknown[] }): void {
-    for (const stop of this.#timers.values()) stop();
-    this.#timers.clear();
-    this.jobs = jobs as Job[];
-    this.runs = runs as Run[];
-    this.planAll();
-  }
 }
 
 export const BLOCKED = "content blocked";
@@ -338,5 +334,8 @@ export const schedulesOf = keptFor((device) => {
 export const rememberedSchedules = (device: Device) =>
   asked.has(device) ? { schedules: schedulesOf(device).remember() } : {};
 
-export const recallSchedules = (device: Device, memory: { jobs: unknown[]; runs: unknown[] }): void =>
-  schedulesOf(device).recall(memory);
+/** What was planned before goes on by itself, once the device is awake. */
+export function recallSchedules(device: Device, memory: { jobs: unknown[]; runs: unknown[] }): void {
+  remembered.set(device, memory as Known);
+  queueMicrotask(() => schedulesOf(device));
+}

@@ -11,13 +11,23 @@ type ResizeHandleProps = {
   isDragging: boolean;
   onPointerDown: (event: PointerEvent<HTMLElement>) => void;
   setWidth: (width: number) => void;
+  /** A double press brings back the width of the beginning. */
+  onReset?: (() => void) | undefined;
   className?: string | undefined;
 };
 
 const KEY_STEP = 8;
 
 /** The strip on a panel's edge that changes its width, with the pointer or by key. */
-export function ResizeHandle({ side, label, isDragging, onPointerDown, setWidth, ...props }: ResizeHandleProps) {
+export function ResizeHandle({
+  side,
+  label,
+  isDragging,
+  onPointerDown,
+  setWidth,
+  onReset,
+  ...props
+}: ResizeHandleProps) {
   const { width, minWidth, maxWidth, className } = props;
   const onKeyDown = (event: KeyboardEvent) => {
     const right = side === "left" ? KEY_STEP : -KEY_STEP;
@@ -50,6 +60,7 @@ export function ResizeHandle({ side, label, isDragging, onPointerDown, setWidth,
         className,
       )}
       onPointerDown={onPointerDown}
+      onDoubleClick={onReset}
       onKeyDown={onKeyDown}
     >
       <span

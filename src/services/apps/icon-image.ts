@@ -1,5 +1,5 @@
 const SIDE = 256;
-const LARGEST_FILE = 8 * 1024 * 1024;
+export const LARGEST_ICON_FILE = 8 * 1024 * 1024;
 const LONGEST_ICON = 65_536;
 const QUALITIES = [0.85, 0.7, 0.55];
 
@@ -41,7 +41,7 @@ export async function normalizeAppIconImage(
   { loadImage = defaultLoadImage, createCanvas = () => document.createElement("canvas") }: Partial<Tools> = {},
 ): Promise<string> {
   if (!file.type.startsWith("image/")) throw new AppIconImageError("invalid-type");
-  if (file.size > LARGEST_FILE) throw new AppIconImageError("input-too-large");
+  if (file.size > LARGEST_ICON_FILE) throw new AppIconImageError("input-too-large");
   const image = await loadImage(file);
   const canvas = Object.assign(createCanvas(), { width: SIDE, height: SIDE });
   const context = canvas.getContext("2d");

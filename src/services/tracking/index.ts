@@ -3,3 +3,6 @@ export const trackSessionStartOnce = (): void => {};
 
 /** Records something that the user did with recordings. Nothing is recorded yet. */
 export const trackRecordEvent = (_name: string, _properties: Record<string, unknown>): void => {};
+
+/** Records something that the user did with apps. Nothing is recorded yet. */
+export const trackSiteEvent = (_name: string, _properties: Record<string, unknown>): void => {};

@@ -23,6 +23,7 @@ const rememberedFor = {
     "meetingListByOwnerDevice",
     "deviceNamesByOwner",
     "rightWorkspaces",
+    "appPreviews",
   ],
   deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom"],
 } as const;

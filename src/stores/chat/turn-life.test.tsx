@@ -17,6 +17,7 @@ import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { useChatStore } from "./store.ts";
+import { retryStatusView } from "./timeline/views/retry.ts";
 import { turnPatch } from "./turns.ts";
 
 const chat = () => useChatStore.getState();
@@ -773,4 +774,22 @@ test("a card that is shown changes when the device says so without naming its tu
     chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
   expect(replyIn()?.chatAttachments).toMatchObject([{ id: "c1", state: "resolved" }]);
   expect(isIdle()).toBe(true);
+});
+
+test("that the device tries again by itself stays in view while it does, also when the chat is loaded anew", async () => {
+  const payload = { code: "provider_timeout", cta: "dismiss", reason: "", recoverable: true, will_retry: true };
+  const notice = { category: "interactive", kind: "interactive.notice", payload };
+  const { begin, world } = await page([{ think: "Hm." }, { card: notice }, { hold: "mid" }, { say: "High tide." }]);
+  const kinds = () => {
+    const reply = replyIn();
+    const ownsTurn = reply?.turnId !== undefined && chat().turnIdBySession.get(A) === reply.turnId;
+    return reply && (retryStatusView(reply, ownsTurn).chatAttachments ?? []).map(({ kind }) => kind);
+  };
+  await begin();
+  await until(() => kinds()?.length === 1);
+  await chat().loadChatSessionHistory("main", A);
+  expect(kinds()).toEqual([notice.kind]);
+  world.holds.release("mid");
+  await until(() => isIdle());
+  expect([kinds(), replyIn()?.content]).toEqual([[], "High tide."]);
 });

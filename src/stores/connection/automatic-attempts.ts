@@ -14,9 +14,11 @@ export const automaticAttempts = {
   /** When the last reconnect began, whoever wished for it. */
   reconnectedAt: -Infinity,
 
+  areUsedUp: (): boolean => automaticAttempts.count >= MOST,
+
   /** False when it is enough. */
   take(): boolean {
-    if (automaticAttempts.count >= MOST) return false;
+    if (automaticAttempts.areUsedUp()) return false;
     automaticAttempts.count += 1;
     automaticAttempts.lastAt = performance.now();
     return true;

@@ -1,6 +1,7 @@
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { automaticAttempts } from "./automatic-attempts.ts";
 import type { ConnectionState } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
 
@@ -28,6 +29,10 @@ export const selectIsConnected = ({ phase }: ConnectionState): boolean => phase 
 /** Why a device that can be reached doesn't let the page in; empty while there is nothing to tell. */
 export const selectRefusal = ({ phaseDetail, targetSn, routesBySn }: ConnectionState): string =>
   targetSn !== null && routesBySn[snKey(targetSn)] ? phaseDetail : "";
+
+/** How often the connection has broken off, once that is too often to mend it by itself. */
+export const selectBreaks = ({ phase }: ConnectionState): number | undefined =>
+  phase !== "connected" && automaticAttempts.areUsedUp() ? automaticAttempts.count : undefined;
 
 /** Whether sockets beside the chat's may be opened, or opened again, by themselves. */
 export const shouldAutoConnect = ({ phase, result }: Pick<ConnectionState, "phase" | "result">): boolean =>

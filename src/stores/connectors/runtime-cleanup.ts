@@ -30,7 +30,10 @@ async function tellDevice(): Promise<void> {
   }
 }
 
-useConnectionStore.subscribe(({ result }, before) => {
-  if (result && result !== before.result) void tellDevice();
-});
-void tellDevice();
+/** Goes on with what an earlier start left, and with each device that comes back. */
+export function tellDevicesWhatToForget(): () => void {
+  void tellDevice();
+  return useConnectionStore.subscribe(({ result }, before) => {
+    if (result && result !== before.result) void tellDevice();
+  });
+}

@@ -5,6 +5,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { findAppInstance } from "./app-instances.ts";
 import { useAppsSupported } from "./supported.ts";
 
 const FRESH_MS = 30_000;
@@ -82,6 +83,19 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
   return done;
 }
 
+/** For whoever knows that something has changed. */
+export const reloadNasApps = (client: LocalServerClient): Promise<void> =>
+  load(client, entryFor(client.deviceSn), "afterChange");
+
+/** What the device has just said of one app, before its whole list is read again. */
+export function patchNasApp(deviceSn: string, app: DeviceApp, fields: Partial<DeviceApp>): void {
+  const entry = entryFor(deviceSn);
+  const { apps } = entry.snapshot;
+  const known = apps && findAppInstance(apps, app);
+  if (!known) return;
+  show(entry, { ...entry.snapshot, apps: apps.map((one) => (one === known ? { ...one, ...fields } : one)) });
+}
+
 /**
  * The apps of the connected device, or of one that may be away for a moment. `reload` asks again, also while another
  * answer is on its way.
@@ -105,9 +119,5 @@ export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () =
   }, [client, deviceSn]);
   return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
 }
-
-/** The app that has this name now; others may have had it before. */
-export const findLiveApp = (apps: readonly DeviceApp[] | undefined, name: string): DeviceApp | undefined =>
-  apps?.find((app) => app.name === name && app.state !== "recycled");
 
 export const titleOf = (app: Pick<DeviceApp, "name" | "display_name">): string => app.display_name.trim() || app.name;

@@ -1,3 +1,4 @@
-export { findLiveApp, titleOf, useNasAppCatalog, type AppCatalog } from "./catalog.ts";
+export { findLiveApp } from "./app-instances.ts";
+export { patchNasApp, reloadNasApps, titleOf, useNasAppCatalog, type AppCatalog } from "./catalog.ts";
 export { startAppGatewaySync } from "./gateway-sync.ts";
 export { useKeptApps, type KeptApp } from "./kept-apps.ts";

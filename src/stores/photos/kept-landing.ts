@@ -9,7 +9,14 @@ const stored = record({ deviceSn: filledText(512), parts: or(plainRecord, {}) })
  * device has told what is true now. Only counts and places of pictures are kept, no addresses.
  */
 export function keptLanding<Value>(name: string, reads: Reader<Value>) {
-  const all = () => stored(readOwnedRecord(STORAGE_KEYS.albumsLanding));
+  const all = () => {
+    try {
+      return stored(readOwnedRecord(STORAGE_KEYS.albumsLanding));
+    } catch {
+      // Without a storage there is nothing to remember.
+      return undefined;
+    }
+  };
   return {
     read: (deviceSn: string): Value | undefined => {
       const known = all();

@@ -86,6 +86,7 @@ export class DeviceConnector {
     let isConnected = false;
     try {
       const prepared = await this.#prepare(deviceSn, hint);
+      if (this.#wish === wish) await hint.onWayFound?.();
       if (this.#wish === wish) isConnected = await this.#connect(deviceSn, hint, prepared);
     } catch (error) {
       console.warn(`[relay] switching to ${deviceSn} failed:`, error);

@@ -166,18 +166,22 @@ test("a device is switched to although nothing more finds room in the storage", 
   expect(connectedSn()).toBe(cabin.sn);
 });
 
-test("a device that can't be switched to leaves the present one in its place", async () => {
+test("a device that can't be switched to leaves the present one in its place, and the page where it is", async () => {
   const { study, cabin } = await openPage();
   onTestFinished(startBoundDevices());
   await initRelayStore();
   cabin.fail("POST /api/v1/auth/exchange", { status: 503, json: { error: { code: "UPSTREAM_UNAVAILABLE" } } });
   const client = getCurrentLocalServerClient();
-  expect(await relay().switchToDevice(cabin.sn)).toBe(false);
-  expect([connectedSn(), getCurrentLocalServerClient()]).toEqual([study.sn, client]);
+  const left: unknown[] = [];
+  const onWayFound = async () => left.push(connectedSn());
+  expect(await relay().switchToDevice(cabin.sn, { onWayFound })).toBe(false);
+  expect([connectedSn(), getCurrentLocalServerClient(), left]).toEqual([study.sn, client, []]);
   const { failedDeviceSwitch } = relay();
   expect(failedDeviceSwitch).toMatchObject({ deviceSn: cabin.sn });
   relay().clearDeviceSwitchFailure(failedDeviceSwitch?.id ?? "");
   expect(relay().failedDeviceSwitch).toBeNull();
+  expect(await relay().switchToDevice(cabin.sn, { onWayFound })).toBe(true);
+  expect(left).toEqual([study.sn]);
 });
 
 test("a device that was unbound elsewhere makes way for the next one, and then for what comes without any", async () => {

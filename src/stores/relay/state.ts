@@ -7,6 +7,8 @@ export type { DeviceBinding } from "#src/services/devices/index.ts";
 export type DeviceHint = ConnectFeedback & {
   /** The device as the caller knows it. */
   binding?: DeviceBinding | undefined;
+  /** Awaited before the page goes over to another device: what it shows belongs to the one before. */
+  onWayFound?: (() => Promise<unknown>) | undefined;
 };
 
 export type DeviceSwitchFailure = { id: string; deviceSn: string };

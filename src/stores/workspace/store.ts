@@ -30,7 +30,9 @@ export const useWorkspaceStore = create<WorkspaceState>((set, get, store) => {
     showDevice: (deviceSn) => {
       const shown = selectShownDevice(get());
       if (snMatches(shown, deviceSn)) return;
-      if (shown !== undefined) get().scrub();
+      // Agents of two devices can go by the same ids: one that was deleted there isn't gone here.
+      if (shown === undefined) list.forget();
+      else get().scrub();
       list.showLastSeen(deviceSn);
       models.resume();
     },

@@ -95,6 +95,15 @@ test("an agent that was deleted elsewhere doesn't come back, neither with a late
   expect(ids()).toEqual(["main", "scout"]);
 });
 
+test("an agent that was deleted on one device is still there on another one", async () => {
+  const { device } = await workspacePage();
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+  markAgentDeletedByRemote("scout");
+  state().showDevice(device.sn);
+  await state().fetchAgents();
+  expect(state().agents.map(({ id }) => id)).toContain("scout");
+});
+
 test("a conversation keeps its own model, also over a reload", async () => {
   await workspacePage();
   onTestFinished(state().retainAgentModelContext("main", CHAT));

@@ -13,6 +13,7 @@ import {
   text,
   type Reader,
 } from "#shared/readers.ts";
+import { openBlock } from "./fenced-blocks.ts";
 
 /**
  * Agents write the data of scheduled tasks as fenced blocks into their replies. Here they are read, and kept out
@@ -168,5 +169,9 @@ export function stripCronSummaryFence(content: string): string {
   for (const { fence, isMetadata } of OLDER) {
     rest = rest.replace(fence, (block, json) => (readMetadata(json, isMetadata) ? "\n" : block));
   }
-  return rest.replace(/(?:^|\n)[ \t]*```cron-summary[^]*$/, "\n");
+  const [open] = /(?:^|\n)[ \t]*```cron-summary/.exec(rest) ?? [];
+  if (open === undefined) return rest;
+  const start = rest.indexOf(open);
+  const end = openBlock(rest, "cron-summary", start)?.end ?? rest.length;
+  return `${rest.slice(0, start)}\n${rest.slice(end).trimStart()}`;
 }

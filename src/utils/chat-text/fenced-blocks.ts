@@ -24,6 +24,33 @@ export function fencedBlocks(content: string, label: string): (Range & { body: s
   return blocks;
 }
 
+/** Where the JSON ends that begins there; what was cut off ends at the next empty line, since no JSON of theirs has one. */
+export function endOfJson(content: string, from: number): number {
+  const start = from + /^\s*/.exec(content.slice(from))![0].length;
+  let depth = 0;
+  let isText = false;
+  for (let at = start; content[start] === "{" && at < content.length; at++) {
+    const sign = content[at];
+    if (isText) {
+      if (sign === "\\") at++;
+      else if (sign === '"') isText = false;
+    } else if (sign === '"') isText = true;
+    else if (sign === "{" || sign === "[") depth++;
+    else if ((sign === "}" || sign === "]") && --depth === 0) return at + 1;
+  }
+  const rest = /\n[ \t]*\n/.exec(content.slice(from));
+  return rest ? from + rest.index : content.length;
+}
+
+/** The last block of a kind, when nothing closes it: the text was cut off there, or the agent has forgotten to. */
+export function openBlock(content: string, label: string, from = 0): Range | undefined {
+  const opening = new RegExp(`\`\`\`${label}(?![\\w-])[^\\S\\n]*`, "i").exec(content.slice(from));
+  if (!opening) return undefined;
+  const start = from + opening.index;
+  const end = endOfJson(content, start + opening[0].length);
+  return { start, end: end + (/^\s*```/.exec(content.slice(end))?.[0].length ?? 0) };
+}
+
 function withoutFencedBlocks(content: string, label: string): string {
   const blocks = fencedBlocks(content, label);
   // Blanks go once the block is found: looking for both together takes half a minute on a long run of them.

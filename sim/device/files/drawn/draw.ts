@@ -35,6 +35,9 @@ export const sceneOf = (picture: Picture): string => {
   return (film?.cover ?? scene).name;
 };
 
+/** Whether its camera held it the other way round, as its notes say. */
+export const isMirrored = (picture: Picture): boolean => looks(picture).isMirrored && !picture.isFilm;
+
 export function draw(picture: Picture): { type: string; bytes: Buffer } {
   const { film, scene, comment } = looks(picture);
   if (film) return { type: "video/mp4", bytes: film.bytes };

@@ -13,3 +13,9 @@ export const PLACES = [
   { country: "New Zealand", province: "Otago", city: "Queenstown", lat: -45.0312, lon: 168.6626 },
   { country: "Chile", province: "Magallanes", city: "Puerto Natales", lat: -51.7236, lon: -72.4875 },
 ] as const;
+
+/** Maps mark these corners, and one picture was taken exactly there: so one sees whether a map is drawn in its place. */
+export const CORNERS = [
+  { country: "China", province: "Shanghai", city: "Shanghai", lat: 31.1774276, lon: 121.5272106 },
+  { country: "France", province: "Île-de-France", city: "Paris", lat: 48.8584, lon: 2.2945 },
+] as const;

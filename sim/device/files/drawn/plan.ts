@@ -1,5 +1,5 @@
 import { type Random, randomFrom } from "#shared/random.ts";
-import { PLACES } from "./places.ts";
+import { CORNERS, PLACES } from "./places.ts";
 
 /** A picture that nobody has drawn yet. */
 export type Picture = {
@@ -72,6 +72,10 @@ export function planPictures(total: number, end: number): Picture[] {
       const picture = { name, isFilm, takenAt, changedAt: takenAt, look: random(2 ** 30) };
       pictures.push(random(5) ? { ...picture, place: near } : picture);
     }
+  }
+  for (const [at, { lat, lon }] of CORNERS.entries()) {
+    const picture = pictures.at(-20 * (at + 1));
+    if (picture) picture.place = { lat, lon };
   }
   for (let at = 1; at <= undated; at += 1) {
     const name = `Scan ${String(at).padStart(4, "0")}.jpg`;

@@ -1,14 +1,31 @@
 import { RefreshCw } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { GeneratedAppFrame } from "#src/components/workspace/generated-app/app-frame.tsx";
+import { AppPlatformActionPrompt } from "#src/components/workspace/generated-app/platform-actions/platform-action-prompt.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
+import { findLiveApp } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string };
+
+/** What this app wants to be allowed. Without the list of apps nobody knows whether it asks, so it is looked up. */
+function Questions({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
+  const [client] = useState(() => createLocalServerClient(baseUrl, deviceSn, undefined, true));
+  const [asks, setAsks] = useState(false);
+  useEffect(() => {
+    let over = false;
+    client.listNasApps().then(
+      (apps) => over || setAsks(findLiveApp(apps, appName)?.platform_actions ?? false),
+      () => over || setAsks(true),
+    );
+    return () => void (over = true);
+  }, [client, appName]);
+  return <AppPlatformActionPrompt client={client} enabled={asks} appName={appName} appDisplayName={() => title} />;
+}
 
 /** An app in a window of its own. */
 export function AppViewer({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
@@ -30,6 +47,7 @@ export function AppViewer({ baseUrl, deviceSn, appName, title }: AppViewerProps)
       }
     >
       <GeneratedAppFrame title={title} prepareSrc={prepare} reloadToken={reloadToken} />
+      <Questions baseUrl={baseUrl} deviceSn={deviceSn} appName={appName} title={title} />
     </ViewerFrame>
   );
 }

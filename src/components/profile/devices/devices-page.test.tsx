@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { useRelayStore } from "#src/stores/relay/index.ts";
+import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { DevicesPage } from "./devices-page.tsx";
@@ -27,10 +27,12 @@ test("the account's devices say how they are, and of several choices the last on
     routesBySn: { "HALL-1": route, "CABIN-1": route, "SHED-1": null },
   });
   const choices = new Map<string, (isConnected: boolean) => void>();
+  let onWayFound: DeviceHint["onWayFound"];
   useRelayStore.setState({
     devices,
     refreshDevices: async () => ({ authoritative: true, bindings: devices }),
-    switchToDevice: (deviceSn) => {
+    switchToDevice: (deviceSn, hint) => {
+      ({ onWayFound } = hint ?? {});
       useRelayStore.setState({ switchingDeviceSn: deviceSn });
       return new Promise((resolve) => void choices.set(deviceSn, resolve));
     },
@@ -55,8 +57,11 @@ test("the account's devices say how they are, and of several choices the last on
     ["Ready", "Connecting", "Not answering"],
     ["Ready", "Connecting", "Not answering"],
     ["In use", expect.stringContaining("doesn’t answer"), "Not answering"],
-    "/workspace/chat?settings=devices",
+    // As long as no other device takes over, its chat stays open.
+    "/workspace/chat/main?conversationId=c&settings=devices",
   ]);
+  await act(async () => onWayFound?.());
+  expect(router.latestLocation.href).toBe("/workspace/chat?settings=devices");
 });
 
 test("a chat in a window of its own stays on its device", async () => {

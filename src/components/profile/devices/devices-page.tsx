@@ -100,11 +100,12 @@ function useOtherDevice() {
   const use = async (device: DeviceBinding) => {
     chosen.current = device;
     setFailedSn(undefined);
-    // What is open behind the settings belongs to the device before.
-    await navigate({ to: "/workspace/chat", search: () => searchWithSettings({}, "devices"), replace: true });
     let isRejected = false;
     const isConnected = await useRelayStore.getState().switchToDevice(device.device_sn, {
       binding: device,
+      // What is open behind the settings belongs to the device before. It stays if there is no way to this one.
+      onWayFound: () =>
+        navigate({ to: "/workspace/chat", search: () => searchWithSettings({}, "devices"), replace: true }),
       onBindingRejected: () => {
         isRejected = true;
         notify.error(t("connection.bindingRejected"));

@@ -4,6 +4,7 @@ import { EmptyState } from "#src/components/ui/empty.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { PhotoLibrary } from "./photo-library.tsx";
@@ -19,6 +20,11 @@ export type PhotoAlbumPanelProps = {
   headerLeading?: ReactNode;
   /** The bar lies below that of a window of its own. */
   belowTitleBar?: boolean;
+  /** Somebody to open at the start, and what is known of them before the device has answered. */
+  initialFaceClusterId?: number | undefined;
+  initialFaceCluster?: FaceCluster | undefined;
+  /** Shows the meetings in which somebody's voice was heard. */
+  onOpenVoicePerson?: ((id: number) => void) | undefined;
   /** In a window that is connected to nothing, the device whose pictures it shows. */
   client?: LocalServerClient;
 };

@@ -1,5 +1,5 @@
 import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
+import { type ComponentProps, Fragment, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -24,15 +24,24 @@ import { useTimelineSelection } from "./selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
 import { useFavoriteMarks } from "./use-favorite-marks.ts";
 
-type PhotoGridProps = Omit<
+export type PhotoGridProps = Omit<
   ComponentProps<typeof MediaTimelineGrid>,
   "selected" | "onSelect" | "isFavorite" | "onToggleFavorite" | "onOpen" | "bottomRoom"
 > & {
-  /** Pictures have gone. */
-  onChanged: () => void;
+  /** These pictures have gone. */
+  onChanged: (paths: readonly string[]) => void;
   /** In an album. They stay in the library. */
   onRemoveFromAlbum?: (items: readonly MediaItem[]) => Promise<unknown>;
   onSetCover?: (item: MediaItem) => Promise<unknown>;
+  /** What only this list offers, for one picture and for all that are selected. */
+  actions?: readonly PhotoAction[];
+};
+
+export type PhotoAction = {
+  key: string;
+  label: string;
+  icon: ReactNode;
+  act: (items: readonly MediaItem[]) => void;
 };
 
 const MediaPreviewOverlay = laterComponent(
@@ -44,7 +53,7 @@ const BAR_ROOM = 72;
 
 /** A grid of pictures with everything that can be done to them. */
 export function PhotoGrid(props: PhotoGridProps) {
-  const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, ...grid } = props;
+  const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, actions = [], ...grid } = props;
   const { t } = useTranslation("content");
   const { selected, setSelected, load: chosenItems } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
@@ -83,7 +92,7 @@ export function PhotoGrid(props: PhotoGridProps) {
   /** Pictures were deleted here; other windows may show them. */
   const onGone = (paths: readonly string[]) => {
     for (const path of paths) postMediaPreviewEvent({ type: "deleted", deviceSn: client.deviceSn, path });
-    onChanged();
+    onChanged(paths);
   };
   const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
@@ -99,7 +108,7 @@ export function PhotoGrid(props: PhotoGridProps) {
   };
 
   const sourceId = useMediaPreviewWindowSource(client, source);
-  useMediaPreviewWindowSync(client, { onDeleted: onChanged });
+  useMediaPreviewWindowSync(client, { onDeleted: (path) => onChanged([path]) });
   /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);
@@ -159,6 +168,7 @@ export function PhotoGrid(props: PhotoGridProps) {
           },
         ]
       : []),
+    ...actions.map(({ key, label, icon, act }) => ({ key, label, icon, onClick: () => act([item]) })),
     {
       key: "download",
       label: t("photoAlbum.actions.download"),
@@ -228,6 +238,9 @@ export function PhotoGrid(props: PhotoGridProps) {
               await onRemoveFromAlbum(items);
               setSelected(new Set());
             })}
+          {actions.map(({ key, label, icon, act }) => (
+            <Fragment key={key}>{barAction(icon, label, async (items) => act(items))}</Fragment>
+          ))}
           {barAction(<Heart />, t("photoAlbum.actions.favorite"), async (items) => {
             for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
           })}

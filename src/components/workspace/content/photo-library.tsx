@@ -9,14 +9,14 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { buildTimelineYearSummaries } from "#src/utils/photos/media-groups.ts";
 import { getPhotoTileSize, MOST_ZOOM } from "#src/utils/photos/tile-size.ts";
-import { AlbumPage } from "./albums/album-page.tsx";
-import { AlbumsHome, type OpenAlbum } from "./albums/albums-home.tsx";
-import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
-import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
+import { AlbumsHome } from "./albums/albums-home.tsx";
 import { usePhotoUpload } from "./albums/use-photo-upload.tsx";
 import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
 import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
+import type { PhotoScreen } from "./photo-screens.ts";
+import { ScreenPage } from "./screen-page.tsx";
+import { useLinkedPerson } from "./use-linked-person.ts";
 import { firstOf, PhotoTimelineScrubber } from "./timeline/photo-timeline-scrubber.tsx";
 import type { GridHandle } from "./timeline/media-timeline-grid.tsx";
 import { TimelineYearGrid } from "./timeline/timeline-year-grid.tsx";
@@ -44,7 +44,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const search = usePictureSearch(client, query);
   const years = useMemo(() => buildTimelineYearSummaries(months, []), [months]);
 
-  const [album, setAlbum] = useState<OpenAlbum | "home">();
+  const [screen, setScreen] = useLinkedPerson(client, inputs);
   const isSearching = search.source !== undefined;
   const leave = () => {
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
@@ -57,21 +57,26 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     setQuery(text);
   };
 
-  const openAlbums = (next: OpenAlbum | "home" | undefined) => {
-    if (!album) leave();
+  const open = (next: PhotoScreen | undefined) => {
+    if (!screen) leave();
     setQuery("");
-    setAlbum(next);
+    setScreen(next);
   };
 
-  const albumView = () => {
-    const inputs = { client, tileSize: getPhotoTileSize(zoom), onBack: () => openAlbums("home") };
-    if (album === "home") return <AlbumsHome client={client} onOpen={openAlbums} />;
-    if (album === "favorites") return <FavoritesPage {...inputs} />;
-    if (album === "deleted") return <RecentlyDeletedPage {...inputs} />;
-    if (album === "videos") return <VideosPage {...inputs} />;
-    return album === undefined ? null : <AlbumPage key={album} albumId={album} {...inputs} />;
-  };
-
+  const page = screen && screen.kind !== "home" && !query && (
+    <ScreenPage
+      client={client}
+      screen={screen}
+      refreshKey={refreshKey}
+      tileSize={getPhotoTileSize(zoom)}
+      belowTitleBar={inputs.belowTitleBar}
+      onOpen={open}
+      onPerson={(id, cluster) =>
+        setScreen((now) => (now?.kind === "person" && now.cluster.id === id ? { ...now, cluster } : now))
+      }
+      onOpenVoicePerson={inputs.onOpenVoicePerson}
+    />
+  );
   const content = () => {
     if (isSearching || search.isFailed) {
       if (search.isFailed)
@@ -105,8 +110,15 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       );
     return null;
   };
-  const instead = (!isSearching && albumView()) || content();
+  const home = screen && !isSearching && <AlbumsHome client={client} refreshKey={refreshKey} onOpen={open} />;
+  const instead = home || content();
 
+  if (page)
+    return (
+      <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+        {page}
+      </section>
+    );
   return (
     <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
       <DesktopModuleHeader
@@ -119,9 +131,9 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
                 <DesktopModuleHeaderTab
                   key={mode}
                   role="tab"
-                  active={mode === viewMode && !album}
+                  active={mode === viewMode && !screen}
                   onClick={() => {
-                    if (album) setAlbum(undefined);
+                    if (screen) setScreen(undefined);
                     else leave();
                     onViewModeChange(mode);
                   }}
@@ -129,7 +141,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
                   {t(label)}
                 </DesktopModuleHeaderTab>
               ))}
-              <DesktopModuleHeaderTab role="tab" active={album !== undefined} onClick={() => openAlbums("home")}>
+              <DesktopModuleHeaderTab role="tab" active={screen !== undefined} onClick={() => open({ kind: "home" })}>
                 {t("photoAlbum.albums.title")}
               </DesktopModuleHeaderTab>
             </div>
@@ -138,12 +150,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
         center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
         end={
           <>
-            {(album ? album !== "home" : viewMode !== "year") && <SizeControl zoom={zoom} onChange={setZoom} />}
-            {!album && (
+            {!screen && viewMode !== "year" && <SizeControl zoom={zoom} onChange={setZoom} />}
+            {
               <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.upload.add")} onClick={upload.choose}>
                 <ImageUp className="size-4.5" />
               </Button>
-            )}
+            }
             {upload.element}
           </>
         }

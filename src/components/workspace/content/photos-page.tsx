@@ -1,13 +1,60 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { ChevronLeft } from "lucide-react";
 import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { FaceCluster } from "#src/stores/photos/people.ts";
+import type { PhotosSearch } from "#src/utils/photos/photos-search.ts";
 import { PhotoAlbumPanel, type PhotoViewMode } from "./photo-album-panel.tsx";
 
-/** The pictures of the connected device. */
+/** The pictures of the connected device. A link may lead to one person. */
 export function PhotosPage() {
+  const { t } = useTranslation("content");
   const [viewMode, setViewMode] = useState<PhotoViewMode>("all");
+  const search = useSearch({ from: "/workspace/photos" });
+  const navigate = useNavigate();
+  const { faceClusterId, from } = search;
   return (
     <ModuleFrame>
-      <PhotoAlbumPanel viewMode={viewMode} onViewModeChange={setViewMode} />
+      <PhotoAlbumPanel
+        key={faceClusterId}
+        viewMode={viewMode}
+        onViewModeChange={setViewMode}
+        initialFaceClusterId={faceClusterId}
+        initialFaceCluster={linkedPerson(search)}
+        headerLeading={
+          from?.startsWith("/workspace") && (
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              className="-me-4 -ms-2"
+              aria-label={t("photoAlbum.map.back")}
+              onClick={() => void navigate({ to: from })}
+            >
+              <ChevronLeft className="size-4.5" />
+            </Button>
+          )
+        }
+      />
     </ModuleFrame>
   );
+}
+
+/** What the link says of somebody; only with a name there is something to show. */
+function linkedPerson(search: PhotosSearch): FaceCluster | undefined {
+  const { faceClusterId: id, faceClusterName: name, facePhotoCount: count = 0 } = search;
+  if (!id || !name) return undefined;
+  return {
+    id,
+    name,
+    size: count,
+    photo_count: count,
+    hidden: search.faceHidden === true,
+    relationship: "",
+    updated_at: 0,
+    cover_face_id: search.faceCoverFaceId ?? 0,
+    ...(search.faceCoverFileId && { cover_file_id: search.faceCoverFileId }),
+    ...(search.faceCoverFilePath && { cover_file_path: search.faceCoverFilePath }),
+  };
 }

@@ -18,6 +18,7 @@ import { SHEET_MIN } from "../beside/sheet-beside.tsx";
 import { useRailLibrary } from "../layout/rail/rail-library.ts";
 import { useLibraryClient, useStickyDeviceSn } from "./connection-state.tsx";
 import { ContextContentColumn } from "./content/content-column.tsx";
+import { LibraryDeviceSearch, useSearchShortcut } from "./search/device-search.tsx";
 import { LibrarySidebar } from "./sidebar/library-sidebar.tsx";
 import { useLibrary } from "./use-library.ts";
 
@@ -47,6 +48,8 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const [isContentOpen, setContentOpen] = useState(!railOnly);
   const [isTreeOpen, setTreeOpen] = useState(false);
   const isWide = useBreakpoint("lg");
+  /** What the large search begins with, while it is open. */
+  const [wanted, setWanted] = useState<string>();
   const chat = useLibraryChat(deviceSn, railOnly, library.file.preview);
 
   const sidebar = (
@@ -55,6 +58,8 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
       deviceSn={deviceSn}
       library={library}
       railOnly={railOnly}
+      isInRail={slot !== null}
+      onLookInside={setWanted}
       onAddToChat={chat.add}
       onOpened={() => {
         setContentOpen(true);
@@ -65,6 +70,10 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const { t } = useTranslation("content");
   const { sections, isSettled, spacesFailure, refreshSpaces, file } = library;
   const systemView = useContextTreeStore((state) => state.systemView);
+  useSearchShortcut(railOnly ? undefined : () => setWanted(""));
+  const overlay = wanted !== undefined && client && (
+    <LibraryDeviceSearch client={client} keyword={wanted} disks={library.disks} onClose={() => setWanted(undefined)} />
+  );
   const [page, setPage] = useState<HTMLElement | null>(null);
   const width = useElementWidth(page) ?? 0;
   const sheet = useRef<HTMLElement>(null);
@@ -93,6 +102,7 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
     return (
       <>
         {slot && createPortal(sidebar, slot)}
+        {overlay}
         {beside &&
           isContentOpen &&
           createPortal(
@@ -138,6 +148,7 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
         contentMinWidth={inline ? CONTENT_MIN + TREE : CONTENT_MIN}
         onClose={chat.close}
       />
+      {overlay}
     </div>
   );
 }

@@ -5,10 +5,10 @@ import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { buildTreeRows, type RowsInput, type TreeRow } from "./tree/rows.ts";
 
-type Shown = Pick<RowsInput, "pinnedNewFolder" | "revealed"> & { sections: readonly TreeSection[] };
+type Shown = Pick<RowsInput, "pinnedNewFolder" | "revealed" | "guide"> & { sections: readonly TreeSection[] };
 
 /** The rows of the tree. They are made anew only when what they show has changed. */
-export function useTreeRows({ sections, pinnedNewFolder = null, revealed = null }: Shown): TreeRow[] {
+export function useTreeRows({ sections, pinnedNewFolder = null, revealed = null, guide }: Shown): TreeRow[] {
   const nodes = useContextTreeStore((state) => state.nodes);
   const expanded = useContextTreeStore((state) => state.expanded);
   const consented = useContextTreeStore((state) => state.consented);
@@ -20,7 +20,7 @@ export function useTreeRows({ sections, pinnedNewFolder = null, revealed = null 
       root.kind === "agent-space" && path === `${root.path}/${filename}` ? names.get(filename) : undefined;
   }, [agents]);
   return useMemo(
-    () => buildTreeRows({ sections, nodes, expanded, consented, pinnedNewFolder, revealed, nameOf }),
-    [sections, nodes, expanded, consented, pinnedNewFolder, revealed, nameOf],
+    () => buildTreeRows({ sections, nodes, expanded, consented, pinnedNewFolder, revealed, guide, nameOf }),
+    [sections, nodes, expanded, consented, pinnedNewFolder, revealed, guide, nameOf],
   );
 }

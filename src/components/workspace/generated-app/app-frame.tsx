@@ -4,11 +4,17 @@ import { isRecord } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { newFrameName } from "#src/services/apps/frame-address.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive, useAppFrameMediaSuspension } from "./frame-active.ts";
+
+const AppConnectors = laterComponent(
+  async () => (await import("./frame-connectors.tsx")).AppConnectorAuthorizationLifecycle,
+);
 
 const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads";
 /** The host hears which page an app wants to open outside. Where there is none, the browser has to open it. */
@@ -29,6 +35,8 @@ type GeneratedAppFrameProps = {
   /** How the app looked before, while it comes. */
   preview?: string | undefined;
   onShown?: (src: string) => void;
+  /** Leads to the user's accounts with outside services. */
+  onConnectorSettings?: (() => void) | undefined;
 };
 
 /** An app in a frame that is apart from everything else in this window. */
@@ -73,12 +81,23 @@ type FrameAttemptProps = Omit<GeneratedAppFrameProps, "reloadToken"> & {
   onRetry: () => void;
 };
 
-function FrameAttempt({ title, prepareSrc, preview, language, onShown, onExpired, onRetry }: FrameAttemptProps) {
+function FrameAttempt({
+  title,
+  prepareSrc,
+  preview,
+  language,
+  onShown,
+  onConnectorSettings,
+  onExpired,
+  onRetry,
+}: FrameAttemptProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [name] = useState(newFrameName);
   const [src, setSrc] = useState<string>();
   const [loaded, setLoaded] = useState(false);
   const [trouble, setTrouble] = useState<Trouble>();
+  /** An app that has spoken of outside services is served by a part of its own from then on. */
+  const [wish, setWish] = useState<ConnectorWish>();
   const silenceAgain = useAppFrameMediaSuspension(src, useAppFrameActive());
 
   const onBegin = useEffectEvent((isOver: () => boolean) =>
@@ -98,6 +117,7 @@ function FrameAttempt({ title, prepareSrc, preview, language, onShown, onExpired
     if (!isRecord(data) || source !== frame.current?.contentWindow) return;
     if (data["type"] === "morvane:access-expired" && !onExpired()) setTrouble("expired");
     if (data["type"] === "morvane:unreachable") setTrouble("away");
+    if (isConnectorWish(data)) setWish((first) => first ?? ({ type: data["type"], data } as ConnectorWish));
   });
   const onLost = useEffectEvent((lost: { src: string; reason: string }) => {
     if (src === undefined || URL.parse(lost.src)?.origin !== URL.parse(src)?.origin) return;
@@ -132,6 +152,9 @@ function FrameAttempt({ title, prepareSrc, preview, language, onShown, onExpired
             onShown?.(src);
           }}
         />
+      )}
+      {wish && src !== undefined && (
+        <AppConnectors frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
       )}
       {!loaded && !trouble && <ComingApp preview={preview} />}
       {trouble === "hangs" && <HangingApp title={title} onWait={() => setTrouble(undefined)} onRetry={onRetry} />}

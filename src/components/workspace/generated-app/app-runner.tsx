@@ -1,12 +1,14 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Ellipsis, Share2 } from "lucide-react";
 import { useState } from "react";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
+import { primeSourceGatewaySession } from "#src/services/apps/source-gateway.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { findLiveApp, type KeptApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -36,11 +38,14 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const [reloadToken, setReloadToken] = useState(0);
   const [isSharing, setIsSharing] = useState(false);
   const fix = useNasAppAiFix();
+  const { openSettings } = useSettingsNav();
 
   /** A new frame for each load. The way to the device may have changed since the last one. */
-  const prepare = (frameName?: string) => {
+  const prepare = async (frameName?: string) => {
     const now = getCurrentLocalServerClient();
     if (!now || now.deviceSn !== deviceSn) throw new Error("the device isn't connected");
+    // It opens in any case, and says itself when it can't read the user's data.
+    if (app?.source_gateway_read) await primeSourceGatewaySession(now, app);
     return prepareAppFrameURL(now, name, "http", frameName);
   };
   const { phase } = useAppWakeGate(app, reload, async () => touch(name), isActive);
@@ -109,10 +114,11 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
         ) : isShown ? (
           <GeneratedAppFrame
             title={title}
-            prepareSrc={async (frameName) => prepare(frameName)}
+            prepareSrc={prepare}
             reloadToken={reloadToken}
             preview={loadGeneratedAppPreview(deviceSn, name, version)}
             onShown={(src) => isActive && void takePreview(src)}
+            onConnectorSettings={() => openSettings("connectors")}
           />
         ) : (
           app &&

@@ -1,8 +1,13 @@
 import { useLocation, useNavigate } from "@tanstack/react-router";
 import { createElement, type ReactNode } from "react";
+import { LayoutGrid } from "lucide-react";
+import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { findLiveApp } from "#src/stores/device-apps/app-instances.ts";
 import { titleOf, useNasAppCatalog } from "#src/stores/device-apps/catalog.ts";
+import { MOST_PINS } from "#src/stores/device-apps/local-pins.ts";
+import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { setAlbumPinned, setAppPinned, useAppPins } from "#src/stores/device-apps/pinning.ts";
 import { safeReturnTo } from "./return-to.ts";
 
 /** An app, or a page of the application itself, that the user pinned to the rail. */
@@ -20,28 +25,59 @@ type AppPinning = {
   unpin: (entry: PinnedEntry) => void;
   unpinPhotos: () => void;
 };
+
+/** What the user keeps at hand, the last pinned first: apps, and pages of the application itself among them. */
 export function useSidebarAppPinning(): AppPinning {
-  const { apps = [], reload } = useNasAppCatalog();
-  const pinned = apps.filter((app) => app.is_pinned && app.state !== "recycled");
+  const { t } = useTranslation(["common", "apps"]);
+  const { apps } = useNasAppCatalog();
+  const pins = useAppPins();
+  const photos = useNativeApps()?.photos;
+  const rows = pins.map((pin) => {
+    const app = findLiveApp(apps, pin.name);
+    const image = app?.icon_image ?? "";
+    return {
+      kind: "app" as const,
+      key: pin.name,
+      name: pin.name,
+      title: app ? titleOf(app) : (pin.displayName ?? pin.name),
+      icon: iconOf(app?.icon_emoji ?? pin.iconEmoji ?? "", image),
+      canOpen: true,
+      pinnedAt: pin.pinnedAt,
+    };
+  });
+  const album = photos?.pinned &&
+    photos.installed && {
+      kind: "native" as const,
+      key: "native:photos",
+      name: "photos",
+      title: photos.display_name || t("apps:photos.name"),
+      icon: iconOf(photos.icon_emoji, photos.icon_image),
+      canOpen: true,
+      pinnedAt: Date.parse(photos.pinned_at) || 0,
+    };
   return {
-    entries: pinned
-      .toSorted((a, b) => a.pinned_at.localeCompare(b.pinned_at))
-      .map((app) => ({
-        kind: "app",
-        key: app.name,
-        name: app.name,
-        title: titleOf(app),
-        icon: createElement("span", { "aria-hidden": true }, app.icon_emoji),
-        canOpen: true,
-      })),
-    unpin: ({ name }) =>
-      void getCurrentLocalServerClient()
-        ?.setNasAppPinned(name, false)
-        .catch(() => {})
-        .finally(() => void reload()),
-    unpinPhotos: () => {},
+    entries: mergeSidebarPinnedEntries<PinnedEntry & { pinnedAt: number }>(rows, album ? [album] : []),
+    unpin: ({ name }) => {
+      const app = findLiveApp(apps, name);
+      if (app) void setAppPinned(app, false);
+    },
+    unpinPhotos: () => void setAlbumPinned(false),
   };
 }
+
+/** The newest first; of the same moment by their key. */
+export const mergeSidebarPinnedEntries = <Entry extends { key: string; pinnedAt: number }>(
+  rows: readonly Entry[],
+  natives: readonly Entry[],
+): Entry[] =>
+  [...rows, ...natives].toSorted((a, b) => b.pinnedAt - a.pinnedAt || a.key.localeCompare(b.key)).slice(0, MOST_PINS);
+
+const iconOf = (emoji: string, image: string): ReactNode => {
+  if (image.startsWith("data:image/"))
+    return createElement("img", { src: image, alt: "", className: "size-4 shrink-0 rounded-[4px] object-cover" });
+  if (emoji) return createElement("span", { "aria-hidden": true, className: "w-4 text-center text-[13px]" }, emoji);
+  return createElement(LayoutGrid, { "aria-hidden": true });
+};
 
 export type GeneratedApp = Pick<DeviceApp, "name" | "display_name" | "state"> &
   Partial<Pick<DeviceApp, "owner" | "created_at">>;
@@ -56,6 +92,14 @@ export function useOpenGeneratedApp(): (name: string) => void {
   const search = returnTo === undefined ? {} : { from: returnTo };
   return (name) => void navigate({ to: "/workspace/apps/$appId", params: { appId: name }, search });
 }
-export const useOpenNativePhotos = () => () => {};
-export const useSidebarPinnedAppsCollapsed = (_deviceSn: string, _subject: string): boolean => false;
-export const setSidebarPinnedAppsCollapsed = (_deviceSn: string, _subject: string, _collapsed: boolean): void => {};
+
+/** Opens the photos of the device. */
+export function useOpenNativePhotos(): () => void {
+  const navigate = useNavigate();
+  return () => void navigate({ to: "/workspace/photos" });
+}
+
+export {
+  setSidebarPinnedAppsCollapsed,
+  useSidebarPinnedAppsCollapsed,
+} from "#src/stores/device-apps/pinned-collapsed.ts";

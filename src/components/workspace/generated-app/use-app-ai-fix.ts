@@ -3,7 +3,7 @@ import { offerLandingPrompt } from "#src/components/workspace/chat/index.ts";
 import { t } from "#src/i18n/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
-const LOG_LINES = 200;
+export const LOG_LINES = 200;
 const LOG_TAIL_CHARS = 4000;
 
 export function buildAiFixPrompt(displayName: string, logs: string): string {
@@ -16,8 +16,14 @@ export function buildAiFixPrompt(displayName: string, logs: string): string {
 /** Leads to a new chat that holds the question and the end of the app's log. Nothing is sent. */
 export function useNasAppAiFix() {
   const navigate = useNavigate();
-  return async (client: LocalServerClient | undefined, name: string, displayName: string): Promise<void> => {
-    const logs = await client?.getNasAppLogs(name, LOG_LINES).catch(() => "");
+  return async (
+    client: LocalServerClient | undefined,
+    name: string,
+    displayName: string,
+    /** What has been read already. */
+    log?: string,
+  ): Promise<void> => {
+    const logs = log ?? (await client?.getNasAppLogs(name, LOG_LINES).catch(() => ""));
     const prompt = buildAiFixPrompt(displayName, logs ?? "");
     offerLandingPrompt(prompt);
     await navigate({ to: "/workspace/chat", search: { prompt } });

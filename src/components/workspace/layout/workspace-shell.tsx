@@ -84,6 +84,8 @@ function Handoffs() {
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
         <rest.FileQuestions />
+        <rest.AppPlatformPendingHost />
+        <rest.ForgottenAccounts />
       </>
     )
   );

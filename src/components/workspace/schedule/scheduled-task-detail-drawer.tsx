@@ -1,121 +1,147 @@
 import { Clock, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
-import { Badge } from "#src/components/ui/badge.tsx";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
-import { httpStatusOf } from "#src/services/local-server/index.ts";
+import { deviceFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingJob } from "#src/services/schedules/task-changes.ts";
 import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import type { OrvellJob } from "#src/utils/schedule/job.ts";
-import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
-import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule/zones.ts";
+import { tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
+import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
+import { DetailPane } from "./detail/detail-pane.tsx";
+import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
+import { TaskRuns } from "./runs/task-runs.tsx";
+import { useTaskActions } from "./use-task-actions.ts";
 
-type ScheduledTaskDetailDrawerProps = { target: ScheduledTaskTarget; onClose: () => void };
+type ScheduledTaskDetailDrawerProps = { target: ScheduledTaskTarget | null; onClose: () => void };
 
 /** One scheduled task, beside what spoke of it. */
 export function ScheduledTaskDetailDrawer({ target, onClose }: ScheduledTaskDetailDrawerProps) {
-  const { t } = useTranslation(["schedule", "common"]);
+  const { t } = useTranslation("schedule");
+  const client = useLocalServerClient();
   const [attempt, setAttempt] = useState(0);
+  const [before] = useState(() => document.activeElement);
+  const content = target && client && (
+    <ConnectedTaskDetail
+      key={[client.deviceSn, client.baseUrl, target.agentId, target.jobId, attempt].join("\0")}
+      {...target}
+      client={client}
+      onRetry={() => setAttempt(attempt + 1)}
+    />
+  );
   return (
-    <Drawer open onOpenChange={(open) => open || onClose()} direction="right">
-      <DrawerContent className="w-full max-w-[351px]">
-        <header className="flex h-14 shrink-0 items-center justify-between pr-3 pl-5">
-          <DrawerTitle>{t("schedule:title")}</DrawerTitle>
-          <IconTooltipButton
-            label={t("common:close")}
-            onClick={onClose}
-            className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
-          >
-            <X className="size-4" strokeWidth={1.75} aria-hidden />
-          </IconTooltipButton>
-        </header>
-        <DrawerDescription className="sr-only">{t("schedule:subtitle")}</DrawerDescription>
-        <Loaded
-          key={JSON.stringify([target.agentId, target.jobId, attempt])}
-          {...target}
-          onRetry={() => setAttempt(attempt + 1)}
-        />
+    <Drawer open={target !== null} onOpenChange={(open) => open || onClose()} direction="right">
+      <DrawerContent
+        className="w-full max-w-[351px]"
+        onCloseAutoFocus={(event) => {
+          if (before?.isConnected && takeFocus(before)) event.preventDefault();
+        }}
+      >
+        <DrawerDescription className="sr-only">{t("subtitle")}</DrawerDescription>
+        <DetailHeader onClose={onClose} />
+        {content || <DetailFallback offline={!client} />}
       </DrawerContent>
     </Drawer>
   );
 }
 
-type Answer = { job: OrvellJob } | { failure: unknown };
+function DetailHeader({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation(["schedule", "common"]);
+  return (
+    <header className="flex h-14 shrink-0 items-center justify-between border-b border-line pr-3 pl-6">
+      <DrawerTitle>{t("schedule:title")}</DrawerTitle>
+      <IconTooltipButton
+        label={t("common:close")}
+        onClick={onClose}
+        className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
+      >
+        <X className="size-4" strokeWidth={1.75} aria-hidden />
+      </IconTooltipButton>
+    </header>
+  );
+}
 
-function Loaded({ agentId, jobId, onRetry }: ScheduledTaskTarget & { onRetry: () => void }) {
+type DetailFallbackProps = { error?: unknown; offline?: boolean; onRetry?: () => void };
+
+/** In the place of a task that can't be shown, or not yet. */
+function DetailFallback({ error, offline = false, onRetry }: DetailFallbackProps): ReactNode {
   const { t } = useTranslation("schedule");
-  const client = useLocalServerClient();
-  const [answer, setAnswer] = useState<Answer>();
+  if (offline) return <DataUnavailableState availability="unavailable" className="flex-1" />;
+  if (isMissingJob(error))
+    return <EmptyState role="alert" icon={Clock} title={t("detail.notFound")} className="flex-1" />;
+  if (error !== undefined)
+    return (
+      <DataUnavailableState
+        availability="failed"
+        className="flex-1"
+        message={[t("errors.loadFailed"), deviceFailureText(error)].filter(Boolean).join(" ")}
+        onAction={onRetry}
+      />
+    );
+  return (
+    <div role="status" aria-label={t("a11y.tasksLoading")} className="grid gap-4 px-6 pt-6">
+      <Skeleton className="h-[74px]" />
+      <Skeleton className="h-[180px]" />
+      <Skeleton className="h-[120px]" />
+    </div>
+  );
+}
+
+type ConnectedProps = ScheduledTaskTarget & { client: LocalServerClient; onRetry: () => void };
+
+function ConnectedTaskDetail({ agentId, jobId, client, onRetry }: ConnectedProps) {
+  const [answer, setAnswer] = useState<{ job: OrvellJob } | { error: unknown }>();
+  const isThere = useRef(true);
+  const { actions, busy } = useTaskActions();
+  const [edited, setEdited] = useState<OrvellJob>();
   useEffect(() => {
-    if (!client) return undefined;
-    let isWanted = true;
-    const take = (told: Answer) => isWanted && setAnswer(told);
+    isThere.current = true;
+    const take = (told: typeof answer) => isThere.current && setAnswer(told);
     createCronJobsClient(client, agentId)
       .get(jobId)
-      .then((job) => take({ job }))
-      .catch((failure: unknown) => take({ failure }));
+      .then(
+        (job) => take({ job }),
+        (error: unknown) => take({ error }),
+      );
     return () => {
-      isWanted = false;
+      isThere.current = false;
     };
   }, [client, agentId, jobId]);
-
-  if (!client) return <DataUnavailableState availability="unavailable" className="flex-1" />;
-  if (!answer)
-    return (
-      <div role="status" aria-label={t("a11y.tasksLoading")} className="grid gap-4 px-5 pt-2">
-        <Skeleton className="h-5 w-3/5" />
-        <Skeleton className="h-16" />
-        <Skeleton className="h-32" />
-      </div>
-    );
-  if ("job" in answer) return <Task job={answer.job} />;
-  if (httpStatusOf(answer.failure) === 404)
-    return <EmptyState icon={Clock} title={t("detail.notFound")} className="flex-1" />;
-  return (
-    <DataUnavailableState
-      availability="failed"
-      className="flex-1"
-      message={t("errors.loadFailed")}
-      onAction={onRetry}
-    />
+  const key = taskKey(agentId, jobId);
+  // What was changed here stands in the list of all tasks.
+  const listed = useTaskStore((tasks) =>
+    tasksOf(tasks, client.deviceSn).jobs.find((job) => orvellJobScopedKey(job) === key),
   );
-}
-
-function Task({ job }: { job: OrvellJob }) {
-  const { t } = useTranslation("schedule");
-  const zone = job.timezone ?? deviceTimezone();
-  const at = (instant: string | undefined) => {
-    const time = Date.parse(instant ?? "");
-    return Number.isNaN(time) ? instant : formatInstantInZone(time, zone);
-  };
+  if (!answer) return <DetailFallback />;
+  if ("error" in answer) return <DetailFallback error={answer.error} onRetry={onRetry} />;
+  const job = listed ?? answer.job;
+  // Apps and the device care for theirs themselves.
+  const isOurs = job.managed_by === undefined;
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-6">
-      <h3 className="text-title font-semibold wrap-anywhere">{job.name}</h3>
-      {!job.enabled && <Badge className="mt-2">{t("detail.paused")}</Badge>}
-      <dl className="mt-4 divide-y divide-line border-y border-line text-small">
-        <Fact name={t("detail.often")}>{scheduleToHuman(job, zone)}</Fact>
-        <Fact name={t("detail.next")}>{job.enabled && at(job.next_run_at)}</Fact>
-        <Fact name={t("detail.last")}>{at(job.last_run_at)}</Fact>
-      </dl>
-      {job.last_error && <p className="mt-3 text-footnote text-error wrap-anywhere">{t("detail.lastFailed")}</p>}
-      {job.prompt && (
-        <>
-          <h4 className="mt-6 text-footnote font-medium text-tertiary">{t("detail.prompt")}</h4>
-          <p className="mt-1.5 text-small wrap-anywhere whitespace-pre-wrap">{job.prompt}</p>
-        </>
+    <>
+      <DetailPane
+        job={job}
+        isBusy={busy.length > 0}
+        onRunNow={isOurs ? () => void actions.runNow(job) : undefined}
+        onTogglePause={isOurs ? () => void actions.toggle(job) : undefined}
+        onEdit={isOurs ? () => setEdited(job) : undefined}
+      >
+        <TaskRuns job={job} agentId={agentId} canRetry={isOurs} />
+      </DetailPane>
+      {edited && (
+        <ScheduledTaskEditDialog
+          open
+          job={edited}
+          delivery={edited.deliver_targets && {}}
+          onClose={() => setEdited(undefined)}
+          onSave={(patch) => actions.save(client.deviceSn, edited, patch)}
+        />
       )}
-    </div>
+    </>
   );
 }
-
-const Fact = ({ name, children }: { name: string; children: ReactNode }) =>
-  children ? (
-    <div className="flex justify-between gap-4 py-2.5">
-      <dt className="text-secondary">{name}</dt>
-      <dd className="text-right tabular-nums">{children}</dd>
-    </div>
-  ) : null;

@@ -21,6 +21,7 @@ import { type CronRunOutput, cronRunOutputs } from "#src/utils/schedule/runs/run
 import type { LocalServerClient } from "../client.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
+import { keyed } from "./keyed.ts";
 
 /** The runtime of the agents reports its failures in answers that succeeded. */
 const unwrapOrvell =
@@ -81,7 +82,8 @@ const calls = domain({
   list: (agentId: string, includeDisabled: boolean, limits: CallLimits = {}) =>
     call("GET", withDisabled(jobsOf(agentId), includeDisabled), { ...limits, ...jobs }),
   get: (agentId: string, id: string) => call("GET", jobOf(agentId, id), answer),
-  create: (agentId: string, body: NewJob) => call("POST", jobsOf(agentId), { ...answer, body }),
+  // Browsers send a request again by themselves when its connection breaks.
+  create: (agentId: string, body: NewJob) => call("POST", jobsOf(agentId), { ...answer, ...keyed(), body }),
   update: (agentId: string, id: string, body: JobChange) => call("PATCH", jobOf(agentId, id), { ...answer, body }),
   remove: (agentId: string, id: string) =>
     call("DELETE", jobOf(agentId, id), { reads: unwrapOrvell((value: unknown) => value ?? null) }),
@@ -89,6 +91,7 @@ const calls = domain({
     call("POST", `${jobOf(agentId, id)}/${how}`, answer),
   run: (agentId: string, id: string, retryOf?: string) =>
     call("POST", `${jobOf(agentId, id)}/run${retryOf ? `?retry_of=${encodeURIComponent(retryOf)}` : ""}`, {
+      ...keyed(),
       reads: started,
       unreadable: "unexpected answer to a run",
     }),

@@ -41,7 +41,7 @@ export type FileSearch = {
 export type FileSearchOptions = Omit<SseOptions, "onEvent"> & { onHit?: ((item: NasFileItem) => void) | undefined };
 
 /** Whatever the device says at the end, the hits are there. */
-const searchEnd = or(openRecord({ truncated: optional(flag) }), {});
+const searchEnd = or(openRecord({ truncated: or(flag, false) }), { truncated: false });
 
 /** Hands over each hit as the device finds it. */
 export function streamSearchFiles(core: LocalServerCore, search: FileSearch, options: FileSearchOptions = {}) {

@@ -17,7 +17,18 @@ const storeApp = record({
 });
 export type InstalledStoreApp = ReadBy<typeof storeApp>;
 
-const failureCode = wordOf("download_failed", "download_expired", "hash_mismatch", "disk_full", "import_failed");
+const failureCode = wordOf(
+  "download_failed",
+  "download_expired",
+  "hash_mismatch",
+  "disk_full",
+  "import_failed",
+  // Updates that the device doesn't make.
+  "customized",
+  "app_busy",
+  "migration_running",
+  "release_changed",
+);
 const attempt = record({
   attempt_id: filled,
   asset_id: filled,

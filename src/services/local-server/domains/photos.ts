@@ -1,6 +1,7 @@
 import {
   filledText,
   finite,
+  flag,
   isRecord,
   list,
   mapped,
@@ -14,7 +15,7 @@ import {
 } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
-import { numberOrName } from "./readers.ts";
+import { amount, numberedId, numberOrName } from "./readers.ts";
 import { faceLabels } from "./voice-records.ts";
 import {
   countryPage,
@@ -103,6 +104,48 @@ export type AlbumRow = ReadBy<typeof album>;
 const albums: Reader<AlbumRow[]> = (answer) => list(album, 10_000)(isRecord(answer) ? answer["items"] : (answer ?? []));
 type AlbumPick = { path: string; type: "image" | "video" };
 
+const bbox = mapped(list(finite, 4), ([x1, y1, x2, y2]) =>
+  x1 === undefined || y1 === undefined || x2 === undefined || y2 === undefined
+    ? undefined
+    : ([x1, y1, x2, y2] as const),
+);
+const faceCluster = record({
+  id: numberedId,
+  name: or(text(200), ""),
+  hidden: or(flag, false),
+  photo_count: optional(amount),
+  size: optional(amount),
+  relationship: or(text(200), ""),
+  cover_face_id: optional(finite),
+  cover_file_id: optional(finite),
+  cover_file_path: optional(filledText(8192)),
+  /** Left, top, right and bottom, as parts of the picture. */
+  cover_bbox: optional(bbox),
+  updated_at: or(finite, 0),
+});
+/** One person or pet, as the device has found them. */
+export type FaceCluster = ReadBy<typeof faceCluster>;
+export const readFaceCluster = faceCluster;
+
+const facePhoto = record({
+  face_id: numberedId,
+  file_id: optional(numberOrName),
+  path: filledText(8192),
+  name: or(text(1024), ""),
+  taken_at: or(finite, 0),
+  face_bboxes: or(list(bbox, 100), []),
+});
+/** A picture in which somebody was found. */
+export type FacePhoto = ReadBy<typeof facePhoto>;
+export const readFacePhoto = facePhoto;
+
+const sceneCategory = openRecord({ id: filledText(100), count: or(finite, 0) });
+export type SceneCategory = ReadBy<typeof sceneCategory>;
+
+const consent = record({ enabled: or(flag, false) });
+const madeOrChanged = record({ id: numberedId });
+export type FaceClusterPatch = { name?: string; relationship?: string; hidden?: boolean; cover_face_id?: number };
+
 const calls = domain({
   listAlbums: () => call("GET", "/api/v1/album", { reads: albums }),
   createAlbum: (title: string) => call("POST", "/api/v1/album", { body: { title: title.trim() }, reads: album }),
@@ -118,6 +161,24 @@ const calls = domain({
     call("PUT", "/api/v1/media/favorites", { body: wanted }),
   listAlbumItems: (id: string | number, { limit, offset }: Paged = {}) =>
     call("GET", withQuery(path`/api/v1/album/${id}/items`, { limit, offset }), { reads: albumPage({ limit, offset }) }),
+  updateFaceCluster: (id: number, patch: FaceClusterPatch) =>
+    call("PATCH", path`/api/v1/file/face/clusters/${id}`, { body: patch }),
+  /** All their pictures belong to the first one then. */
+  mergeFaceClusters: (id: number, sources: readonly number[]) =>
+    call("POST", path`/api/v1/file/face/clusters/${id}/merge`, { body: { source_ids: sources } }),
+  /** To somebody else, or to somebody new who gets this name. Answers to whom. */
+  reassignFacePhotos: (id: number, faces: readonly number[], to: { target_id: number } | { name: string }) =>
+    call("PUT", path`/api/v1/file/face/clusters/${id}/photos/reassign`, {
+      body: { face_ids: faces, ...to },
+      reads: madeOrChanged,
+    }),
+  listSceneCategoryCounts: () =>
+    call("GET", "/api/v1/file/index/category-counts", {
+      reads: (answer) => ({ categories: listIn(answer, "categories").flatMap((row) => sceneCategory(row) ?? []) }),
+    }),
+  /** Whether outside services may be asked for maps. */
+  getMapConsent: () => call("GET", "/api/v1/file/map/consent", { reads: consent }),
+  putMapConsent: (enabled: boolean) => call("PUT", "/api/v1/file/map/consent", { body: { enabled }, reads: consent }),
   listFaceClusterPhotos: (id: string | number, limit?: number) =>
     call("GET", withQuery(path`/api/v1/file/face/clusters/${id}/photos`, { limit }), {
       reads: (answer) => ({

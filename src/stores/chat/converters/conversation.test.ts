@@ -106,6 +106,11 @@ test.each([
   ["the prose after a task's data", `Before\n${fence}}\n\`\`\`\nAll **wet**.`, "All wet."],
   ["the task's name when its data was cut off", `${fence},"sch`, "Water the plants"],
   ["what follows a long piece of code", `\`\`\`js\n${"run();\n".repeat(5000)}\`\`\`\nAll **done**.`, "All done."],
+  [
+    "nothing that is meant for the client",
+    "<!-- morvane-creation-result:eyJ2 -->\nAll **right**.<!-- morvane-cre",
+    "All right.",
+  ],
   ["no half character at the cut", `${"x".repeat(49)}👍`, "x".repeat(49)],
 ])("a subtitle is %s", (_, content, expected) => {
   expect(renderSubtitle(content)).toBe(expected);

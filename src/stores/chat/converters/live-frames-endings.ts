@@ -17,6 +17,7 @@ export function turnEnd(told: Told): Change {
     turn: {
       agentStatus: failed ? "error" : "done",
       ...(aborted && { aborted }),
+      ...(data["reason"] === "length" && { isCutOff: true }),
       ...ended(body, told),
       ...(isUnexplained && failedReply(chatErrorPresentation(), body)),
     },

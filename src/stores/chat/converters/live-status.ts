@@ -1,5 +1,6 @@
 import { t } from "#src/i18n/chat.ts";
 import type { AppActivity, Message } from "../timeline/records.ts";
+import { sessionAttention } from "./session-attention.ts";
 
 export type SessionLiveStatus = {
   working: boolean;
@@ -51,17 +52,10 @@ export function deriveSessionLiveStatus(
       : working(t("chat:status.replying"));
   }
 
-  const last = messages?.at(-1);
-  if (last?.role === "agent" && last.agentStatus === "error" && !last.id.startsWith("local-error-")) {
-    return { working: false, statusLabel: t("chat:status.replyFailed"), statusTone: "error" };
-  }
-  if (last?.role === "agent" && last.aborted) {
-    return { working: false, statusLabel: t("chat:status.aborted"), statusTone: "muted" };
-  }
-  if (last?.role === "user" && last.userStatus === "failed") {
-    return { working: false, statusLabel: t("chat:status.sendFailed"), statusTone: "error" };
-  }
-  return { working: false };
+  const attention = sessionAttention(messages);
+  if (!attention) return { working: false };
+  const statusTone = attention === "aborted" ? "muted" : "error";
+  return { working: false, statusLabel: t(`chat:status.${attention}`), statusTone };
 }
 
 /** Rows stand in order of arrival; their index says their place in the turn. */

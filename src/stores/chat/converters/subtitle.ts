@@ -1,5 +1,6 @@
 import { t } from "#src/i18n/chat.ts";
 import { parseCronFence, stripCronSummaryFence } from "#src/utils/chat-text/cron-fences.ts";
+import { parseCronActionPreview, stripCronActionPreview } from "#src/utils/chat-text/cron-proposals.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";
 import { stripMarkdownPreview } from "./markdown-preview.ts";
@@ -15,12 +16,22 @@ export function renderSubtitle(content: string): string {
   return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
 }
 
-function subtitleSource(content: string): string {
+/** What agents write for the client to read; a device may have cut it off. */
+const FOR_CLIENTS = /<!-- \/?morvane-[^]*?(?:-->|$)/g;
+
+function subtitleSource(text: string): string {
+  const content = text.replace(FOR_CLIENTS, "");
   const task = parseCronFence(content);
   if (task) return task.postBody || task.preBody || task.summary.name;
-  const prose = stripCronSummaryFence(content).trim();
+  const prose = stripCronActionPreview(stripCronSummaryFence(content)).trim();
+  if (!prose && content) return parseCronActionPreview(content)?.cronTask.name ?? cutOffName(content);
+  return prose;
+}
+
+/** The name of a task whose data were cut off. */
+function cutOffName(content: string): string {
   const [, cutOff] = content.split("```cron-summary");
-  if (prose || cutOff === undefined) return prose;
+  if (cutOff === undefined) return "";
   return /"name"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(cutOff)?.[1]?.trim() ?? "";
 }
 

@@ -1,28 +1,40 @@
+import { dictionary, oneOf } from "#shared/readers.ts";
 import { t } from "#src/i18n/chat.ts";
 import {
   createCronJobsClient,
-  type CronDeliver,
+  type NewJob,
   serializeCronDeliver,
 } from "#src/services/local-server/domains/cron-jobs.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeTask, createTask, isAsWanted, isMissingJob, removeTask } from "#src/services/schedules/task-changes.ts";
+import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
+import { isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation, messagePatch } from "../turns.ts";
 
-/** A scheduled task that an agent wants to make, change or delete, as the card in its reply shows it. */
-export type CronTask = {
-  mode?: "create" | "edit" | "delete";
-  name: string;
-  schedule?: string;
-  scheduleRaw?: string;
-  cronExpr?: string;
-  prompt?: string;
-  action?: string;
-  deliver?: CronDeliver;
-  repeat?: { times: number | null; completed: number };
-  jobId?: string;
-  status?: "pending" | "confirmed" | "cancelled";
-};
+type Answer = "confirmed" | "cancelled";
+
+/** By turn: what the user has answered to its proposal. The stored history has no word of it. */
+const KEY = STORAGE_KEYS.cronAnswers;
+const MOST_REMEMBERED = 500;
+const stored = dictionary(oneOf("confirmed", "cancelled"));
+const readAnswers = () => stored(storage.getObject(KEY)) ?? {};
+const placeOf = (convId: string, { turnId, id }: Pick<Message, "turnId" | "id">) => `${convId} ${turnId ?? id}`;
+
+export function cronAnswerOf(convId: string, message: Message): Answer | undefined {
+  const status = message.cronTask?.["status"];
+  if (status === "confirmed" || status === "cancelled") return status;
+  return readAnswers()[placeOf(convId, message)];
+}
+
+function remember(convId: string, message: Message | undefined, answer: Answer): void {
+  if (!message) return;
+  const all = Object.entries({ ...readAnswers(), [placeOf(convId, message)]: answer });
+  storage.keep(KEY, Object.fromEntries(all.slice(-MOST_REMEMBERED)));
+}
 
 /** The user's answer to the card of a scheduled task. Fails when the device didn't do it; the card then stays open. */
 export async function respondCronAction(
@@ -31,50 +43,77 @@ export async function respondCronAction(
   card: NonNullable<Message["cronTask"]>,
   choice: string,
 ): Promise<void> {
-  const task = card as CronTask;
-  if (choice !== "cancel") await carryOut(convId, task);
+  const message = useChatStore.getState().messagesByConv[convId]?.find(({ id }) => id === messageId);
+  if (choice !== "cancel") await carryOut(convId, card as CronTask, message?.createdAt);
   const status = choice === "cancel" ? "cancelled" : "confirmed";
+  remember(convId, message, status);
   useChatStore.setState((state) =>
     messagePatch(
       state,
       convId,
       ({ id }) => id === messageId,
-      (message) =>
-        message.cronTask && message.cronTask["status"] !== status
-          ? { ...message, cronTask: { ...message.cronTask, status } }
-          : message,
+      (shown) => (shown.cronTask?.["status"] === status ? shown : { ...shown, cronTask: { ...card, status } }),
     ),
   );
 }
 
-async function carryOut(convId: string, task: CronTask): Promise<void> {
-  const { mode = "create", name, deliver, repeat, jobId } = task;
+/** What the device gets of a proposal. The card shows these words and no others. */
+export const wantedTask = ({ name, deliver, cronExpr, scheduleRaw, schedule, prompt, action }: CronTask) => ({
+  name,
+  schedule: cronExpr || scheduleRaw || schedule || "",
+  prompt: prompt || action || "",
+  deliver: deliver ? serializeCronDeliver(deliver) : "",
+});
+
+/** Of a change: what the proposal leaves out stays as it is. */
+const saidOf = (task: CronTask) =>
+  Object.fromEntries(Object.entries(wantedTask(task)).filter(([, text]) => text !== ""));
+
+/** Whether a task was made from the proposal. One that was made before it, and runs no more, is another. */
+const isMadeFrom =
+  (convId: string, task: CronTask, proposedAt: string | undefined) =>
+  (job: OrvellJob): boolean => {
+    const { deliver: _deliver, ...wanted } = wantedTask(task);
+    const made = Date.parse(job.created_at ?? "") - Date.parse(proposedAt ?? "");
+    return job.origin?.chat_id === convId && isAsWanted(job, wanted) && (made >= -60_000 || isJobActive(job));
+  };
+
+/** Whether the device has done already what the card proposes: from another window, or before an answer got lost. */
+export async function isCronActionDone(
+  client: LocalServerClient,
+  convId: string,
+  task: CronTask,
+  proposedAt: string | undefined,
+): Promise<boolean> {
+  const agentId = agentIdForConversation(convId);
+  if (!agentId) return false;
+  const jobs = createCronJobsClient(client, agentId);
+  if (task.mode === "create") return (await jobs.list(true)).some(isMadeFrom(convId, task, proposedAt));
+  try {
+    const job = await jobs.get(task.jobId ?? "");
+    return task.mode === "edit" && isAsWanted(job, saidOf(task));
+  } catch (error) {
+    if (task.mode === "delete" && isMissingJob(error)) return true;
+    throw error;
+  }
+}
+
+async function carryOut(convId: string, task: CronTask, proposedAt: string | undefined): Promise<void> {
+  const { mode = "create", deliver, repeat, jobId } = task;
   const agentId = agentIdForConversation(convId);
   const client = getCurrentLocalServerClient();
-  if (!agentId || !client) throw impossible();
-  const jobs = createCronJobsClient(client, agentId);
-  const wanted = () => {
-    if (!deliver) throw impossible();
-    return {
-      name,
-      schedule: task.cronExpr || task.scheduleRaw || task.schedule || "",
-      prompt: task.prompt || task.action || "",
-      deliver: serializeCronDeliver(deliver),
-    };
-  };
-  const known = () => {
-    if (!jobId) throw impossible();
-    return jobId;
-  };
+  if (!agentId || !client || (mode !== "delete" && !deliver) || (mode !== "create" && !jobId)) throw impossible();
+  const wanted = wantedTask(task);
   if (mode === "create") {
     const origin = { platform: "mor_agent", chat_id: convId, chat_name: "" };
-    await jobs.create({ ...wanted(), ...(repeat?.times && { repeat: repeat.times }), origin });
+    const request: NewJob = { ...wanted, ...(repeat?.times && { repeat: repeat.times }), origin };
+    await createTask(client, agentId, request, { isMade: isMadeFrom(convId, task, proposedAt), mayExist: true });
   } else if (mode === "edit") {
-    const change = { ...wanted() };
     // The device replaces times and count as a pair; what has run already must not run again.
-    const completed = repeat ? ((await jobs.get(known())).repeat?.completed ?? repeat.completed) : 0;
-    await jobs.update(known(), { ...change, ...(repeat && { repeat: { times: repeat.times, completed } }) });
-  } else if (mode === "delete") await jobs.remove(known());
+    const known = repeat && (await createCronJobsClient(client, agentId).get(jobId!)).repeat;
+    const change = repeat && { repeat: { times: repeat.times, completed: known?.completed ?? repeat.completed } };
+    await changeTask(client, agentId, jobId!, { ...saidOf(task), ...change });
+  } else await removeTask(client, agentId, jobId!);
 }
 
 const impossible = () => new Error(t("chat:card.actionFailed"));

@@ -1,3 +1,4 @@
+import { isChatAttachmentLimited } from "../attachments.ts";
 import { assertChatEntry } from "../chat-entry-registry.ts";
 import {
   assertChatSendContext,
@@ -23,7 +24,9 @@ export function composeMessage(
   { text, attachments, quotes }: Written,
   { entryId = "main", action, intent, responseMode, goal, cameraVisualReference, ...options }: SendOptions,
 ): Message | undefined {
-  const library = contextLibraryFromAttachments(attachments);
+  // Elsewhere the files go along as they are.
+  const refersToLibrary = isChatAttachmentLimited(entryId);
+  const library = refersToLibrary ? contextLibraryFromAttachments(attachments) : undefined;
   const context = mergeChatSendContext(options.context, library && [library]);
   assertChatEntry(entryId, {
     context,

@@ -258,6 +258,8 @@ export type Message = CardFields & {
   /** What history or a diagnostic said of the turn; when present it counts instead of `agentStatus`. */
   historyStatus?: string;
   aborted?: boolean;
+  /** The answer has come to the greatest length that its model writes at once. Only the live frame tells that. */
+  isCutOff?: boolean;
   streamingContent?: string;
   /** The highest fan-out number folded into `streamingContent`. */
   streamingFanoutSeq?: number;

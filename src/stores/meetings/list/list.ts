@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
@@ -19,8 +20,10 @@ type MeetingListState = {
   hasFailed: boolean;
   hasMore: boolean;
   query: string;
-  /** The one that an address has led to. It needn't be among the others yet. */
+  /** The one whose page is shown. It needn't be among the others. */
   opened: Meeting | undefined;
+  /** With all that was said in it; lists do without. */
+  isOpenedWhole: boolean;
 };
 
 const nothing: MeetingListState = {
@@ -33,6 +36,7 @@ const nothing: MeetingListState = {
   hasMore: false,
   query: "",
   opened: undefined,
+  isOpenedWhole: false,
 };
 
 export const useMeetingList = create<MeetingListState>(() => nothing);
@@ -137,19 +141,23 @@ export const meetingList = {
     await meetingList.refresh();
   },
 
-  /** Opens one meeting, however old it is. Answers false when the device doesn't have it. */
-  async reveal(client: LocalServerClient | undefined, id: string | undefined): Promise<boolean> {
+  /** Opens one meeting, however old it is, with all that was said in it. */
+  async reveal(client: LocalServerClient | undefined, id: string): Promise<"shown" | "gone" | "failed"> {
     const mine = ++revealed;
-    set({ opened: get().meetings.find((meeting) => meeting.id === id) });
-    if (id === undefined || !client) return true;
+    const { meetings, opened } = get();
+    if (opened?.id !== id) set({ opened: meetings.find((meeting) => meeting.id === id), isOpenedWhole: false });
+    if (!client) return "failed";
     const isOver = makeConnectionGuard(client.deviceSn);
     try {
-      const opened = await client.getMeeting(id);
-      if (mine === revealed && !isOver()) set({ opened });
-      return true;
+      const meeting = await client.getMeeting(id);
+      if (mine !== revealed || isOver()) return "shown";
+      set({ opened: meeting, isOpenedWhole: true });
+      if (get().meetings.some((one) => one.id === id)) meetingList.put(meeting);
+      return "shown";
     } catch (error) {
+      if (mine !== revealed || isOver()) return "shown";
       console.warn("[meeting] a meeting couldn't be opened:", error);
-      return mine !== revealed || isOver();
+      return error instanceof LocalServerError && error.httpStatus === 404 ? "gone" : "failed";
     }
   },
 

@@ -2,8 +2,11 @@ import { useRouter } from "@tanstack/react-router";
 import { type MouseEvent, type ReactNode, useContext } from "react";
 import { isExternalAddress } from "#shared/external-addresses.ts";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
+import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
 import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
+import type { SettingsSection } from "#src/utils/settings/sections.ts";
 import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
 import { AgentContext } from "./surroundings.ts";
 
@@ -37,11 +40,13 @@ function FileLink({ path, children }: { path: string; children: ReactNode }) {
 /** Only these links need the router; texts without one can also be shown in windows that have none. */
 export function InternalMarkdownLink({ href, children }: { href: string; children: ReactNode }) {
   const router: ReturnType<typeof useRouter> | undefined = useRouter({ warn: false });
-  if (!router) return <span>{children}</span>;
+  const { pathname, search } = splitInternalRoute(href);
+  const settings = integrationSettingsSearch(pathname, search);
+  const section = settings?.({})["settings"] as SettingsSection | undefined;
+  const isToCome = section ? !settingsPages[section] : router?.routesByPath[pathname]?.options.component === PageToCome;
+  if (!router || isToCome) return <span>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();
-    const { pathname, search } = splitInternalRoute(href);
-    const settings = integrationSettingsSearch(pathname, search);
     if (settings) void router.navigate({ to: ".", search: settings as never });
     else router.history.push(href);
   };

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
+import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { processorTime } from "#test/support/processor-time.ts";
 import type { MarkdownContentProps } from "./markdown-content.tsx";
@@ -170,7 +171,17 @@ test("names of produced files open them, but only in replies", () => {
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-test("links into the application stay in it", async () => {
+test("links into the application stay in it, and lead to no page that isn't there", async () => {
+  const { im } = settingsPages;
+  delete settingsPages.im;
+  onTestFinished(() => {
+    if (im) settingsPages.im = im;
+    else delete settingsPages.im;
+  });
+  await renderInRouter(<RichText content="[IM](/workspace/im?connect=lark)" />);
+  expect([screen.getByText("IM").tagName, screen.queryByRole("link")]).toEqual(["SPAN", null]);
+  cleanup();
+  settingsPages.im = () => null;
   const router = await renderInRouter(
     <RichText content="[IM](/workspace/im?connect=lark) [notes](/workspace/meetings?day=7)" />,
   );

@@ -4,6 +4,7 @@ import { useToday } from "#src/hooks/use-today.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { turnClockOf, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
 import { foldTurn } from "#src/stores/chat/timeline/views/fold.ts";
 import { retryStatusView } from "#src/stores/chat/timeline/views/retry.ts";
 import { isReplyRow, timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
@@ -91,18 +92,19 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     if (disclosure.expanded && highlightMessageId === messageId) clearHighlight();
     disclosure.setExpanded(!disclosure.expanded);
   };
-  const { turnStartedAt = Infinity, turnFinishedAt = Infinity } = message;
+  const clock = useMemo(() => turnClockOf(message, replies), [message, replies]);
+  const isRunning = !terminal && !isWaiting;
   // "Took 0s" says nothing.
-  const hasHeading = !terminal || canFold || message.aborted || turnFinishedAt - turnStartedAt >= 1000;
+  const hasHeading = isRunning || canFold || stopped || (turnDurationView(clock, 0).ms ?? 0) >= 1000;
 
   return (
     <article aria-label={agentName} className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
       {hasHeading && (
         <WorkLine
-          message={message}
+          clock={clock}
           phase={isPublic ? "worked" : "working"}
-          terminal={terminal}
-          isWorking={!terminal && !isWaiting}
+          isStopped={terminal && stopped === true}
+          isWorking={isRunning}
           isLit={feedback?.kind === "turn-head"}
           fold={canFold ? { expanded: disclosure.expanded, controls: region, onToggle: toggle } : undefined}
           marker={
@@ -131,7 +133,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
                 <StreamingBodyMarkdown
                   messageId={messageId}
                   fallback={hostText}
-                  streaming={!terminal && !isWaiting}
+                  streaming={isRunning}
                   agentId={agentId}
                   softReveal={softReveal}
                   paintMarker={

@@ -19,13 +19,16 @@ import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
+import { CutOff } from "./cut-off.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
+import { ProposedTask } from "./proposed-task.tsx";
 import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
+import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
@@ -57,6 +60,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
+      <ProposedTask message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled />
@@ -83,7 +87,9 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       {terminal && <ConnectorHelp message={message} replies={replies} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
+      {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
+      {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}

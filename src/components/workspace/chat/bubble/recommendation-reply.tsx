@@ -9,15 +9,17 @@ import { windowGaps } from "#src/stores/chat/timeline/window.ts";
 import { CreationRecommendationCard } from "../cards/creation-recommendation-card.tsx";
 import type { ReplyPath } from "./questions/reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
+import { UnseenProposal } from "./unseen-proposal.tsx";
 
 /** The agent's proposal to create something, with the user's last answer to it. */
 export function RecommendationReply({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { t } = useTranslation("chat");
   const { conversationId } = useMessageContext();
-  const { recommendation, isTimely } = useMemo(() => {
+  const { recommendation, isTimely, isAlone } = useMemo(() => {
     const text = bodyText(message);
-    const { recommendation } = parseCreationRecommendationEnvelope(text, { allowExpired: true });
-    return { recommendation, isTimely: parseCreationRecommendationEnvelope(text).recommendation !== undefined };
+    const { recommendation, body } = parseCreationRecommendationEnvelope(text, { allowExpired: true });
+    const isTimely = parseCreationRecommendationEnvelope(text).recommendation !== undefined;
+    return { recommendation, isTimely, isAlone: body.trim() === "" };
   }, [message]);
   const attempt = useChatStore(({ messagesByConv }) => {
     const messages = recommendation && messagesByConv[conversationId ?? ""];
@@ -26,7 +28,8 @@ export function RecommendationReply({ message, replies }: { message: Message; re
     return attempts.findLast(({ proposalId }) => proposalId === recommendation.proposalId);
   });
   // An answer stays to be read; a proposal whose time has passed can't be taken up any more.
-  if (!recommendation || !(attempt ?? isTimely)) return null;
+  if (!recommendation) return null;
+  if (!(attempt ?? isTimely)) return isAlone && <UnseenProposal />;
   const { proposalId, title: name } = recommendation;
   return (
     <CreationRecommendationCard

@@ -232,6 +232,25 @@ test.each<Step>([
   expect(sent("chat.send")).toHaveLength(2);
 });
 
+test("an answer that broke off at its greatest length says so, and goes on when it is asked to", async () => {
+  const { view } = await open([
+    { steps: [{ say: "Once upon a" }, { end: "length" }] },
+    { when: "go on", steps: [{ say: "time." }] },
+  ]);
+  void chat().sendMessage("A story", "main");
+  await view.findByText("The answer got too long and breaks off here.");
+  await chat().loadIncrementalHistory(CONV);
+  await userEvent.click(view.getByRole("button", { name: "Go on" }));
+  await view.findByText("time.");
+  expect(view.queryByRole("button", { name: "Go on" })).toBeNull();
+});
+
+test("a reply that is nothing but a proposal without a card says so", async () => {
+  const { view } = await open([{ steps: [{ say: "```morvane-connector-setup\n{}\n```" }] }]);
+  void chat().sendMessage("Connect the boiler", "main");
+  await view.findByText("Here the agent proposed something that can’t be shown.");
+});
+
 test("an answer can be asked for again as soon as the page with its question is there", async () => {
   const { view } = await open([{ steps: [{ say: "Fine." }] }]);
   void chat().sendMessage("How is the boiler?", "main");

@@ -3,8 +3,7 @@ import { type ReactNode, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { formatDuration, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
+import { formatDuration, type TurnClock, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatShimmerText } from "../motion/shimmer.tsx";
 import { ticksSoFar, useChatTicker } from "../motion/ticker.ts";
 
@@ -28,21 +27,13 @@ const WorkingLabel = ({ label, dots }: { label: string; dots: number }) => (
   </span>
 );
 
-const clockOf = (message: Message, terminal: boolean) => ({
-  terminal,
-  startedAt: message.turnStartedAt,
-  finishedAt: message.turnFinishedAt,
-  clockOffsetMs: message.turnClockOffsetMs,
-});
-
 /** How long the turn worked, or has worked so far. */
-export function WorkedDuration({ message, terminal }: { message: Message; terminal: boolean }) {
-  if (!terminal && !message.turnFinishedAt && message.turnStartedAt) return <LiveWorkedDuration message={message} />;
-  return <Duration ms={turnDurationView(clockOf(message, terminal), 0).ms} />;
+function WorkedDuration({ clock }: { clock: TurnClock }) {
+  if (!clock.terminal && !clock.finishedAt && clock.startedAt) return <LiveWorkedDuration clock={clock} />;
+  return <Duration ms={turnDurationView(clock, 0).ms} />;
 }
 
-function LiveWorkedDuration({ message }: { message: Message }) {
-  const clock = clockOf(message, false);
+function LiveWorkedDuration({ clock }: { clock: TurnClock }) {
   // Whole seconds are all that shows.
   const seconds = useChatTicker(({ now }) => Math.round((turnDurationView(clock, now).ms ?? 0) / 1000));
   return <Duration ms={seconds * 1000} />;
@@ -56,9 +47,10 @@ const Duration = ({ ms }: { ms: number | undefined }) =>
   );
 
 type WorkLineProps = {
-  message: Message;
+  clock: TurnClock;
   phase: "working" | "worked";
-  terminal: boolean;
+  /** The user has ended it. */
+  isStopped: boolean;
   /** The agent has work to do, rather than a question to the user. */
   isWorking: boolean;
   /** The light passes over this line, and over nothing else of the turn. */
@@ -69,11 +61,11 @@ type WorkLineProps = {
 };
 
 /** Heads a turn: that it is at work, or how long it took. */
-export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, marker }: WorkLineProps) {
+export function WorkLine({ clock, phase, isStopped, isWorking, isLit, fold, marker }: WorkLineProps) {
   const { t } = useTranslation("chat");
   // Of a turn that was cut off nobody knows how long it took, and "0s" says nothing.
-  const isTimed = terminal && (turnDurationView(clockOf(message, true), 0).ms ?? 0) >= 500;
-  const isStopped = terminal && message.aborted;
+  const { terminal } = clock;
+  const isTimed = terminal && (turnDurationView(clock, 0).ms ?? 0) >= 500;
   const untimed = isStopped ? "status.aborted" : "activity.worked";
   const timed = isStopped ? "activity.stoppedAfter" : "activity.elapsed";
   const content = (
@@ -85,7 +77,7 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
       ) : (
         <span className="inline-flex gap-1">
           <ChatShimmerText active={isLit}>{t(isTimed ? timed : untimed)}</ChatShimmerText>
-          {(isTimed || !terminal) && <WorkedDuration message={message} terminal={terminal} />}
+          {(isTimed || !terminal) && <WorkedDuration clock={clock} />}
         </span>
       )}
     </>

@@ -5,10 +5,10 @@ import { AsyncTaskCard } from "./async-task-card.tsx";
 test.each([
   ["running", 1],
   ["cancelled", 0],
-])("what a task was at turns only while it runs: %s", (status, turning) => {
+])("what a task was at has its lamp only while it runs: %s", (status, lamps) => {
   const stages = [{ label: "Write the PDF", status: "in-progress" as const }];
   const { container } = render(<AsyncTaskCard data={{ title: "Album", status, stages }} />);
-  expect(container.querySelectorAll(".motion-turn")).toHaveLength(turning);
+  expect(container.querySelectorAll(".bg-lamp")).toHaveLength(lamps);
 });
 
 test("the clock of a task that goes on after a rest leaves out the rest", () => {

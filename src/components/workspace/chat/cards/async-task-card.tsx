@@ -1,12 +1,14 @@
-import { CircleCheck, Circle, Hourglass, LoaderCircle } from "lucide-react";
+import { Hourglass } from "lucide-react";
 import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import type { AsyncTask } from "./card-data.ts";
+import { StepList } from "./step-list.tsx";
 
 const SECOND = 1000;
+const STATES = { completed: "done", "in-progress": "current", pending: "open" } as const;
 
 /** A task that goes on for a long time beside the conversation. */
 export function AsyncTaskCard({ data }: { data: AsyncTask }) {
@@ -21,23 +23,13 @@ export function AsyncTaskCard({ data }: { data: AsyncTask }) {
       headerRight={`${t(isRunning ? "asyncTask.ran" : "asyncTask.elapsed")} ${formatDuration(elapsed)}`}
       className={cn(status === "cancelled" && "opacity-60")}
     >
-      <ul className="grid grid-cols-1 gap-1.5">
-        {stages.map(({ label, status: stage }, at) => (
-          <li
-            key={`${at} ${label}`}
-            className={cn(
-              "flex items-center gap-2.5 [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:stroke-[1.75]",
-              stage === "in-progress" && "font-medium text-primary",
-              stage === "pending" && "text-tertiary",
-            )}
-          >
-            {stage === "completed" && <CircleCheck aria-hidden />}
-            {stage === "in-progress" && <LoaderCircle aria-hidden className={isRunning ? "motion-turn" : undefined} />}
-            {stage === "pending" && <Circle aria-hidden />}
-            {label}
-          </li>
-        ))}
-      </ul>
+      <StepList
+        steps={stages.map(({ label: text, status: stage }, at) => ({
+          key: `${at} ${text}`,
+          text,
+          state: stage === "in-progress" && !isRunning ? "halted" : STATES[stage],
+        }))}
+      />
       {resultSummary && <p className="mt-2 text-footnote">{resultSummary}</p>}
       {status === "cancelled" && <p className="mt-2 text-footnote text-tertiary">{t("asyncTask.cancelled")}</p>}
     </ChatCard>

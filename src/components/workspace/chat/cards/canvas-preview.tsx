@@ -9,6 +9,15 @@ import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { Canvas } from "./card-data.ts";
 
+/**
+ * Most agents draw on white. In the dark theme that becomes dark and its colours stay; a page with a ground or pictures of
+ * its own is only dimmed.
+ */
+const darkLook = (html: string): string =>
+  /background|color-scheme|<(?:img|video|canvas)|url\(/i.test(html)
+    ? "dark:brightness-75"
+    : "dark:invert-90 dark:hue-rotate-180";
+
 /** A page that an agent has drawn. It may run its scripts and reach nothing else. */
 export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }) {
   const { t } = useTranslation(["chat", "profile", "common"]);
@@ -20,7 +29,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
       title={title ?? "Canvas preview"}
       srcDoc={safePage(htmlContent)}
       sandbox="allow-scripts"
-      className={cn("w-full bg-white", className)}
+      className={cn("w-full bg-white", darkLook(htmlContent), className)}
     />
   );
   const close = () => setFull(false);

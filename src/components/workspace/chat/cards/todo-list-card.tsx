@@ -1,8 +1,9 @@
-import { Check, CircleDashed, CircleX, ListChecks } from "lucide-react";
+import { ListChecks } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { TodoItem, TodoList } from "#src/stores/chat/timeline/records.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
+import { StepList, StepMark, type StepState } from "./step-list.tsx";
 
 type ListState = {
   /** The turn was stopped: what isn't done won't be. */
@@ -37,45 +38,21 @@ export function TodoListCard({ data, interrupted = false, settled = false, class
 
 type TodoStepsProps = ListState & { items: readonly TodoItem[]; id?: string; className?: string };
 
-export function TodoSteps({ items, interrupted = false, settled = false, id, className }: TodoStepsProps) {
-  return (
-    <ul id={id} className={cn("grid grid-cols-1 gap-1.5", className)}>
-      {items.map(({ id: step, content, status }) => {
-        const isCurrent = status === "in_progress" && !settled && !interrupted;
-        return (
-          <li
-            key={step}
-            className={cn(
-              "flex items-start gap-2.5",
-              isCurrent && "font-medium text-primary",
-              (status === "completed" || status === "cancelled" || interrupted) && "text-tertiary",
-              status === "cancelled" && "line-through",
-            )}
-          >
-            <span data-todo-status-icon="" className="grid h-5 w-4 shrink-0 place-items-center">
-              <TodoStatusIcon status={status} interrupted={interrupted} settled={settled} />
-            </span>
-            <span className="min-w-0 wrap-anywhere">{content}</span>
-          </li>
-        );
-      })}
-    </ul>
-  );
+export const TodoSteps = ({ items, interrupted, settled, ...list }: TodoStepsProps) => (
+  <StepList
+    {...list}
+    steps={items.map(({ id: key, content: text, status }) => {
+      return { key, text, state: stateOf({ status, interrupted, settled }) };
+    })}
+  />
+);
+
+function stateOf({ status, interrupted, settled }: ListState & Pick<TodoItem, "status">): StepState {
+  if (status === "completed") return "done";
+  if (interrupted) return "left";
+  if (status === "cancelled") return "dropped";
+  if (status === "in_progress") return settled ? "halted" : "current";
+  return "open";
 }
 
-export function TodoStatusIcon({ status, interrupted, settled }: ListState & Pick<TodoItem, "status">) {
-  const { t } = useTranslation("chat");
-  if (status === "completed") return <Check aria-label={t("todoList.done")} className="size-4" strokeWidth={1.75} />;
-  if (status === "cancelled" || interrupted)
-    return <CircleX aria-label={t("todoList.dropped")} className="size-3.5 text-rest" strokeWidth={1.75} />;
-  if (status === "in_progress" && settled)
-    return <CircleDashed aria-label={t("todoList.open")} className="size-3.5 text-rest" strokeWidth={1.75} />;
-  const isCurrent = status === "in_progress";
-  return (
-    <span
-      role="img"
-      aria-label={t(isCurrent ? "todoList.current" : "todoList.open")}
-      className={cn("size-1.5 rounded-[1.5px]", isCurrent ? "motion-blink bg-lamp" : "bg-fill-active")}
-    />
-  );
-}
+export const TodoStatusIcon = (item: ListState & Pick<TodoItem, "status">) => <StepMark state={stateOf(item)} />;

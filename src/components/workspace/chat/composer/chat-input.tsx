@@ -4,6 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
@@ -52,6 +53,8 @@ type ChatInputProps = {
   /** Names the draft: a conversation, or the agent's next one. Absent while that is being found out. */
   draftKey: string | undefined;
   conversationId: string | null;
+  /** The place in the client that this is. */
+  entryId?: ChatEntryId | undefined;
   /** The composer of a chat that doesn't exist yet. */
   landing?: boolean;
   onSend: SendFromComposer;
@@ -67,7 +70,7 @@ const placeholderOf = ({ mode }: ChatComposerState, isReadOnly: boolean) => {
 
 /** Where the user writes. Its text is a draft that outlives everything but being sent. */
 export function ChatInput(props: ChatInputProps) {
-  const { currentAgent, conversationId, landing = false, onSend, onSent, ref } = props;
+  const { currentAgent, conversationId, landing = false, entryId = "main", onSend, onSent, ref } = props;
   const { t } = useTranslation("chat");
   const editor = useRef<Pick<HTMLElement, "focus">>(null);
   const modelButton = useRef<HTMLButtonElement>(null);
@@ -258,7 +261,7 @@ export function ChatInput(props: ChatInputProps) {
         >
           <Plus />
         </ToolButton>
-        {!isReadOnly && <DeviceFilesButton focusEditor={focusEditor} />}
+        {!isReadOnly && <DeviceFilesButton entryId={entryId} focusEditor={focusEditor} />}
         {!isReadOnly && (
           <CapabilityButton
             draftKey={draftKey}

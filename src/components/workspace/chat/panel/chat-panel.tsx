@@ -1,4 +1,5 @@
 import {
+  type ComponentType,
   memo,
   type ReactNode,
   type Ref,
@@ -41,6 +42,8 @@ export type ChatPanelProps = {
   conversationId: string | null;
   /** As long as nothing has been said, the panel helps to begin. */
   landing?: boolean;
+  /** Help of its own in place of the usual. `onFill` puts a text into the composer. */
+  landingParts?: { greeting: ReactNode; Starts: ComponentType<{ onFill: (text: string) => void }> };
   /** The place in the client that this is; it decides what a message may carry. */
   entryId?: ChatEntryId;
   /** Beside a page the chat has a place of its own: its reading position and its next chat's draft belong there. */
@@ -110,8 +113,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   }, [landing]);
 
   const isUntouched = first === undefined && (conversationId === null || history.isEmpty);
+  const Starts = props.landingParts?.Starts;
   let above: ReactNode = <div className="flex-1" />;
-  if (landing) above = <LandingGreeting />;
+  if (landing) above = props.landingParts?.greeting ?? <LandingGreeting />;
   else if (props.intro && isUntouched) above = props.intro;
   else if (first !== undefined)
     above = messages ? <messages.FirstMessage agentId={agent.id} text={first.text} files={first.files} /> : above;
@@ -173,6 +177,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
+            entryId={props.entryId}
             onSend={async (text, options) => {
               let stands = false;
               try {
@@ -187,15 +192,22 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && (
-        <LandingStarts
-          onPrompt={(prompt) => {
-            // It may take a while to leave, and what is typed meanwhile belongs there.
-            composer.current?.focus();
-            return composer.current?.submitPrompt(prompt);
-          }}
-        />
-      )}
+      {landing &&
+        (Starts ? (
+          <Starts
+            onFill={(text) => {
+              if (composer.current?.setText(text)) composer.current.focus();
+            }}
+          />
+        ) : (
+          <LandingStarts
+            onPrompt={(prompt) => {
+              // It may take a while to leave, and what is typed meanwhile belongs there.
+              composer.current?.focus();
+              return composer.current?.submitPrompt(prompt);
+            }}
+          />
+        ))}
     </section>
   );
 });

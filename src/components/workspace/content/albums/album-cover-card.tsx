@@ -1,12 +1,17 @@
 import { BookImage, type LucideIcon } from "lucide-react";
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
-type AlbumCoverProps = { client: LocalServerClient; src: string | undefined; icon?: LucideIcon };
+type AlbumCoverProps = {
+  client: LocalServerClient;
+  src: string | undefined;
+  icon?: LucideIcon;
+  small?: boolean;
+};
 
 /** The picture of an album. One that can't be loaded gives way, and a new one is tried. */
-export function AlbumCover({ client, src, icon: Icon = BookImage }: AlbumCoverProps) {
+export function AlbumCover({ client, src, icon: Icon = BookImage, small = false }: AlbumCoverProps) {
   const [broken, setBroken] = useState<string>();
   if (src && src !== broken)
     return (
@@ -14,24 +19,32 @@ export function AlbumCover({ client, src, icon: Icon = BookImage }: AlbumCoverPr
     );
   return (
     <span className="grid size-full place-items-center bg-fill text-rest">
-      <Icon className="size-8" strokeWidth={1.25} aria-hidden />
+      <Icon className={small ? "size-5" : "size-8 max-w-3/5"} strokeWidth={1.25} aria-hidden />
     </span>
   );
 }
 
-type AlbumCardProps = AlbumCoverProps & { title: string; subtitle: string; onClick: () => void };
+type AlbumCardProps = AlbumCoverProps & {
+  title: string;
+  subtitle: string;
+  /** In place of a photo. */
+  cover?: ReactNode;
+  onClick: () => void;
+};
 
 /** A square card that opens an album. Its words are light only on a picture. */
-export const AlbumCard = ({ title, subtitle, onClick, ...cover }: AlbumCardProps) => (
+export const AlbumCard = ({ title, subtitle, cover, onClick, ...picture }: AlbumCardProps) => (
   <button
     type="button"
     data-tooltip-disabled="true"
-    className="group relative block size-50 cursor-pointer overflow-hidden rounded-card text-start"
+    className="group relative block size-50 cursor-pointer overflow-hidden rounded-[14px] text-start"
     onClick={onClick}
   >
-    <AlbumCover {...cover} />
+    {cover ?? <AlbumCover {...picture} />}
     <span className="absolute inset-x-0 bottom-0 flex h-21 flex-col justify-end p-3 group-has-[img]:bg-linear-to-t group-has-[img]:from-shade-photo group-has-[img]:text-over-photo">
-      <span className="truncate text-title leading-6 font-medium">{title}</span>
+      <span dir="auto" className="truncate text-title leading-6 font-medium">
+        {title}
+      </span>
       <span className="h-4.5 truncate text-caption font-medium">{subtitle}</span>
     </span>
   </button>

@@ -14,6 +14,9 @@ import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 type AlbumNameDialogProps = {
   /** The name that it has; none for a new album. */
   name?: string | undefined;
+  /** Where it is the name of something else. */
+  title?: string;
+  submitLabel?: string;
   /** Whose pictures can be chosen for a new album. Without it the album is for what was chosen before. */
   client?: LocalServerClient;
   onSubmit: (name: string, picks: readonly AlbumPick[]) => Promise<unknown>;
@@ -21,13 +24,13 @@ type AlbumNameDialogProps = {
 };
 
 /** Asks for the name of an album. It stays open until the device has taken it. */
-export function AlbumNameDialog({ name = "", client, onSubmit, onClose }: AlbumNameDialogProps) {
+export function AlbumNameDialog({ name = "", client, onSubmit, onClose, ...words }: AlbumNameDialogProps) {
   const { t } = useTranslation("content");
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
   const [picks, setPicks] = useState<readonly AlbumPick[]>([]);
   const [isPicking, setPicking] = useState(false);
-  const title = t(name ? "photoAlbum.albums.rename" : "photoAlbum.albums.new");
+  const title = words.title ?? t(name ? "photoAlbum.albums.rename" : "photoAlbum.albums.new");
   // The Enter that confirms a word of an input method submits no form.
   const submit = async (event: FormEvent) => {
     event.preventDefault();
@@ -67,7 +70,7 @@ export function AlbumNameDialog({ name = "", client, onSubmit, onClose }: AlbumN
             {t("photoAlbum.actions.cancel")}
           </Button>
           <Button type="submit" size="dialog" busy={isBusy} disabled={!typed.trim()}>
-            {t(name ? "photoAlbum.albums.save" : "photoAlbum.albums.create")}
+            {words.submitLabel ?? t(name ? "photoAlbum.albums.save" : "photoAlbum.albums.create")}
           </Button>
         </div>
       </form>

@@ -6,24 +6,22 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
-import { BackToAlbums } from "./back-to-albums.tsx";
-import { PhotoGrid } from "../photo-grid.tsx";
+import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 import { usePhotoUpload } from "./use-photo-upload.tsx";
 
-type AlbumPageProps = { client: LocalServerClient; albumId: number; tileSize: number; onBack: () => void };
+type AlbumPageProps = DetailPageProps & { albumId: number };
 
 /** One album: its pictures by day, and what can be done with it. */
-export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps) {
+export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const store = usePhotoAlbumStore();
@@ -78,87 +76,83 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
     return undefined;
   };
 
+  const cover = album?.coverThumbnailLarge ?? album?.coverThumbnail;
+  const instead = source.total ? undefined : !failure.isOver ? (
+    <DataUnavailableState
+      className="flex-1"
+      availability="failed"
+      onAction={() => setFailure({ attempt: attempt + 1, isOver: true })}
+    />
+  ) : members ? (
+    <EmptyState
+      className="flex-1"
+      icon={Images}
+      title={t("photoAlbum.albums.empty")}
+      description={t("photoAlbum.albums.emptyDescription")}
+    />
+  ) : undefined;
   return (
     <>
-      <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-1">
-        <BackToAlbums onBack={onBack} />
-        <span className="size-14 shrink-0 overflow-hidden rounded-card">
-          <AlbumCover client={client} src={album?.coverThumbnailLarge} />
-        </span>
-        <div className="min-w-0 flex-1">
-          <h2 className="truncate text-page font-semibold">{album?.title}</h2>
-          <p className="text-footnote text-tertiary tabular-nums">
-            {t("photoAlbum.itemCount", counted(album?.itemCount ?? 0))}
-          </p>
-        </div>
-        <Dropdown
-          placement="bottomRight"
-          items={[
-            { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
-            { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
-          ]}
-          onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
-        >
-          <Button variant="outline" size="sm">
-            <Plus />
-            {t("photoAlbum.upload.title")}
-          </Button>
-        </Dropdown>
-        {upload.element}
-        <Dropdown
-          placement="bottomRight"
-          items={[
-            { key: "rename", label: t("photoAlbum.albums.rename") },
-            { key: "delete", label: t("photoAlbum.albums.delete"), danger: true },
-          ]}
-          onSelect={(key) => void act(key)}
-        >
-          <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.albums.actions")}>
-            <Ellipsis className="size-4.5" />
-          </Button>
-        </Dropdown>
-      </header>
-      {!failure.isOver && !source.total ? (
-        <DataUnavailableState
-          className="flex-1"
-          availability="failed"
-          onAction={() => setFailure({ attempt: attempt + 1, isOver: true })}
-        />
-      ) : members && !source.total ? (
-        <EmptyState
-          className="flex-1"
-          icon={Images}
-          title={t("photoAlbum.albums.empty")}
-          description={t("photoAlbum.albums.emptyDescription")}
-        />
-      ) : (
-        <div className="flex min-h-0 flex-1 pe-6">
-          <PhotoGrid
-            client={client}
-            source={source}
-            listKey={`album ${albumId}`}
-            mode="day"
-            tileSize={tileSize}
-            onChanged={reload}
-            onRemoveFromAlbum={async (items) => {
-              try {
-                await store.removeItems(
-                  client,
-                  albumId,
-                  items.map(({ path }) => path),
-                );
-              } catch (cause) {
-                tell(cause);
-              }
-            }}
-            onSetCover={(item) =>
-              store
-                .setCover(client, albumId, item.path, item.file_type === 2 ? "video" : "image")
-                .then(() => notify.success(t("photoAlbum.toasts.coverSet")), tell)
+      <PhotoDetail
+        {...page}
+        client={client}
+        onBack={onBack}
+        renderPortrait={() => <AlbumCover client={client} src={cover} />}
+        backdrop={cover}
+        name={album?.title ?? ""}
+        onRename={() => setRenaming(true)}
+        subtitle={album ? t("photoAlbum.itemCount", counted(album.itemCount)) : ""}
+        actions={
+          <>
+            <Dropdown
+              placement="bottomRight"
+              items={[
+                { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
+                { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
+              ]}
+              onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
+            >
+              <Button variant="outline" size="sm">
+                <Plus />
+                {t("photoAlbum.upload.title")}
+              </Button>
+            </Dropdown>
+            <Dropdown
+              placement="bottomRight"
+              items={[
+                { key: "rename", label: t("photoAlbum.albums.rename") },
+                { key: "delete", label: t("photoAlbum.albums.delete"), danger: true },
+              ]}
+              onSelect={(key) => void act(key)}
+            >
+              <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.albums.actions")}>
+                <Ellipsis className="size-4.5" />
+              </Button>
+            </Dropdown>
+          </>
+        }
+        instead={instead}
+        grid={{
+          source,
+          listKey: `album ${albumId}`,
+          mode: "day",
+          tileSize,
+          onChanged: reload,
+          onRemoveFromAlbum: async (items) => {
+            try {
+              const paths = items.map(({ path }) => path);
+              await store.removeItems(client, albumId, paths);
+            } catch (cause) {
+              tell(cause);
             }
-          />
-        </div>
-      )}
+          },
+          onSetCover: (item) =>
+            store
+              .setCover(client, albumId, item.path, item.file_type === 2 ? "video" : "image")
+              .then(() => notify.success(t("photoAlbum.toasts.coverSet")), tell),
+        }}
+      />
+      {upload.element}
       {isPicking && album && (
         <AlbumPhotoPickerModal
           client={client}

@@ -5,13 +5,16 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
 import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
+import { reconcileDeletedSceneAlbumCovers } from "#src/stores/photos/scene-covers.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
 import { recycleEntries, type RecycleEntry } from "../recycle/recycle-entries.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
@@ -43,10 +46,8 @@ async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Liste
   return { items: recycleEntries(mediaOf(page)), cursor: page.next_cursor };
 }
 
-type RecentlyDeletedPageProps = { client: LocalServerClient; tileSize: number; onBack: () => void };
-
 /** Photos and films that were thrown away and can still come back. */
-export function RecentlyDeletedPage({ client, tileSize, onBack }: RecentlyDeletedPageProps) {
+export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }: DetailPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
@@ -56,6 +57,16 @@ export function RecentlyDeletedPage({ client, tileSize, onBack }: RecentlyDelete
   const isHere = useRef(true);
   const { items, cursor, state } = listed;
 
+  const last = items.at(-1);
+  useEffect(() => {
+    // A cover of a scene may be among what was deleted.
+    let isWanted = last !== undefined;
+    const paths = items.map(({ original_path }) => original_path);
+    void reconcileDeletedSceneAlbumCovers(client, paths, () => isWanted);
+    return () => {
+      isWanted = false;
+    };
+  }, [client, items, last]);
   useEffect(() => {
     let isWanted = attempt >= 0;
     isHere.current = true;
@@ -150,23 +161,30 @@ export function RecentlyDeletedPage({ client, tileSize, onBack }: RecentlyDelete
   const which = ids.length ? ids : undefined;
   return (
     <>
-      <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-3">
-        <BackToAlbums onBack={onBack} />
-        <h2 className="min-w-0 flex-1 truncate text-page font-semibold">{t("photoAlbum.bin.title")}</h2>
-        {items.length > 0 && (
+      <DesktopModuleHeader
+        titlebar={!belowTitleBar}
+        start={
           <>
-            <p role="status" className="text-footnote text-tertiary">
-              {which && t("photoAlbum.selected", counted(ids.length))}
-            </p>
-            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
-              {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
-            </Button>
-            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
-              {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
-            </Button>
+            <BackToAlbums onBack={onBack} />
+            <h2 className="-ms-4 truncate text-small font-medium">{t("photoAlbum.bin.title")}</h2>
           </>
-        )}
-      </header>
+        }
+        end={
+          items.length > 0 && (
+            <>
+              <p role="status" className="text-footnote text-tertiary">
+                {which && t("photoAlbum.selected", counted(ids.length))}
+              </p>
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
+                {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
+              </Button>
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
+                {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
+              </Button>
+            </>
+          )
+        }
+      />
       {state === "failed" && !items.length ? (
         <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
       ) : state === "idle" && !items.length ? (

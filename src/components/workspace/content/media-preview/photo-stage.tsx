@@ -192,6 +192,7 @@ function Navigator({ geometry, view, picture }: NavigatorProps) {
 
 function useSize(element: HTMLElement | null, known: Size | undefined): Size | undefined {
   const [size, setSize] = useState(known);
+  const [isKnown] = useState(known !== undefined);
   // Known before the first frame, or each picture would begin with an empty one.
   useLayoutEffect(() => {
     if (!element) return undefined;
@@ -199,11 +200,12 @@ function useSize(element: HTMLElement | null, known: Size | undefined): Size | u
       const { clientWidth: width, clientHeight: height } = element;
       setSize((old) => (old?.width === width && old.height === height ? old : { width, height }));
     };
-    measure();
+    // To measure, the browser has to lay out the whole page; the observer tells the size in any case.
+    if (!isKnown) measure();
     const resized = new ResizeObserver(measure);
     resized.observe(element);
     return () => resized.disconnect();
-  }, [element]);
+  }, [element, isKnown]);
   return size;
 }
 

@@ -32,6 +32,8 @@ type Shown = {
   moved: TimelineState["moved"];
   /** Where it begins. */
   start: number;
+  /** So much lies above the first day. */
+  lead: number;
 };
 
 /**
@@ -59,12 +61,12 @@ export class GridWindow {
       next.source.show(this.#view.first, this.#view.end);
       return;
     }
-    const { scroll, places, start } = next;
+    const { scroll, places, start, lead } = next;
     const hasBegun = before !== undefined && before.places.total > 0;
     // At the very top one wants to see what is new, unless the pointer is on something.
     if (hasBegun && (scroll.scrollTop > 0 || scroll.matches(":hover"))) this.#keepAnchor(next);
     else {
-      if (!hasBegun && start > 0) this.#scrollTo(scrollTopFor(scroll, places, start));
+      if (!hasBegun && start > 0) this.#scrollTo(scrollTopFor(scroll, places, start, lead));
       this.#remember();
     }
     this.#look(false, false);
@@ -96,12 +98,12 @@ export class GridWindow {
     clearTimeout(this.#rest);
   }
 
-  #keepAnchor({ places, source, moved }: Shown): void {
+  #keepAnchor({ places, source, moved, lead }: Shown): void {
     const { path, place, offset } = this.#anchor;
     const found = path === undefined ? -1 : source.placeOf(path);
     const now = found >= 0 ? found : Math.min(moved?.(place).place ?? place, Math.max(places.total - 1, 0));
     this.#anchor = { place: now, path: source.item(now)?.path ?? path, offset };
-    this.#scrollTo(places.boxOf(now).top - offset + PADDING);
+    this.#scrollTo(places.boxOf(now).top - offset + lead);
   }
 
   #scrollTo(top: number): void {
@@ -111,15 +113,15 @@ export class GridWindow {
   }
 
   #remember(): void {
-    const { scroll, places, source } = this.#shown as Shown;
-    const top = scroll.scrollTop - PADDING;
+    const { scroll, places, source, lead } = this.#shown as Shown;
+    const top = scroll.scrollTop - lead;
     const place = places.placeAt(Math.max(top, 0));
     this.#anchor = { place, path: source.item(place)?.path, offset: places.boxOf(place).top - top };
   }
 
   #look(isThrown: boolean, isUrgent: boolean): void {
-    const { scroll, canvas, places } = this.#shown as Shown;
-    const [top, height] = [scroll.scrollTop - PADDING, scroll.clientHeight];
+    const { scroll, canvas, places, lead } = this.#shown as Shown;
+    const [top, height] = [scroll.scrollTop - lead, scroll.clientHeight];
     const spare = SPARE_ROWS * (places.tile + GAP);
     const { first, end } = places.between(Math.max(top - spare, 0), top + height + spare);
     const base = Math.floor(Math.max(top, 0) / STRETCH) * STRETCH;
@@ -131,16 +133,20 @@ export class GridWindow {
   }
 }
 
-function scrollTopFor(scroll: HTMLElement, places: GridPlaces, place: number, isAtTop = true): number {
+function scrollTopFor(scroll: HTMLElement, places: GridPlaces, place: number, lead: number, isAtTop = true): number {
   const box = places.boxOf(place);
   const isFirst = places.groupAt(place)?.first === place;
-  const top = box.top + PADDING - (isFirst ? HEADER + GAP : 0) - GAP;
-  const bottom = box.top + box.height + 2 * PADDING;
+  const top = box.top + lead - (isFirst ? HEADER + GAP : 0) - GAP;
+  const bottom = box.top + box.height + lead + PADDING;
   if (isAtTop || top < scroll.scrollTop) return top;
   return Math.max(bottom - scroll.clientHeight, scroll.scrollTop);
 }
 
 /** Brings a picture into the view: to its top, with the name of the day that begins there, or only as far as needed. */
-export function scrollToPlace(scroll: HTMLElement, places: GridPlaces, place: number, isAtTop = true): void {
-  scroll.scrollTop = scrollTopFor(scroll, places, place, isAtTop);
+export function scrollToPlace(
+  { scroll, places, lead }: Pick<Shown, "scroll" | "places" | "lead">,
+  place: number,
+  isAtTop = true,
+): void {
+  scroll.scrollTop = scrollTopFor(scroll, places, place, lead, isAtTop);
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -21,6 +21,8 @@ import { useSize } from "./use-size.ts";
 export type GridHandle = {
   places: GridPlaces;
   scroll: HTMLElement;
+  /** So much lies above the first day. */
+  lead: number;
   scrollTo: (place: number) => void;
   toEnd: () => void;
 };
@@ -49,6 +51,8 @@ type MediaTimelineGridProps = {
   onHandle?: (handle: GridHandle | undefined) => void;
   /** Where the grid begins, when another view leads to it. */
   start?: number | undefined;
+  /** Scrolls away above the first day. */
+  intro?: { height: number; content: ReactNode } | undefined;
 };
 
 /** Pictures by day or month, of which only those stand in the page that can be seen. */
@@ -64,15 +68,16 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       width > 0 ? new GridPlaces(mode === "month" ? monthRuns(source.runs) : source.runs, width, tileSize) : undefined,
     [source.runs, mode, width, tileSize],
   );
-  const { moved, start = 0, onHandle } = props;
+  const { moved, start = 0, onHandle, intro } = props;
+  const lead = PADDING + (intro?.height ?? 0);
   const [view, setView] = useState(NO_VIEW);
   const [gridWindow] = useState(
     () => new GridWindow((next, isUrgent) => (isUrgent ? flushSync(() => setView(next)) : setView(next))),
   );
   useLayoutEffect(() => {
     if (!places || !scroll.current || !canvas.current) return;
-    gridWindow.sync({ scroll: scroll.current, canvas: canvas.current, places, source, moved, start });
-  }, [gridWindow, places, source, moved, start]);
+    gridWindow.sync({ scroll: scroll.current, canvas: canvas.current, places, source, moved, start, lead });
+  }, [gridWindow, places, source, moved, start, lead]);
   useEffect(() => {
     // The End key works at once.
     if (document.activeElement === document.body) scroll.current?.focus({ preventScroll: true });
@@ -90,7 +95,8 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     resetKey: props.listKey,
     scrollRef: scroll,
     idsIn:
-      places && (({ left, top, ...band }) => placesIn(places, left, top, band).map((place) => idAt(source, place))),
+      places &&
+      (({ left, top, ...band }) => placesIn(places, left, top - lead, band).map((place) => idAt(source, place))),
     // Rows that become known change no order; a library of another length does.
     isContinued: (before, now) => before.length === now.length,
   });
@@ -116,12 +122,13 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     onHandle?.({
       places,
       scroll: element,
-      scrollTo: (place) => scrollToPlace(element, places, place),
+      lead,
+      scrollTo: (place) => scrollToPlace({ scroll: element, places, lead }, place),
       toEnd: () => {
         element.scrollTop = element.scrollHeight;
       },
     });
-  }, [places, onHandle]);
+  }, [places, onHandle, lead]);
   useLayoutEffect(() => {
     if (!takesFocus.current) return;
     takesFocus.current = false;
@@ -140,7 +147,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     if (event.shiftKey) onSelect(new Set([...selected, idAt(source, from), idAt(source, to)]));
     takesFocus.current = true;
     setFocused(to);
-    if (scroll.current) scrollToPlace(scroll.current, places, to, false);
+    if (scroll.current) scrollToPlace({ scroll: scroll.current, places, lead }, to, false);
   };
 
   const isSelecting = selected.size > 0;
@@ -183,7 +190,8 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       onFocus={() => setHasFocus(true)}
       onBlur={(event) => setHasFocus(event.currentTarget.contains(event.relatedTarget))}
     >
-      <div className="relative" style={{ height: (places?.height ?? 0) + 2 * PADDING + (props.bottomRoom ?? 0) }}>
+      <div className="relative" style={{ height: (places?.height ?? 0) + lead + PADDING + (props.bottomRoom ?? 0) }}>
+        {intro && <div className="absolute inset-x-0 top-0 z-10">{intro.content}</div>}
         <div className="sticky top-0 overflow-clip" style={{ height: size?.height ?? 0 }}>
           <div ref={canvas} className="absolute top-0 right-0 left-6 will-change-transform">
             {seen.map((group) => (
@@ -246,7 +254,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
 
 /** The band is told in the coordinates of the scrolled content. */
 const placesIn = (places: GridPlaces, left: number, top: number, band: { width: number; height: number }) =>
-  places.placesIn({ left: left - SIDE, top: top - PADDING, ...band });
+  places.placesIn({ left: left - SIDE, top, ...band });
 
 /** How many pictures of a group are selected. */
 function counted(places: GridPlaces | undefined, source: MediaSource, selected: ReadonlySet<string>) {

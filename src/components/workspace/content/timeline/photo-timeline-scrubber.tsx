@@ -2,7 +2,6 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useM
 import { useTranslation } from "#src/i18n/content.ts";
 import { type Day, monthKey, partsOf } from "#src/utils/photos/capture-time.ts";
 import type { DayRun } from "#src/utils/photos/day-runs.ts";
-import type { GridPlaces } from "#src/utils/photos/grid-places.ts";
 import { fullDateOf, titleOf } from "#src/utils/photos/photo-dates.ts";
 import {
   type MonthSpan,
@@ -12,7 +11,6 @@ import {
   segmentsOf,
 } from "#src/utils/photos/scrubber.ts";
 import type { GridHandle } from "./media-timeline-grid.tsx";
-import { PADDING } from "./grid-window.ts";
 
 /** So long after the last movement the date goes. */
 const DATE_MS = 900;
@@ -30,7 +28,7 @@ export function PhotoTimelineScrubber({ runs, grid }: PhotoTimelineScrubberProps
   const [isMoving, setMoving] = useState(false);
   const drag = useRef<number>(undefined);
   const segments = useMemo(() => segmentsOf(runs, titleOf), [runs]);
-  const spans = useMemo(() => (grid ? monthSpans(grid.places) : []), [grid]);
+  const spans = useMemo(() => (grid ? monthSpans(grid) : []), [grid]);
 
   useLayoutEffect(() => {
     const element = track.current;
@@ -42,7 +40,7 @@ export function PhotoTimelineScrubber({ runs, grid }: PhotoTimelineScrubberProps
 
   useEffect(() => {
     if (!grid) return;
-    const { scroll, places } = grid;
+    const { scroll, places, lead } = grid;
     let frame: number | undefined;
     let rest: ReturnType<typeof setTimeout> | undefined;
     const measure = () => {
@@ -50,7 +48,7 @@ export function PhotoTimelineScrubber({ runs, grid }: PhotoTimelineScrubberProps
       const { scrollTop, clientHeight, scrollHeight } = scroll;
       const viewport = { height: clientHeight, maxScrollTop: scrollHeight - clientHeight, hasMore: false };
       const position = scrollTopToFraction(segments, spans, scrollTop, viewport);
-      const day = places.groupAt(places.placeAt(Math.max(scrollTop - PADDING, 0)))?.day ?? 0;
+      const day = places.groupAt(places.placeAt(Math.max(scrollTop - lead, 0)))?.day ?? 0;
       setNow((old) => (old.position === position && old.day === day ? old : { position, day }));
     };
     const onScroll = () => {
@@ -168,14 +166,14 @@ function yearMarks(segments: readonly Segment[], height: number): Segment[] {
   });
 }
 
-function monthSpans({ groups, height }: GridPlaces): MonthSpan[] {
+function monthSpans({ places: { groups, height }, lead }: GridHandle): MonthSpan[] {
   const spans: MonthSpan[] = [];
   for (const [at, { day, top }] of groups.entries()) {
     const key = monthKey(day);
-    const bottom = (groups[at + 1]?.top ?? height) + PADDING;
+    const bottom = (groups[at + 1]?.top ?? height) + lead;
     const last = spans.at(-1);
     if (last?.key === key) last.bottom = bottom;
-    else spans.push({ key, top: spans.length ? top + PADDING : 0, bottom });
+    else spans.push({ key, top: spans.length ? top + lead : 0, bottom });
   }
   return spans;
 }

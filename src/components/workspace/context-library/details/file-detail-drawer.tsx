@@ -30,7 +30,10 @@ export function FileDetailDrawer({ item, client, onClose }: FileDetailDrawerProp
 
 function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
   const { t } = useTranslation("content");
-  const { detail, pipeline, loading, degraded, folderStat, folderStatFailed, retry } = useFileDetail(item, client);
+  const { detail, pipeline, location, loading, degraded, folderStat, folderStatFailed, retry } = useFileDetail(
+    item,
+    client,
+  );
   const { spaces } = useNasSpaces();
   const labels = {
     myFilesLabel: t("contextLibrary.root.userFallback"),
@@ -56,6 +59,8 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
     [t("fileDetail.size"), folderStatFailed ? t("fileDetail.notCounted") : size || t("fileDetail.counting")],
     [t("fileDetail.content"), content],
     [t("fileDetail.place"), formatNasFileDisplayPath(dirnameTaskPath(detail.path), spaces, labels)],
+    [t("fileDetail.address"), location.address],
+    [t("fileDetail.coordinates"), location.coordinates],
     [t("fileDetail.changed"), date(detail.mtime ?? detail.updated_at)],
     [t("fileDetail.created"), date(detail.btime ?? detail.created_at)],
   ] as const;

@@ -4,6 +4,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileDetail } from "#src/services/local-server/domains/files.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
+import { fileLocationLines } from "#src/utils/device-files/location-lines.ts";
 import { pause } from "#src/utils/pause.ts";
 import { isFilePipelineProcessing, pipelineIn } from "../../content/pipeline-status.ts";
 
@@ -79,6 +80,7 @@ export function useFileDetail(item: NasFileItem, client: LocalServerClient) {
   return {
     detail: current?.detail ?? item,
     pipeline: pipelineIn(current?.more),
+    location: fileLocationLines(current?.more),
     loading: current === undefined,
     degraded: current?.degraded === true,
     folderStat: stat?.stat ? { stat: stat.stat, done: stat.done } : null,

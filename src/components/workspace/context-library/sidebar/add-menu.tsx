@@ -1,7 +1,9 @@
-import { FolderPlus, FolderUp, Plus, Upload } from "lucide-react";
+import { FolderPlus, FolderUp, Plus, SquareTerminal, Upload } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import { isAvailable } from "#src/stores/agent-context/state.ts";
+import { openWizard } from "#src/stores/agent-context/wizard.ts";
 
 type AddMenuProps = {
   /** Where things go; nothing when nothing can be put there. */
@@ -10,10 +12,12 @@ type AddMenuProps = {
   /** Absent where folders can't be uploaded. */
   onUploadFolder?: ((dir: string) => void) | undefined;
   onNewFolder: (dir: string) => void;
+  /** The one main action of the page. */
+  isMain?: boolean;
 };
 
 /** What can come into the library. */
-export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }: AddMenuProps) {
+export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, isMain = false }: AddMenuProps) {
   const { t } = useTranslation("content");
   const disabled = dir === undefined;
   const items = [
@@ -22,8 +26,12 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }
       ? [{ key: "upload-folder", label: t("contextLibrary.menu.uploadFolder"), icon: <FolderUp />, disabled }]
       : []),
     { key: "new-folder", label: t("contextLibrary.menu.newFolder"), icon: <FolderPlus />, disabled },
+    ...(isAvailable()
+      ? [{ key: "sessions", label: t("contextLibrary.menu.bringSessions"), icon: <SquareTerminal />, disabled }]
+      : []),
   ];
   const onSelect = (key: string) => {
+    if (key === "sessions") return openWizard();
     if (dir === undefined) return;
     if (key === "upload-file") onUpload(dir);
     else if (key === "upload-folder") onUploadFolder?.(dir);
@@ -31,9 +39,16 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }
   };
   return (
     <Dropdown items={items} onSelect={onSelect} placement="bottomRight">
-      <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>
-        <Plus className="size-4" strokeWidth={1.75} aria-hidden />
-      </Button>
+      {isMain ? (
+        <Button size="sm" disabled={disabled}>
+          <Plus className="size-4" strokeWidth={1.75} aria-hidden />
+          {t("files.add")}
+        </Button>
+      ) : (
+        <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>
+          <Plus className="size-4" strokeWidth={1.75} aria-hidden />
+        </Button>
+      )}
     </Dropdown>
   );
 }

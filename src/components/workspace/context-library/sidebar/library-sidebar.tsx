@@ -1,18 +1,25 @@
+import { useNavigate } from "@tanstack/react-router";
+import { Search } from "lucide-react";
 import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { SystemView } from "#src/stores/context-library/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
+import { searchLibrary, useRailLibrary } from "../../layout/rail/rail-library.ts";
 import { deviceNameOf } from "../../layout/gate/outage-screen.tsx";
 import { ContextConnectionBanner, useContextConnectionStatus } from "../connection-state.tsx";
 import { useTreeRows } from "../library-rows.ts";
+import { SidebarSearch } from "../search/sidebar-search.tsx";
 import { ContextTree, type Intent } from "../tree/context-tree.tsx";
 import { FolderPickerModal } from "../../picker/folder-picker-modal.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { useFootprintsGuide, useSourceBadges } from "../import/footprints/tree-badges.tsx";
 import { groupOfRow, itemOf, topLevel } from "../operations/group.ts";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { folderItem, type NodeRow, rangeSelection, type PinnedFolder, selectionOfRow } from "../tree/rows.ts";
@@ -31,21 +38,37 @@ type LibrarySidebarProps = {
   deviceSn: string | null;
   library: ReturnType<typeof useLibrary>;
   railOnly: boolean;
+  /** The rail's own button begins its search. */
+  isInRail: boolean;
+  onLookInside: (keyword: string) => void;
   onAddToChat: (items: readonly NasFileItem[]) => void;
   /** Something was chosen that is shown beside the tree. */
   onOpened: () => void;
 };
 
+const closeSearch = () => useRailLibrary.setState({ search: 0 });
 const tree = () => useContextTreeStore.getState();
 
-export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToChat, onOpened }: LibrarySidebarProps) {
+export function LibrarySidebar({
+  client,
+  deviceSn,
+  library,
+  railOnly,
+  isInRail,
+  onLookInside,
+  onAddToChat,
+  onOpened,
+}: LibrarySidebarProps) {
   const { t } = useTranslation("content");
   const status = useContextConnectionStatus();
   const confirm = useConfirm();
+  const navigate = useNavigate();
   const { disks, sections, revealed, roots } = library;
+  const search = useRailLibrary((state) => state.search);
   const [pinned, setPinned] = useState<PinnedFolder | null>(null);
   const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
-  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned });
+  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned, guide: useFootprintsGuide() });
+  const badgeOf = useSourceBadges(deviceSn);
   const state = useContextTreeStore();
   const onMutated = (dirs: readonly string[]) => {
     new Set(dirs).forEach(tree().invalidate);
@@ -91,6 +114,11 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToCha
       tree().select(selection);
       return onOpened();
     }
+    if (row.isRoot && row.root.kind === "local-context" && !railOnly) {
+      tree().openSystemView("agent-sync");
+      tree().toggleExpand(row.path, open);
+      return onOpened();
+    }
     const { selected, selection: group } = tree();
     const staysWithFile = selected !== null && !selected.isDir && group.size <= 1 && !row.isRoot;
     // The file that is being read stays, while its reader looks around.
@@ -108,6 +136,12 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToCha
     if (canReadRoot(root, consented)) tree().fetchPage(path, nodes.get(path)?.nextIndex ?? 1);
     else tree().expand(path, disks.prepareExternalOpen(root));
   };
+  const openSystemView = (view: SystemView) => {
+    // Its page stands in the library alone.
+    if (view === "agent-sync" && railOnly) void navigate({ to: "/workspace/files" });
+    tree().openSystemView(view);
+    onOpened();
+  };
   const menuOf = (row: NodeRow) =>
     rowMenuItems(row, {
       actions,
@@ -116,6 +150,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToCha
       onUploadFolder: uploads.chooseFolder,
       onAddToChat,
       onMoveTo: (one) => setMoving(groupOfRow(one)),
+      onFootprints: () => openSystemView("agent-sync"),
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),
     });
   const { selected } = state;
@@ -126,53 +161,74 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToCha
 
   return (
     <>
-      <div className="flex h-8 shrink-0 items-center pl-3 text-caption font-medium text-tertiary">
-        <span className="min-w-0 flex-1 truncate">{deviceNameOf(deviceSn)}</span>
-        <ContextUploadMenu
-          dir={client ? addTo : undefined}
-          onUpload={uploads.choose}
-          onUploadFolder={uploads.chooseFolder}
-          onNewFolder={(dir) => void makeFolder(dir)}
-        />
-      </div>
-      <ContextConnectionBanner status={status} />
-      {choice.enabled && (
-        <SelectionBar
-          count={choice.selectedItems.length}
-          allChecked={choice.allChecked}
-          canChange={choice.selectedItems.every(({ path }) => !actions.readOnlyFor(path))}
-          items={chosenItems}
-          onToggleAll={choice.toggleAll}
-          onDownload={actions.download}
-          onCopy={actions.copy}
-          onMove={setMoving}
-          onDelete={actions.requestDelete}
-          onDone={choice.stop}
+      {search > 0 && (
+        <SidebarSearch
+          client={client}
+          roots={roots}
+          asked={search}
+          isChosen={({ path }) => selected?.path === path}
+          onOpen={({ item, root }) => {
+            tree().revealPath({ path: item.path, isDir: item.is_dir, rootKey: root.key, item });
+            if (item.is_dir) closeSearch();
+            else onOpened();
+          }}
+          onLookInside={onLookInside}
+          onClose={closeSearch}
         />
       )}
-      <ContextTree
-        rows={rows}
-        label={t("contextLibrary.heading")}
-        client={client}
-        selected={state.selected}
-        selection={state.selection}
-        systemView={state.systemView}
-        isChoosing={state.checking}
-        selectionMode={state.checkboxes}
-        onSelectNode={onSelectNode}
-        onToggleNode={(row) => tree().toggleExpand(row.path, disks.prepareExternalOpen(row.root))}
-        onCheckNode={(row) => tree().setChecked(selectionOfRow(row))}
-        onEnsureLoaded={tree().ensureLoaded}
-        onLoadMore={loadMore}
-        onRetry={retry}
-        onOpenSystemView={(view) => {
-          tree().openSystemView(view);
-          onOpened();
-        }}
-        menuOf={menuOf}
-        rename={actions.rename.field}
-        drag={drag}
-      />
+      {/* It keeps its place meanwhile. */}
+      <div className={search > 0 ? "hidden" : "contents"}>
+        <div className="flex h-8 shrink-0 items-center pl-3 text-caption font-medium text-tertiary">
+          <span className="min-w-0 flex-1 truncate">{deviceNameOf(deviceSn)}</span>
+          {!isInRail && (
+            <IconButton label={t("contextLibrary.sidebar.search.open")} onClick={searchLibrary}>
+              <Search className="size-4" strokeWidth={1.75} aria-hidden />
+            </IconButton>
+          )}
+          <ContextUploadMenu
+            dir={client ? addTo : undefined}
+            onUpload={uploads.choose}
+            onUploadFolder={uploads.chooseFolder}
+            onNewFolder={(dir) => void makeFolder(dir)}
+          />
+        </div>
+        <ContextConnectionBanner status={status} />
+        {choice.enabled && (
+          <SelectionBar
+            count={choice.selectedItems.length}
+            allChecked={choice.allChecked}
+            canChange={choice.selectedItems.every(({ path }) => !actions.readOnlyFor(path))}
+            items={chosenItems}
+            onToggleAll={choice.toggleAll}
+            onDownload={actions.download}
+            onCopy={actions.copy}
+            onMove={setMoving}
+            onDelete={actions.requestDelete}
+            onDone={choice.stop}
+          />
+        )}
+        <ContextTree
+          rows={rows}
+          label={t("contextLibrary.heading")}
+          client={client}
+          selected={state.selected}
+          selection={state.selection}
+          systemView={state.systemView}
+          isChoosing={state.checking}
+          selectionMode={state.checkboxes}
+          onSelectNode={onSelectNode}
+          onToggleNode={(row) => tree().toggleExpand(row.path, disks.prepareExternalOpen(row.root))}
+          onCheckNode={(row) => tree().setChecked(selectionOfRow(row))}
+          onEnsureLoaded={tree().ensureLoaded}
+          onLoadMore={loadMore}
+          onRetry={retry}
+          onOpenSystemView={openSystemView}
+          menuOf={menuOf}
+          badgeOf={badgeOf}
+          rename={actions.rename.field}
+          drag={drag}
+        />
+      </div>
       <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
       <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
       {client && moving.length > 0 && (

@@ -12,6 +12,7 @@ import {
   Pencil,
   Scissors,
   SquareCheck,
+  SquareTerminal,
   Trash2,
   Upload,
 } from "lucide-react";
@@ -19,6 +20,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { t } from "#src/i18n/content.ts";
 import { resolvePathAccess } from "#src/services/device-files/roots.ts";
+import { isAvailable } from "#src/stores/agent-context/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
@@ -35,6 +37,8 @@ export type RowMenuActions = {
   onMoveTo: (row: NodeRow) => void;
   onAddToChat: (items: readonly NasFileItem[]) => void;
   onEject: (row: NodeRow) => void;
+  /** Shows what of this computer's coding sessions is kept there. */
+  onFootprints: () => void;
 };
 
 const label = (name: Parameters<typeof item>[0]) => t(`content:contextLibrary.menu.${name}`);
@@ -53,6 +57,7 @@ const item = (
     | "duplicate"
     | "duplicateToMine"
     | "details"
+    | "footprints"
     | "delete"
     | "eject",
   icon: React.ReactNode,
@@ -113,13 +118,17 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
     ...(isPlain ? [item("select", <SquareCheck />, () => startCheckingWith(selectionOfRow(row)))] : []),
     ...(readable && first ? [item("details", <Info />, () => actions.openDetails(first))] : []),
   ];
+  const own =
+    row.isRoot && row.root.kind === "local-context" && isAvailable()
+      ? [item("footprints", <SquareTerminal />, on.onFootprints)]
+      : [];
   const away = [
     ...(isPlain && !deleteLocked
       ? [item("delete", <Trash2 />, () => actions.requestDelete(group()), { danger: true, extra: "Del" })]
       : []),
     ...(row.isRoot && row.root.kind === "external" ? [item("eject", <LogOut />, () => on.onEject(row))] : []),
   ];
-  return [into, take, about, away]
+  return [own, into, take, about, away]
     .filter((items) => items.length > 0)
     .flatMap((items, at) => [...(at > 0 ? [{ type: "divider" as const, key: `line-${at}` }] : []), ...items]);
 }

@@ -14,9 +14,8 @@ import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import type { SystemNote } from "#src/services/device-files/roots.ts";
 import { selectionKey } from "#src/stores/context-library/selection.ts";
-import type { TreeData } from "#src/stores/context-library/state.ts";
+import type { SystemView, TreeData } from "#src/stores/context-library/state.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { ContextTreeNodeRow, ROW_HEIGHT } from "./node-row.tsx";
 import { ContextTreeRenameInput, type RenameState } from "./rename-input.tsx";
@@ -42,7 +41,7 @@ export type ContextTreeProps = {
   onEnsureLoaded: (path: string) => void;
   onLoadMore: (path: string) => void;
   onRetry: (path: string) => void;
-  onOpenSystemView: (view: SystemNote["view"]) => void;
+  onOpenSystemView: (view: SystemView) => void;
   /** What can be done with the entry; nothing when there is no menu. */
   menuOf: (row: NodeRow) => readonly MenuItem[];
   badgeOf?: (row: NodeRow) => ReactNode;
@@ -65,6 +64,10 @@ function menuKeyOf({ key, ctrlKey, metaKey, altKey, shiftKey, repeat }: Keyboard
   if (altKey || shiftKey || repeat) return undefined;
   return ctrlKey || metaKey ? MENU_COMMANDS[key.toLowerCase()] : MENU_KEYS[key];
 }
+
+/** The root whose own page is on show. */
+const isRootOf = ({ isRoot, root }: NodeRow, view: SystemView) =>
+  view === "agent-sync" && isRoot && root.kind === "local-context";
 
 const partOf = (event: SyntheticEvent): string | undefined =>
   (event.target as Element).closest<HTMLElement>("[data-part]")?.dataset["part"];
@@ -110,6 +113,7 @@ export function ContextTree(props: ContextTreeProps) {
   };
   const activate = (row: TreeRow, intent: Intent = "single") => {
     if (row.kind === "system") props.onOpenSystemView(row.note.view);
+    if (row.kind === "guide") props.onOpenSystemView("agent-sync");
     if (row.kind === "error") props.onRetry(row.path);
     if (row.kind === "load-more") props.onLoadMore(row.path);
     if (row.kind !== "node") return;
@@ -209,7 +213,7 @@ export function ContextTree(props: ContextTreeProps) {
         row={row}
         {...common}
         client={client}
-        isFocus={row.key === selectedKey && props.systemView === null}
+        isFocus={props.systemView === null ? row.key === selectedKey : isRootOf(row, props.systemView)}
         isChosen={props.isChoosing && isMember}
         hasCheckbox={selectionMode && !row.isRoot && !row.fixed}
         isMenuOpen={isMenuOpen && menu?.key === row.key}

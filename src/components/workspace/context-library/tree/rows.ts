@@ -23,10 +23,15 @@ export type NodeRow = Place & {
   expanded: boolean;
   fixed: boolean;
 };
+/** A word about the coding sessions, and the one next step. */
+export type TreeGuide = { textKey: GuideKey; actionKey: GuideKey };
+type GuideKey = `contextImport.footprints.tree.${"off" | "offAction" | "noAgent" | "noAgentAction"}`;
+
 export type StatusRow = Place &
   (
     | { kind: "verifying" | "loading" | "empty" }
     | { kind: "error"; message: string | null }
+    | { kind: "guide"; guide: TreeGuide }
     | { kind: "capped"; count: number; total: number }
     | { kind: "load-more"; loaded: number; total: number; loading: boolean }
   );
@@ -46,6 +51,8 @@ export type RowsInput = Pick<TreeData, "nodes" | "expanded" | "consented"> & {
    * else is chosen: the rows below it would move under the pointer.
    */
   revealed?: { rootKey: string; item: NasFileItem } | null;
+  /** Below the coding sessions, when they are open. */
+  guide?: TreeGuide | undefined;
   /** What the user calls an entry that the device calls otherwise, such as an agent's home. */
   nameOf?: (item: NasFileItem, root: TreeRoot) => string | undefined;
 };
@@ -112,7 +119,10 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
   const pushItem = (item: NasFileItem, root: TreeRoot, depth: number, isRoot = false): void => {
     const row = rowOf(item, root, depth, isRoot);
     rows.push(row);
-    if (row.expanded) pushChildren(item.path, root, depth + 1);
+    if (!row.expanded) return;
+    if (isRoot && root.kind === "local-context" && input.guide)
+      rows.push({ kind: "guide", key: "guide", depth: 1, path: item.path, guide: input.guide });
+    pushChildren(item.path, root, depth + 1);
   };
 
   const pushItems = (items: readonly NasFileItem[], root: TreeRoot, depth: number): void => {
@@ -200,7 +210,7 @@ function revealedBelow(revealed: RowsInput["revealed"], folder: string, root: Tr
 }
 
 export const isFocusable = (row: TreeRow): boolean =>
-  row.kind === "node" || row.kind === "system" || row.kind === "error" || row.kind === "load-more";
+  row.kind !== "gap" && ["node", "system", "error", "guide", "load-more"].includes(row.kind);
 
 /** The next row that can take the keyboard's focus, or -1. */
 export function findNext(rows: readonly TreeRow[], from: number, step: 1 | -1, fits = isFocusable): number {

@@ -64,6 +64,14 @@ export function ContextTreeStatusRow({ row, id, index, hasKeyFocus, onEnsureLoad
           {t("contextLibrary.tree.loadedOf", { loaded: number(row.loaded), total: number(row.total) })}
         </span>
       )}
+      {kind === "guide" && (
+        <>
+          <span className="min-w-0 truncate">{t(row.guide.textKey)}</span>
+          <button type="button" tabIndex={-1} className="shrink-0 cursor-pointer font-medium text-accent">
+            {t(row.guide.actionKey)}
+          </button>
+        </>
+      )}
       {kind === "error" && (
         <>
           <CircleAlert size={14} strokeWidth={1.75} className="shrink-0 text-error" aria-hidden />

@@ -1,10 +1,16 @@
 import { useRef } from "react";
 import { createPortal } from "react-dom";
+import { useShallow } from "zustand/react/shallow";
+import { cn } from "#src/components/ui/class-names.ts";
 import { usePlacement } from "#src/components/ui/menu/use-placement.ts";
 import { TOOLTIP_Z } from "#src/components/ui/overlay/layers.ts";
 import { getOverlayRoot } from "#src/components/ui/overlay/overlay-root.ts";
 import { usePresence } from "#src/components/ui/overlay/use-presence.ts";
+import { t } from "#src/i18n/chat.ts";
+import { deriveSessionLiveStatus } from "#src/stores/chat/converters/live-status.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { PreviewTarget } from "./use-conversation-preview.ts";
 
@@ -40,6 +46,7 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       {lastMessage && target.conversation.lastMessage !== title && (
         <p className="mt-1 line-clamp-3 wrap-anywhere">{lastMessage}</p>
       )}
+      <LiveStatus conversationId={target.conversation.id} />
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}
         <span className="whitespace-nowrap">{formatRelativeTime(updatedAt)}</span>
@@ -47,6 +54,17 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
     </div>,
     getOverlayRoot(),
   );
+}
+
+/** What its agent does right now, or how it has ended. */
+function LiveStatus({ conversationId }: { conversationId: string }) {
+  const phase = useTurnStateStore(({ turnPhaseBySession }) => turnPhaseBySession.get(conversationId));
+  const isRunning = useTurnStateStore(({ turnStateBySession }) => turnStateBySession.has(conversationId));
+  const status = useChatStore(
+    useShallow(({ messagesByConv }) => deriveSessionLiveStatus(messagesByConv[conversationId], phase, isRunning)),
+  );
+  const text = phase?.phase === "clarify" ? t("chat:session.asks") : (status.phaseText ?? status.statusLabel);
+  return text ? <p className={cn("mt-2", status.statusTone === "error" && "text-error")}>{text}</p> : null;
 }
 
 /** The list knows the first fifty characters of a message, which mostly end within a word, and often within a table. */

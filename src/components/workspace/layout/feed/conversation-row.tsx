@@ -2,6 +2,7 @@ import { Ellipsis } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, type PointerEvent, useRef } from "react";
 import { Input } from "#src/components/ui/input.tsx";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { SessionAttention } from "#src/stores/chat/converters/session-attention.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
 import { keepTitle, keptTitle } from "./renaming.ts";
@@ -19,18 +20,13 @@ type ConversationRowProps = {
   isRunning: boolean;
   /** Its agent does nothing until the user has answered. */
   isAsking: boolean;
-  /** What is new is that its agent has failed. */
-  hasFailed: boolean;
+  /** How it has ended, if not with an answer. */
+  attention: SessionAttention | undefined;
   isLeaving: boolean;
   menuOpen: boolean;
   /** Whether it has a menu. */
   actionsEnabled: boolean;
-  labels: {
-    untitled: string;
-    unread: string;
-    atWork: string;
-    asks: string;
-    failed: string;
+  labels: Record<"untitled" | "unread" | "atWork" | "asks" | SessionAttention, string> & {
     actionsOf: (title: string) => string;
   };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
@@ -40,14 +36,17 @@ type ConversationRowProps = {
   onPreviewLeave: () => void;
 };
 
+const FAILED = { look: "top-1.5 right-3 text-small font-semibold text-error", sign: "!" };
 const MARKS = {
   atWork: { look: "top-3.5 right-3 size-1.5 rounded-[1.5px] bg-lamp", sign: "" },
   asks: { look: "top-1.5 right-2.5 text-small font-semibold text-accent", sign: "?" },
-  failed: { look: "top-1.5 right-3 text-small font-semibold text-error", sign: "!" },
+  replyFailed: FAILED,
+  sendFailed: FAILED,
+  aborted: { look: "top-3.5 right-3 size-1.5 rounded-[1.5px] border border-rest", sign: "" },
 };
 
 /**
- * One conversation of the rail: its title, and a lamp while an agent works in it, or a sign when it asks or has failed.
+ * One conversation of the rail: its title, and a lamp while an agent works in it, or a sign when it asks, has failed or was stopped.
  * Rows come and go by the dozen while the rail scrolls, so they hold no state and no hooks.
  */
 export const ConversationRow = memo(function ConversationRow({
@@ -56,7 +55,7 @@ export const ConversationRow = memo(function ConversationRow({
   isTabStop,
   isRunning,
   isAsking,
-  hasFailed,
+  attention,
   isLeaving,
   menuOpen,
   actionsEnabled,
@@ -68,7 +67,9 @@ export const ConversationRow = memo(function ConversationRow({
 }: ConversationRowProps) {
   const { id: conversationId, agentId, title } = conversation;
   const isUnread = conversation.isRead === false || isAsking;
-  const state = isAsking ? "asks" : isRunning ? "atWork" : hasFailed ? "failed" : isUnread ? "unread" : undefined;
+  // Of what has become of an answer the user knows who has seen it. What was never sent goes on waiting for them.
+  const news = isUnread ? (attention ?? "unread") : attention === "sendFailed" ? attention : undefined;
+  const state = isAsking ? "asks" : isRunning ? "atWork" : news;
   // Not as soon as the pointer is on it: the list moves under a pointer that rests.
   const onPointerMove = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
     if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);

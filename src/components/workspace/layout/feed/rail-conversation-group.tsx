@@ -4,6 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { type SessionAttention, sessionAttention } from "#src/stores/chat/converters/session-attention.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
@@ -76,10 +77,10 @@ export const RailConversationGroup = memo(function RailConversationGroup({
   );
 });
 
-/** Where the last answer that this window has is a failure. */
-const failedSessions = ({ messagesByConv }: ChatState): string =>
-  Object.keys(messagesByConv)
-    .filter((id) => messagesByConv[id]?.at(-1)?.agentStatus === "error")
+/** What the last messages say that this window has, as one text: streamed words draw nothing anew. */
+const attentionOfSessions = ({ messagesByConv }: ChatState): string =>
+  Object.entries(messagesByConv)
+    .flatMap(([id, messages]) => [id, sessionAttention(messages) ?? ""].join("\t"))
     .join("\n");
 
 /** Where an agent waits for the user. As one text, so that the other phases of turns draw nothing anew. */
@@ -112,8 +113,11 @@ function ConversationList({
   const running = useTurnStateStore((state) => state.turnStateBySession);
   const askingIds = useTurnStateStore(askingSessions);
   const asking = useMemo(() => new Set(askingIds.split("\n")), [askingIds]);
-  const failedIds = useChatStore(failedSessions);
-  const failed = useMemo(() => new Set(failedIds.split("\n")), [failedIds]);
+  const attentions = useChatStore(attentionOfSessions);
+  const attention = useMemo(
+    () => new Map(attentions.split("\n").map((line) => line.split("\t") as [string, SessionAttention | ""])),
+    [attentions],
+  );
   const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
   const renaming = useRenaming(({ key }) => key);
   const labels = useMemo(
@@ -122,7 +126,9 @@ function ConversationList({
       unread: t("session.unread"),
       atWork: t("session.atWork"),
       asks: t("session.asks"),
-      failed: t("session.failed"),
+      replyFailed: t("session.failed"),
+      sendFailed: t("session.unsent"),
+      aborted: t("session.stopped"),
       actionsOf: (title: string) => t("session.actions", { title }),
     }),
     [t, newConversationLabel],
@@ -176,7 +182,7 @@ function ConversationList({
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
               isAsking={asking.has(conversation.id)}
-              hasFailed={conversation.isRead === false && failed.has(conversation.id)}
+              attention={attention.get(conversation.id) || undefined}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

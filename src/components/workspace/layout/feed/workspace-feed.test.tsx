@@ -60,12 +60,23 @@ const choose = async (title: string, action: string) => {
   await userEvent.click(await screen.findByRole("menuitem", { name: action }));
 };
 
-test("lists the conversations of all agents by day, and shows where an agent works, waits for an answer or has failed", async () => {
+test("lists the conversations of all agents by day, and shows where an agent works, waits for an answer, has failed or was stopped", async () => {
   const failure = { id: "r", role: "agent", content: "", createdAt: "", agentStatus: "error" } as const;
   const { main = [], ...others } = useChatStore.getState().conversationsByAgent;
   useChatStore.setState({
-    conversationsByAgent: { ...others, main: main.map((one) => ({ ...one, isRead: one.id !== "new" })) },
-    messagesByConv: { new: [failure], old: [failure] },
+    conversationsByAgent: {
+      ...others,
+      main: [...main, conversation("cut", 901), conversation("left", 902)].map((one) => ({
+        ...one,
+        isRead: !["new", "cut"].includes(one.id),
+      })),
+    },
+    messagesByConv: {
+      new: [failure],
+      old: [failure],
+      cut: [{ ...failure, agentStatus: "done", aborted: true }],
+      left: [{ id: "u", role: "user", content: "Hello", createdAt: "", userStatus: "failed" }],
+    },
   });
   const { applyTurnStart, applyTurnProgress } = useTurnStateStore.getState();
   applyTurnStart({ session_id: "week", turn_id: "t" });
@@ -82,7 +93,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
     ["Pinned", "About kept, Waits for your answer"],
     ["Today", "About new, Answer failed", "Same id"],
     ["Past week", "About week, At work"],
-    ["Earlier", "About old"],
+    ["Earlier", "About old", "About cut, Stopped", "About left, Not sent"],
   ]);
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
@@ -97,22 +108,24 @@ test("the lists of several agents appear together, and one that doesn't come kee
         sessionsFetchedAtByAgent: Object.fromEntries(ids.map((id) => [id, Date.now()])),
       }),
     );
+  // A notice is an item of a list, too, and may come from what has run before.
+  const rows = () => document.querySelectorAll("[data-conversation]").length;
   // On a busy computer a moment can be over before anybody has looked.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   come("main");
   await renderInRouter(<RailWorkspaceFeed />);
   screen.getByRole("status", { name: "Loading your chats" });
-  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  expect(rows()).toBe(0);
   come("main", "second");
-  expect(screen.getAllByRole("listitem")).toHaveLength(5);
+  expect(rows()).toBe(5);
 
   // Another device.
   come();
   come("main");
-  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  expect(rows()).toBe(0);
   act(() => void vi.advanceTimersByTime(1000));
-  expect(screen.getAllByRole("listitem")).toHaveLength(3);
+  expect(rows()).toBe(3);
 });
 
 test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {

@@ -1,5 +1,6 @@
 import { useRouter } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -10,7 +11,6 @@ import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { conversationKey, groupConversations } from "./conversation-groups.ts";
-import { ConversationPreview } from "./conversation-preview.tsx";
 import { leavingFocus } from "./move-along.ts";
 import { ComingConversations, NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
@@ -20,6 +20,10 @@ import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useListsTogether } from "./use-lists-together.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
+
+const ConversationPreview = laterComponent(
+  async () => (await import("./conversation-preview.tsx")).ConversationPreview,
+);
 
 const GROUPS = ["pinned", "today", "week", "earlier"] as const;
 
@@ -70,7 +74,7 @@ export function RailWorkspaceFeed() {
           {...actions}
         />
       ))}
-      <ConversationPreview target={target} open={open} />
+      {target && <ConversationPreview target={target} open={open} />}
     </>
   );
 }

@@ -1,7 +1,8 @@
 import { createMemoryHistory, createRootRoute, createRouter, RouterProvider } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { automaticAttempts } from "#src/stores/connection/automatic-attempts.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { toast } from "#src/components/ui/notice-list.tsx";
 import { loadNotices } from "#src/components/ui/notify.tsx";
@@ -95,6 +96,14 @@ test("a computer without network isn't told to look after its device", async () 
   network.mockRestore();
   act(() => void dispatchEvent(new Event("online")));
   expect(screen.getByText(/Check that it has power/)).toBeTruthy();
+});
+
+test("who was cut off too often hears that the page has given up mending that, and why", async () => {
+  for (let time = 0; time < 5; time++) automaticAttempts.take();
+  onTestFinished(() => automaticAttempts.beginAnew());
+  act(loseDevice);
+  await pass(3000);
+  expect(screen.getByText(/^The connection to your device broke off 5 times/)).toBeTruthy();
 });
 
 test("trying again says why it didn't work, runs once at a time, and opens the gate", async () => {

@@ -7,6 +7,7 @@ import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { listen } from "#src/services/page/listen.ts";
+import { selectBreaks, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
@@ -34,6 +35,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const signOut = useSignOut();
   const devices = useRelayStore((state) => state.devices);
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
+  const breaks = useConnectionStore(selectBreaks);
   const { pending, failure, choosing, refreshed, connect } = action;
   // Then nothing is wrong with the device, which may even be far away.
   const isCutOff = !useSyncExternalStore(followNetwork, isOnline);
@@ -96,7 +98,8 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   function statusText() {
     if (choosing) return t(others.length ? "outage.choose" : "outage.noDevice");
     if (refreshed) return t("outage.refreshed");
-    return failure && failureText(failure);
+    if (failure) return failureText(failure);
+    return breaks !== undefined && t("conn.autoReconnectStopped", { count: breaks });
   }
 
   function failureText({ otherSn, localNetworkSn }: NonNullable<typeof failure>): string {

@@ -47,12 +47,11 @@ async function connectTo(
   const { connectToDevice, switchToDevice } = useRelayStore.getState();
   const { targetSn, result, reconnect } = useConnectionStore.getState();
   if (kind === "switch") {
-    // What is open belongs to the other device.
-    await openChat();
-    if (!isUsable()) return {};
     const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
     if (!binding) return { failure: {} };
-    await switchToDevice(deviceSn, { binding, onBindingRejected: feedback.onBindingRejected });
+    const { onBindingRejected } = feedback;
+    // What is open belongs to the other device. If there is no way to this one, it stays.
+    await switchToDevice(deviceSn, { binding, onBindingRejected, onWayFound: openChat });
   } else if (snMatches(targetSn, deviceSn) || snMatches(result?.deviceSn, deviceSn)) {
     await reconnect(feedback);
   } else {

@@ -34,6 +34,7 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
   useRailMemory(isWide);
   useLeavingRail(isWide);
   const mode = useRailLibrary((state) => state.mode);
+  const isSearchingLibrary = useRailLibrary((state) => state.mode === "context" && state.search > 0);
   const chrome = railChrome();
   return (
     <>
@@ -53,7 +54,7 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
           <rest.RailSearch />
         ) : (
           <>
-            {expanded && (
+            {expanded && !isSearchingLibrary && (
               <div className="mb-3 grid shrink-0">
                 <RailModeTabs mode={mode} onModeChange={(next) => useRailLibrary.setState({ mode: next })} />
               </div>
@@ -78,7 +79,14 @@ function Transfers() {
 
 function LibraryPrefetch() {
   const rest = useRest();
-  return rest && <rest.ContextLibraryPrefetch />;
+  return (
+    rest && (
+      <>
+        <rest.ContextLibraryPrefetch />
+        <rest.AgentSessions />
+      </>
+    )
+  );
 }
 
 /** Where it covers the page, the rail goes as soon as the user has chosen where to go. */

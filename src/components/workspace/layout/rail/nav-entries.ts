@@ -1,10 +1,10 @@
-import { CalendarClock, Compass, Images, LayoutGrid, type LucideIcon, Mic, SquarePen } from "lucide-react";
+import { CalendarClock, Compass, Folder, Images, LayoutGrid, type LucideIcon, Mic, SquarePen } from "lucide-react";
 
 /** A place that the rail leads to. */
 export type NavEntry = {
   key: string;
   href: string;
-  labelKey: "nav.newChat" | "nav.meetings" | "nav.schedules" | "nav.apps" | "nav.discover" | "nav.photos";
+  labelKey: "nav.newChat" | "nav.meetings" | "nav.schedules" | "nav.apps" | "nav.discover" | "nav.photos" | "nav.files";
   icon: LucideIcon;
   /** Its page isn't built yet: the entry is shown, and can't be used. */
   underConstruction?: boolean;
@@ -29,12 +29,12 @@ export const PRIMARY_NAV: readonly NavEntry[] = [
     href: "/workspace/schedules",
     labelKey: "nav.schedules",
     icon: CalendarClock,
-    underConstruction: true,
   },
   { key: "artifacts", href: "/workspace/apps", labelKey: "nav.apps", icon: LayoutGrid },
 ];
 
 export const MORE_NAV: readonly NavEntry[] = [
+  { key: "files", href: "/workspace/context", labelKey: "nav.files", icon: Folder },
   { key: "photos", href: "/workspace/photos", labelKey: "nav.photos", icon: Images },
   { key: "discover", href: "/workspace/discover", labelKey: "nav.discover", icon: Compass },
 ];

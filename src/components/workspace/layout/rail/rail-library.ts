@@ -8,9 +8,13 @@ type RailLibrary = {
   slot: HTMLElement | null;
   /** Where it shows a file beside the current page. */
   beside: HTMLElement | null;
+  /** Names are looked for in place of the tree. Raised by every wish to search; 0 is the tree. */
+  search: number;
 };
 
 /** The rail's side for the library, which comes after the first screen. */
-export const useRailLibrary = create<RailLibrary>(() => ({ mode: "agent", slot: null, beside: null }));
+export const useRailLibrary = create<RailLibrary>(() => ({ mode: "agent", slot: null, beside: null, search: 0 }));
+
+export const searchLibrary = (): void => useRailLibrary.setState(({ search }) => ({ search: search + 1 }));
 
 export const isContextLibraryRoute = (pathname: string): boolean => isAt(pathname, { href: "/workspace/files" });

@@ -8,6 +8,7 @@ import { selectIsConnected, useConnectionStore } from "#src/stores/connection/in
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { searchLibrary, useRailLibrary } from "./rail-library.ts";
 
 /** Opens and closes the rail; what it opens is what the user last had. */
 export function RailToggle() {
@@ -39,6 +40,7 @@ export function RailTop({ expanded, chrome }: { expanded: boolean; chrome: RailC
   const { t } = useTranslation();
   const isConnected = useConnectionStore(selectIsConnected);
   const show = useConversationSearchStore((state) => state.show);
+  const isLibrary = useRailLibrary(({ mode }) => mode === "context");
   const hasToggle = chrome !== "bar-with-toggle";
   const hasBar = chrome.startsWith("bar");
   return (
@@ -59,7 +61,10 @@ export function RailTop({ expanded, chrome }: { expanded: boolean; chrome: RailC
             </>
           )}
           <span className="flex-1" />
-          <IconButton label={t("rail.search")} onClick={show}>
+          <IconButton
+            label={t(isLibrary ? "rail.searchFiles" : "rail.search")}
+            onClick={isLibrary ? searchLibrary : show}
+          >
             <Search aria-hidden />
           </IconButton>
         </>

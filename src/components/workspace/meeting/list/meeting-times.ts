@@ -10,6 +10,9 @@ function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
 
 export const clockTime = (at: number): string => formatted(at, { hour: "numeric", minute: "2-digit" });
 
+export const dateAndTime = (at: number): string =>
+  Number.isNaN(at) ? "" : formatted(at, { dateStyle: "medium", timeStyle: "short" });
+
 /** A day as a heading; the year stands with it once it isn't this one. */
 export function dayOf(at: number, now = Date.now()) {
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();

@@ -9,14 +9,16 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { useExposure } from "#src/hooks/use-exposure.ts";
+import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { importSound } from "#src/stores/meetings/list/send-file.ts";
 import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { tellUser } from "#src/utils/notices.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
+import { MeetingDetailPage } from "../detail/meeting-detail-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
 import { MeetingRecordRow } from "./meeting-record-row.tsx";
 import { MeetingRecordButton } from "./record-button.tsx";
@@ -34,7 +36,7 @@ export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
-  const { meetingId } = useSearch({ from: "/workspace/meetings" });
+  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
   const showsRecording = isActive && !isDismissed && meetingId === undefined;
   useEffect(() => {
     setPillSuppressed(showsRecording);
@@ -45,6 +47,8 @@ export function MeetingsPage() {
     <div className="contents" data-focus-home="[data-meeting-controls]">
       {showsRecording ? (
         <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
+      ) : meetingId !== undefined ? (
+        <MeetingDetailPage key={meetingId} meetingId={meetingId} sourceStart={sourceStart} />
       ) : (
         <ModuleFrame>
           <MeetingHeader />
@@ -91,24 +95,17 @@ function MeetingHeader() {
 function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
-  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query, opened } = useMeetingList();
+  const [list, setList] = useState<HTMLElement | null>(null);
+  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
-  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
-  const client = useLocalServerClient();
   useEffect(() => meetingList.watch(), []);
-  useEffect(() => {
-    void meetingList.reveal(client, meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
-    scroller.current?.scrollTo(0, 0);
-  }, [meetingId, client, t]);
   useEffect(() => {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(
-    rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }),
-  );
+  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -122,14 +119,19 @@ function MeetingList() {
   // The first page may not fill a high window.
   useEffect(goOn, [meetings.length]);
   const isWaiting = !isLoaded && !hasFailed && (isLoading || deviceSn !== undefined);
+  // Whoever has only seen that it loads hasn't seen the list.
+  useExposure(isWaiting || hasFailed ? null : list, () =>
+    trackRecordEvent("tolv_record_pageview", { entry: "recording_list", is_empty: rows.length === 0 }),
+  );
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-auto" onScroll={goOn}>
+      <span ref={setList} />
       {rows.length === 0 ? (
         <NoRows isWaiting={isWaiting} hasFailed={hasFailed} query={query} />
       ) : (
         <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
-            {(row) => <Row key={row.key} row={row} from={sourceStart} />}
+            {(row) => <Row key={row.key} row={row} />}
           </Virtualizer>
           {isWaiting && <MeetingListSkeleton />}
           {hasFailed && (
@@ -147,7 +149,7 @@ function MeetingList() {
   );
 }
 
-function Row({ row, from }: { row: ListRow; /** Where the opened one is heard from. */ from: number | undefined }) {
+function Row({ row }: { row: ListRow }) {
   switch (row.kind) {
     case "day":
       return (
@@ -160,14 +162,7 @@ function Row({ row, from }: { row: ListRow; /** Where the opened one is heard fr
     case "local":
       return <LocalRecordingRow recording={row.recording} />;
     case "meeting":
-      return (
-        <MeetingRecordRow
-          key={row.isOpened ? from : undefined}
-          meeting={row.meeting}
-          local={row.local}
-          heardFrom={row.isOpened ? (from ?? 0) : undefined}
-        />
-      );
+      return <MeetingRecordRow meeting={row.meeting} local={row.local} />;
   }
 }
 

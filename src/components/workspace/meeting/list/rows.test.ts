@@ -30,15 +30,4 @@ test("a recording keeps its row when it becomes a meeting, and each day has one 
     "meeting m3",
   ]);
   expect(shown("roof")).toEqual(["May 3", "meeting m1", "May 2", "meeting key b here", "meeting m3"]);
-  const opened = meetings[2]!;
-  const rows = rowsOf({ active: null, recordings: [], meetings, query: "", opened }, at(3, 19));
-  expect(rows.map((row) => (row.kind === "day" ? row.date : row.key))).toEqual([
-    "May 2",
-    "opened m3",
-    "May 3",
-    "m1",
-    "May 2",
-    "key b",
-  ]);
-  expect(new Set(rows.map(({ key }) => key)).size).toBe(rows.length);
 });

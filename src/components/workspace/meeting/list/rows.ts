@@ -6,14 +6,7 @@ export type ListRow =
   | { kind: "day"; key: string; date: string; weekday: string }
   | { kind: "recording"; key: string; at: number }
   | { kind: "local"; key: string; at: number; recording: RecordingManifest }
-  | {
-      kind: "meeting";
-      key: string;
-      at: number;
-      meeting: Meeting;
-      local: RecordingManifest | undefined;
-      isOpened?: boolean;
-    };
+  | { kind: "meeting"; key: string; at: number; meeting: Meeting; local: RecordingManifest | undefined };
 type DatedRow = Exclude<ListRow, { kind: "day" }>;
 
 type Given = {
@@ -22,13 +15,11 @@ type Given = {
   meetings: readonly Meeting[];
   /** While the user searches, what is on this computer alone has to fit, too. */
   query: string;
-  /** It stands above all others. */
-  opened?: Meeting | undefined;
 };
 
 /** All that the list shows, the newest first: what is recorded now, what waits on this computer, and the device's meetings. */
-export function rowsOf({ active, recordings, meetings, query, opened }: Given, now = Date.now()): ListRow[] {
-  const listed = new Set([...meetings, ...(opened ? [opened] : [])].map(({ id }) => id));
+export function rowsOf({ active, recordings, meetings, query }: Given, now = Date.now()): ListRow[] {
+  const listed = new Set(meetings.map(({ id }) => id));
   const byMeeting = new Map(recordings.map((recording) => [recording.meetingId, recording]));
   const words = query.trim().toLowerCase();
   const rowOf = (meeting: Meeting) => ({
@@ -49,13 +40,8 @@ export function rowsOf({ active, recordings, meetings, query, opened }: Given, n
         at: recording.startedAt,
         recording,
       })),
-    ...meetings.filter(({ id }) => id !== opened?.id).map(rowOf),
+    ...meetings.map(rowOf),
   ].toSorted((a, b) => (b.at || 0) - (a.at || 0));
-  const first = opened && { ...rowOf(opened), key: `opened ${opened.id}`, isOpened: true };
-  return [...(first ? withDays([first], now, "opened ") : []), ...withDays(rows, now)];
-}
-
-function withDays(rows: readonly DatedRow[], now: number, name = ""): ListRow[] {
   let day = "";
   return rows.flatMap((row): ListRow[] => {
     const { key, date, weekday } = Number.isNaN(row.at)
@@ -63,6 +49,6 @@ function withDays(rows: readonly DatedRow[], now: number, name = ""): ListRow[] 
       : dayOf(row.at, now);
     if (key === day) return [row];
     day = key;
-    return [{ kind: "day", key: `${name}day ${key}`, date, weekday }, row];
+    return [{ kind: "day", key: `day ${key}`, date, weekday }, row];
   });
 }

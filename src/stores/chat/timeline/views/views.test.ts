@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AppActivity, ChatAttachment, Message, ToolRecord } from "../records.ts";
-import { formatDuration, turnDurationView } from "./duration.ts";
+import { formatDuration, turnClockOf, turnDurationView } from "./duration.ts";
 import { foldTurn } from "./fold.ts";
 import { turnRepliesView } from "./replies.ts";
 import { retryStatusView } from "./retry.ts";
@@ -168,6 +168,21 @@ const user = (id: string, facts: Partial<Message>): Message => ({
   content: "",
   createdAt: "",
   ...facts,
+});
+
+test("waiting for the user's answer is no work", () => {
+  const at = (index: number, startedAt: number, finishedAt: number) => ({
+    ...step("text", index),
+    startedAt,
+    finishedAt,
+  });
+  const asked = { ...agent("h", "t", [at(0, 1000, 3000)]), turnStartedAt: 1000, agentStatus: "streaming" as const };
+  const answer = user("u", { replyToItemId: "0", createdAt: new Date(60_000).toISOString() });
+  const ms = (message: Message, replies = [answer]) => turnDurationView(turnClockOf(message, replies), 62_000).ms;
+  const waits = { ...asked, awaitingClarify: { clarifyId: "q" } };
+  const goesOn = { ...asked, activities: [at(0, 1000, 3000), at(1, 61_000, 61_500)] };
+  const ended = { ...goesOn, agentStatus: "done" as const, turnFinishedAt: 64_000 };
+  expect([ms(waits, []), ms(waits), ms(asked), ms(goesOn), ms(ended)]).toEqual([2000, 2000, 4000, 3000, 5000]);
 });
 
 test("answers and steers stand inside the message that they belong to", () => {

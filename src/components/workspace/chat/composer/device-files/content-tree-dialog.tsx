@@ -1,31 +1,46 @@
 import "#src/i18n/chat.ts";
-import { type KeyboardEvent, useState } from "react";
-import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
+import { type KeyboardEvent, useMemo, useState } from "react";
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import { readExternalConsents, resolveExternalConsents } from "#src/services/device-files/consents.ts";
+import { buildTreeRoots, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { PanelState } from "../capabilities/panel-state.tsx";
-import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { Directory, type Tree, TreeRow } from "./directory.tsx";
-import { canPick, foldersTo, nameOf, pickedAttachments, placeOf, type TreeRoot, treeRoots } from "./picked-files.ts";
+import {
+  canPick,
+  canPickContextFolder,
+  foldersTo,
+  nameOf,
+  pickedAttachments,
+  pickerRoots,
+  placeOf,
+} from "./picked-files.ts";
+import { RecentFiles, SHEET_LISTS, type SheetList } from "./recent-files.tsx";
 import { useSearch } from "./use-search.ts";
 
 type ContentTreeDialogProps = {
   open: boolean;
   client: LocalServerClient;
   deviceSn: string;
+  /** Where the message is written. */
+  entryId: ChatEntryId;
   onClose: () => void;
   onAdded: () => void;
 };
 
 const THUMBNAIL = 120;
-const NO_ROOTS: readonly TreeRoot[] = [];
+const NONE: ReadonlySet<string> = new Set();
 const rootItem = ({ path, label }: TreeRoot): NasFileItem => ({
   path,
   filename: label,
@@ -50,19 +65,17 @@ function moveInTree(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** The device's files and folders, to take along in a message. */
-export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: ContentTreeDialogProps) {
+export function ContentTreeDialog({ open, client, deviceSn, entryId, onClose, onAdded }: ContentTreeDialogProps) {
   const { t } = useTranslation("chat");
   const { t: common } = useTranslation();
-  const { t: content, i18n } = useTranslation("content");
-  const names = {
-    [NasSpaceType.User]: content("files.userFiles"),
-    [NasSpaceType.AgentSpaceBase]: content("files.agentSpace"),
-  };
-  const spaces = useLoaded(`spaces ${deviceSn} ${i18n.language}`, async () =>
-    treeRoots((await client.getNasSpaces()).spaces, names),
-  );
-  const roots = spaces.value ?? NO_ROOTS;
+  const { t: content } = useTranslation("content");
+  const { spaces, error, isReady } = useNasSpaces({ client });
+  const roots = useMemo(() => {
+    const built = buildTreeRoots({ spaces, spacesError: error, t: content, recycleSupported: false });
+    return pickerRoots(built.roots, resolveExternalConsents(deviceSn, readExternalConsents(deviceSn), built.roots));
+  }, [spaces, error, content, deviceSn]);
   const agents = useWorkspaceStore((state) => state.agents);
+  const [list, setList] = useState<"tree" | SheetList>("tree");
   const [keyword, setKeyword] = useState("");
   const [opened, setOpened] = useState<ReadonlySet<string>>();
   const [picked, setPicked] = useState<ReadonlyMap<string, NasFileItem>>(new Map());
@@ -71,7 +84,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
   const wanted = keyword.trim();
   const found = useSearch(
     client,
-    wanted,
+    list === "tree" ? wanted : "",
     roots.map(({ path }) => path),
   );
 
@@ -80,7 +93,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
     // Whoever comes for a file needn't open the first folder.
     expanded: opened ?? new Set(roots.slice(0, 1).map(({ path }) => path)),
     picked,
-    canPick: (path) => canPick(path, roots),
+    canPick: ({ path, is_dir: isFolder }) => canPick(path, roots) && (!isFolder || canPickContextFolder(entryId)),
     nameOf: (item) => nameOf(item, roots, agents),
     onExpand: (path, isExpanded) => {
       const others = [...tree.expanded].filter((one) => one !== path);
@@ -104,7 +117,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
         client.getThumbnailUrl(path, THUMBNAIL),
       );
       if (added === "limit") return setProblem("limit");
-      if (added.length > 0) addPendingAttachments(added, { entryId: "main" });
+      if (added.length > 0) addPendingAttachments(added, { entryId });
       onAdded();
     } catch (error) {
       console.warn("[content-tree] the choice doesn't fit the message:", error);
@@ -142,21 +155,44 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
           {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- who knows the name writes it at once */}
           <SearchField autoFocus value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
         </div>
+        <Tabs
+          ariaLabel={t("deviceFiles.title")}
+          className="mx-2 shrink-0"
+          value={list}
+          onChange={(next) => setList(next as typeof list)}
+          items={(["tree", ...SHEET_LISTS] as const).map((id) => ({ id, label: t(`deviceFiles.lists.${id}`) }))}
+        />
         <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1">
-          <PanelState {...spaces} empty={t("deviceFiles.empty")} />
-          <div hidden={wanted !== ""}>
+          {list !== "tree" && (
+            <RecentFiles
+              client={client}
+              list={list}
+              keyword={wanted}
+              roots={roots}
+              tree={{ ...tree, expanded: NONE }}
+            />
+          )}
+          {list === "tree" && roots.length === 0 && (
+            <PanelState
+              value={isReady && !error ? [] : undefined}
+              hasFailed={error !== undefined}
+              retry={() => void refreshNasSpaces(client)}
+              empty={t("deviceFiles.empty")}
+            />
+          )}
+          <div hidden={list !== "tree" || wanted !== ""}>
             {roots.map((root) => (
               <Directory key={root.path} item={rootItem(root)} tree={tree} />
             ))}
           </div>
-          {wanted !== "" && found && (
+          {list === "tree" && wanted !== "" && found && (
             <>
               {found.hits.map((item) => (
                 <TreeRow
                   key={item.path}
                   item={item}
                   note={placeOf(item.path, roots, agents)}
-                  tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
+                  tree={{ ...tree, expanded: NONE, onExpand: reveal }}
                 />
               ))}
               {found.hits.length === 0 && (

@@ -2,13 +2,14 @@ import { FolderOpen } from "lucide-react";
 import { useState } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { ToolButton } from "../tool-button.tsx";
 
 const ContentTreeDialog = laterComponent(async () => (await import("./content-tree-dialog.tsx")).ContentTreeDialog);
 
 /** Takes files along that the device has already. They stand in the text. */
-export function DeviceFilesButton({ focusEditor }: { focusEditor: () => void }) {
+export function DeviceFilesButton({ entryId, focusEditor }: { entryId: ChatEntryId; focusEditor: () => void }) {
   const { t } = useTranslation("chat");
   const connection = useConnectionStore(({ result }) => result);
   const [visit, setVisit] = useState(0);
@@ -28,6 +29,7 @@ export function DeviceFilesButton({ focusEditor }: { focusEditor: () => void }) 
           open={isOpen}
           client={connection.client}
           deviceSn={connection.deviceSn}
+          entryId={entryId}
           onClose={() => setOpen(false)}
           onAdded={() => {
             setOpen(false);

@@ -16,7 +16,7 @@ export type Tree = {
   client: LocalServerClient;
   expanded: ReadonlySet<string>;
   picked: ReadonlyMap<string, NasFileItem>;
-  canPick: (path: string) => boolean;
+  canPick: (item: NasFileItem) => boolean;
   nameOf: (item: NasFileItem) => string;
   onExpand: (path: string, isExpanded: boolean) => void;
   onToggle: (item: NasFileItem) => void;
@@ -43,7 +43,7 @@ export function TreeRow({ item, tree, level = 0, note }: TreeRowProps) {
   const name = tree.nameOf(item);
   const isPicked = tree.picked.has(path);
   const isExpanded = tree.expanded.has(path);
-  const canPick = tree.canPick(path);
+  const canPick = tree.canPick(item);
   const onKeyDown = (event: KeyboardEvent) => {
     if (!isFolder || (event.key !== "ArrowRight" && event.key !== "ArrowLeft")) return;
     event.preventDefault();

@@ -1,15 +1,23 @@
 import { expect, test } from "vitest";
-import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
-import { canPick, foldersTo, nameOf, pickedAttachments, placeOf, treeRoots } from "./picked-files.ts";
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import type { TreeRoot } from "#src/services/device-files/roots.ts";
+import { canPick, foldersTo, nameOf, pickedAttachments, pickerRoots, placeOf } from "./picked-files.ts";
 
-const roots = treeRoots([
-  { type: NasSpaceType.AgentSpaceBase, path: "/volume1/agents/", name: "" },
-  { type: NasSpaceType.External, path: "/mnt/stick", name: "Stick" },
-  { type: NasSpaceType.User, path: "/volume1", name: "My files" },
-]);
+const root = (kind: TreeRoot["kind"], path: string, label: string): TreeRoot => ({
+  key: path,
+  kind,
+  path,
+  label,
+  readOnly: false,
+  consentRequired: kind === "external",
+});
+const disk = root("external", "/mnt/stick", "Stick");
+const all = [root("agent-space", "/volume1/agents/", "agents"), disk, root("user", "/volume1", "My files")];
+const roots = pickerRoots(all, {});
 
-test("the tree begins with the user's files and has no disk that was plugged in", () => {
+test("the tree begins with the user's files, and a disk is there once it was opened", () => {
   expect(roots.map(({ label }) => label)).toEqual(["My files", "agents"]);
+  expect(pickerRoots(all, { [disk.path]: true }).map(({ label }) => label)).toEqual(["My files", "agents", "Stick"]);
 });
 
 test.each([

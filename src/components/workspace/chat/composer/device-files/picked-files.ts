@@ -1,26 +1,23 @@
-import { type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
-import type { NasSpace } from "#src/services/local-server/index.ts";
-import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { canReadRoot, type Consents, type TreeRoot } from "#src/services/device-files/roots.ts";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import { chatAttachmentRoom, isChatAttachmentLimited } from "#src/stores/chat/attachments.ts";
 import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { toContextAttachment } from "#src/stores/context-chat/attachments.ts";
 import { stripAgentOutputSessionBucket } from "#src/utils/device-files/display-path.ts";
 
-/** A folder that the tree begins with. */
-export type TreeRoot = { path: string; label: string; holdsAgents: boolean };
-
 const withoutEnd = (path: string): string => path.replace(/\/+$/, "");
-const lastName = (path: string): string => withoutEnd(path).split("/").at(-1) ?? "";
-/** Disks that were plugged in are left out: nothing of them may be read before the user has agreed. */
-const SHOWN: readonly number[] = [NasSpaceType.User, NasSpaceType.LocalContext, NasSpaceType.AgentSpaceBase];
+const holdsAgents = ({ kind }: TreeRoot): boolean => kind === "agent-space";
 
-/** `names` are the user's words for kinds of spaces; the device has its own. */
-export const treeRoots = (spaces: readonly NasSpace[], names: Partial<Record<number, string>> = {}): TreeRoot[] =>
-  SHOWN.flatMap((wanted) => spaces.find(({ type }) => type === wanted) ?? []).map(({ type, path, name }) => ({
-    path,
-    label: names[type] || name || lastName(path),
-    holdsAgents: type === NasSpaceType.AgentSpaceBase,
-  }));
+/** The user's own files come first. Of disks, only those that the user has opened: nothing else of them may be read. */
+export function pickerRoots(roots: readonly TreeRoot[], consented: Consents): TreeRoot[] {
+  const readable = roots.filter((root) => canReadRoot(root, consented));
+  return readable.toSorted((one, other) => Number(other.kind === "user") - Number(one.kind === "user"));
+}
+
+/** Whether a message from there can take whole folders along. */
+export const canPickContextFolder = (entryId: ChatEntryId): boolean => isChatAttachmentLimited(entryId);
 
 /** What lies in the roots can be taken along, but neither they themselves nor the whole home of an agent. */
 export function canPick(path: string, roots: readonly TreeRoot[]): boolean {
@@ -28,7 +25,7 @@ export function canPick(path: string, roots: readonly TreeRoot[]): boolean {
   if (roots.some((root) => withoutEnd(root.path) === wanted)) return false;
   const holders = roots.filter((root) => wanted.startsWith(`${withoutEnd(root.path)}/`));
   const isAgentHome = (root: TreeRoot) =>
-    root.holdsAgents && !wanted.slice(withoutEnd(root.path).length + 1).includes("/");
+    holdsAgents(root) && !wanted.slice(withoutEnd(root.path).length + 1).includes("/");
   return holders.length > 0 && !holders.some(isAgentHome);
 }
 
@@ -43,7 +40,7 @@ type Agents = readonly { id: string; name: string }[];
 /** A folder as the user knows it: an agent's home has the agent's name. */
 function shownPath(folder: string, root: TreeRoot, agents: Agents): string {
   const [, first, ...others] = folder.slice(withoutEnd(root.path).length).split("/");
-  const agent = root.holdsAgents ? agents.find(({ id }) => id === first) : undefined;
+  const agent = holdsAgents(root) ? agents.find(({ id }) => id === first) : undefined;
   return [root.label, ...(first ? [agent?.name || first] : []), ...others].join("/");
 }
 
@@ -58,7 +55,7 @@ export function placeOf(path: string, roots: readonly TreeRoot[], agents: Agents
 /** What the tree calls the item. */
 export function nameOf({ path, filename }: NasFileItem, roots: readonly TreeRoot[], agents: Agents): string {
   const root = rootOf(path, roots);
-  const isAgentHome = root?.holdsAgents && withoutEnd(path) === `${withoutEnd(root.path)}/${filename}`;
+  const isAgentHome = root && holdsAgents(root) && withoutEnd(path) === `${withoutEnd(root.path)}/${filename}`;
   return (isAgentHome && agents.find(({ id }) => id === filename)?.name) || filename;
 }
 

@@ -1,0 +1,29 @@
+import type { AgentId } from "#shared/agent-context.ts";
+import { isClaudeProjectExcluded, isPathExcluded, matchSession } from "./discovery/match.ts";
+import { readSessionCwd } from "./discovery/session-head.ts";
+import { walkWhitelist } from "./discovery/walk.ts";
+
+const MOST_PROJECTS = 200;
+const MOST_RELS = 20_000;
+
+/** How the sessions of these projects are called on a device, without the first `from` of them. */
+export async function listProjectRels(agent: AgentId, home: string, paths: readonly string[], from = 0) {
+  const rels: string[] = [];
+  let skipped = 0;
+  const projects = paths.filter((path) => path.trim()).slice(0, MOST_PROJECTS);
+  if (!projects.length) return { rels, capped: false };
+  for await (const { rel, path } of walkWhitelist(agent, home, { zstSize: () => Promise.resolve(0) })) {
+    const session = matchSession(agent, rel.split("/"));
+    if (!session || !(await isOfProject(agent, session.project, path, projects))) continue;
+    if (skipped++ < from) continue;
+    if (rels.length >= MOST_RELS) return { rels, capped: true };
+    rels.push(rel);
+  }
+  return { rels, capped: false };
+}
+
+async function isOfProject(agent: AgentId, project: string | undefined, path: string, projects: readonly string[]) {
+  if (agent === "claude_code") return project !== undefined && isClaudeProjectExcluded(project, projects);
+  const cwd = await readSessionCwd(path, /\.zst$/i.test(path) ? "zst" : "jsonl");
+  return typeof cwd === "string" && isPathExcluded(cwd, projects);
+}

@@ -1,0 +1,98 @@
+import { createHash, randomUUID } from "node:crypto";
+import { join } from "node:path";
+import type { Log } from "#platform/shell.ts";
+import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
+import type { AgentId, AutoBackupSourceEntry, AutoBackupView, ImportConsent } from "#shared/agent-context.ts";
+import { AGENTS } from "../discovery/agents.ts";
+import { type AutoBackup, decodeAutoBackupSource, decodeState, type DesktopStateFile } from "./desktop-state.ts";
+
+type SyncPreferences = { enabled: boolean; agentEnabled: Record<AgentId, boolean> };
+
+const digest = (...parts: string[]) => createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
+const forAgents = <T>(value: (agent: AgentId) => T) =>
+  Object.fromEntries(AGENTS.map((agent) => [agent, value(agent)])) as Record<AgentId, T>;
+
+/** Who this installation is to the devices, whether it may read the agents' folders, and how their backup is going. */
+export class AgentContextStateStore {
+  readonly #file: JsonStateFile<DesktopStateFile>;
+  #state: DesktopStateFile | undefined;
+  /** A computer without any use for this keeps nothing of it. */
+  #isKept = false;
+
+  constructor(dir: string, log: Log) {
+    this.#file = jsonStateFile(join(dir, "state.json"), decodeState, log);
+  }
+
+  consent(): ImportConsent {
+    return this.#read().consent;
+  }
+
+  grantConsent(): ImportConsent {
+    return this.#change({ consent: { status: "granted", updatedAt: Date.now() } }).consent;
+  }
+
+  /** The same on every device. */
+  sourceIdFor = (agent: AgentId): string => digest(this.#installationId(), agent);
+  legacySourceIdFor = (agent: AgentId): string => `${this.#installationId()}:${agent}`;
+  deviceKey = (): string => digest(this.#installationId(), "device");
+
+  autoBackup(): AutoBackup {
+    return this.#read().autoBackup;
+  }
+
+  initializeSyncPreferences({ enabled, agentEnabled }: SyncPreferences): AutoBackup {
+    return this.#back({ enabled, agentEnabled, syncConfigured: true });
+  }
+
+  setAutoBackupEnabled(enabled: boolean): AutoBackup {
+    return this.#back({ enabled, ...(enabled && { syncConfigured: true }) });
+  }
+
+  setAgentSyncEnabled(agent: AgentId, enabled: boolean): AutoBackup {
+    return this.#back({ agentEnabled: { ...this.autoBackup().agentEnabled, [agent]: enabled } });
+  }
+
+  saveAutoBackupSource(raw: AutoBackupSourceEntry): AutoBackup {
+    const entry = decodeAutoBackupSource(raw);
+    if (!entry) return this.autoBackup();
+    const others = this.autoBackup().sources.filter(
+      ({ sourceId, deviceSn }) => sourceId !== entry.sourceId || deviceSn !== entry.deviceSn,
+    );
+    return this.#back({ sources: [...others, entry] });
+  }
+
+  autoBackupView(settings: AutoBackup = this.autoBackup()): AutoBackupView {
+    return {
+      ...settings,
+      localSourceIds: forAgents(this.sourceIdFor),
+      legacySourceIds: forAgents(this.legacySourceIdFor),
+      localDeviceKey: this.deviceKey(),
+    };
+  }
+
+  /** Devices know the installation by this name, so it has to be the same from now on. */
+  #installationId(): string {
+    if (!this.#isKept) this.#change({});
+    return this.#read().installationId;
+  }
+
+  #read(): DesktopStateFile {
+    if (this.#state) return this.#state;
+    const kept = this.#file.read();
+    this.#isKept = kept !== undefined;
+    const state = kept ?? decodeState({ installationId: randomUUID() });
+    if (!state) throw new Error("no state can be made");
+    return (this.#state = state);
+  }
+
+  #back(change: Partial<AutoBackup>): AutoBackup {
+    return this.#change({ autoBackup: { ...this.autoBackup(), ...change } }).autoBackup;
+  }
+
+  #change(change: Partial<DesktopStateFile>): DesktopStateFile {
+    const next = decodeState({ ...this.#read(), ...change }) ?? this.#read();
+    this.#file.write(next);
+    this.#isKept = true;
+    return (this.#state = next);
+  }
+}

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { decodeAutoBackupSource, decodeState } from "./desktop-state.ts";
+import { decodeSyncSettings, normalizeExcludedProjects, syncSettingsView } from "./sync-settings.ts";
+
+test("damage costs only what is damaged", () => {
+  const installationId = "-".repeat(36);
+  expect(decodeState({ installationId: `${installationId}-` })).toBeUndefined();
+  const state = decodeState({
+    installationId,
+    consent: 7,
+    lanTrust: { "a\nb": { grantedAt: 1, lanIp: "" }, c: { grantedAt: 1 }, "d\ne": { grantedAt: "x" } },
+    autoBackup: { enabled: "yes", agentEnabled: { codex: false }, sources: [{ sourceId: "s" }, 5] },
+  });
+  expect(state).toMatchObject({
+    consent: { status: "unknown", updatedAt: null },
+    lanTrust: { "a\nb": { grantedAt: 1, lanIp: null } },
+    autoBackup: { enabled: false, agentEnabled: { codex: false, claude_code: true }, sources: [] },
+  });
+  const entry = { sourceId: "s", deviceSn: "d", consecutiveFailures: 5000, ownerSub: "me", lastBackupAt: -1 };
+  expect(decodeAutoBackupSource(entry)).toEqual({
+    sourceId: "s",
+    deviceSn: "d",
+    lastAttemptAt: null,
+    lastBackupAt: null,
+    consecutiveFailures: 1000,
+    pendingImportId: null,
+  });
+
+  const good = { rootName: "Laptop", agentDirs: { codex: "/a/b", claude_code: "b" } };
+  const marker = { deviceSn: "d", sourceId: "s", agent: "codex", agentDir: "/a/b" };
+  const settings = decodeSyncSettings({
+    migrated: 1,
+    connected: { codex: true, claude_code: "yes", other: true },
+    homes: { codex: "relative", claude_code: "/home/robin/.claude" },
+    conflictPolicy: "odd",
+    locations: { d: good, e: { rootName: "a/b" }, f: 5 },
+    purging: [marker, { ...marker, agentDir: "/a/../b" }],
+  });
+  expect(settings).toMatchObject({
+    migrated: false,
+    connected: { codex: true },
+    homes: { claude_code: "/home/robin/.claude" },
+    conflictPolicy: "overwrite",
+    locations: { d: { rootName: "Laptop", agentDirs: { codex: "/a/b" } } },
+    purging: [{ ...marker, startedAt: 0 }],
+  });
+  expect(syncSettingsView(settings)).not.toHaveProperty("locations");
+  expect(decodeSyncSettings([])).toEqual(decodeSyncSettings(undefined));
+});
+
+test("excluded projects are kept in the user's order, each once and none that means everything", () => {
+  const given = [" /w/a/ ", "/w/a", "..", ":", "C:\\", "/", "", 5, "/w/\0", "/w/b\\"];
+  expect(normalizeExcludedProjects(given)).toEqual(["/w/a", "C:", "/w/b"]);
+  expect(normalizeExcludedProjects(Array.from({ length: 300 }, (_, at) => `/w/${at}`))).toHaveLength(200);
+});

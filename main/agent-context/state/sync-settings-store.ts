@@ -1,0 +1,89 @@
+import { join } from "node:path";
+import type { Log } from "#platform/shell.ts";
+import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
+import type { AgentId, PurgeMarker } from "#shared/agent-context.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { decodeSyncSettings, type SyncSettings } from "./sync-settings.ts";
+
+/** What the user has chosen for the footprints of their agents, and where those lie on each device. */
+export class SyncSettingsStore {
+  readonly #file: JsonStateFile<SyncSettings>;
+  #settings: SyncSettings | undefined;
+
+  constructor(dir: string, log: Log) {
+    this.#file = jsonStateFile(join(dir, "sync-settings.json"), decodeSyncSettings, log);
+  }
+
+  /** A copy, which nobody can change the settings through. */
+  get(): SyncSettings {
+    this.#settings ??= this.#file.read() ?? decodeSyncSettings(undefined);
+    return structuredClone(this.#settings);
+  }
+
+  setConnected(agent: AgentId, connected: boolean): SyncSettings {
+    return this.#change((now) => ({ connected: { ...now.connected, [agent]: connected } }));
+  }
+
+  /** Without a path the agent's usual folder counts again. */
+  setHome(agent: AgentId, path: string | null): SyncSettings {
+    return this.#change(({ homes }) => ({
+      homes: { ...homes, [agent]: path ?? undefined },
+    }));
+  }
+
+  /** What is new in the list has to go from every device that has something of this computer. */
+  setExcludedProjects(excludedProjects: string[]): SyncSettings {
+    return this.#change((now) => {
+      const added = excludedProjects.filter((path) => !now.excludedProjects.includes(path));
+      const owed = Object.keys(now.locations).map((deviceSn) => {
+        const still = (now.removals[deviceSn] ?? []).filter((path) => excludedProjects.includes(path));
+        return [deviceSn, [...new Set([...still, ...added])]] satisfies [string, string[]];
+      });
+      return { excludedProjects, removals: Object.fromEntries(owed) };
+    });
+  }
+
+  /** The sessions of these projects are gone from the device. */
+  endRemoval(deviceSn: string, projects: readonly string[]): SyncSettings {
+    return this.#change(({ removals }) => {
+      const left = (removals[deviceSn] ?? []).filter((path) => !projects.includes(path));
+      return { removals: { ...removals, [deviceSn]: left } };
+    });
+  }
+
+  setConflictPolicy(conflictPolicy: SyncSettings["conflictPolicy"]): SyncSettings {
+    return this.#change(() => ({ conflictPolicy }));
+  }
+
+  adoptLegacy(connected: Partial<Record<AgentId, boolean>>): SyncSettings {
+    return this.#change(() => ({ connected, migrated: true }));
+  }
+
+  rememberLocation(deviceSn: string, agent: AgentId, rootName: string, agentDir: string): SyncSettings {
+    return this.#change(({ locations: { [deviceSn]: known, ...others } }) => ({
+      // The newest stands last.
+      locations: { ...others, [deviceSn]: { rootName, agentDirs: { ...known?.agentDirs, [agent]: agentDir } } },
+    }));
+  }
+
+  beginPurge(marker: PurgeMarker): SyncSettings {
+    return this.#change(({ purging }) => ({
+      purging: [...purging.filter((one) => !isSame(one, marker)), { ...marker, startedAt: Date.now() }],
+    }));
+  }
+
+  endPurge(deviceSn: string, sourceId: string): SyncSettings {
+    return this.#change(({ purging }) => ({ purging: purging.filter((one) => !isSame(one, { deviceSn, sourceId })) }));
+  }
+
+  #change(change: (now: SyncSettings) => Partial<SyncSettings>): SyncSettings {
+    const now = this.get();
+    const next = decodeSyncSettings({ ...now, ...change(now) });
+    this.#file.write(next);
+    this.#settings = next;
+    return structuredClone(next);
+  }
+}
+
+type Place = Pick<PurgeMarker, "deviceSn" | "sourceId">;
+const isSame = (a: Place, b: Place) => snMatches(a.deviceSn, b.deviceSn) && a.sourceId === b.sourceId;

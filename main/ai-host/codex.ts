@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import { parse } from "smol-toml";
+import { isRecord } from "#shared/readers.ts";
+import { ForeignEntryError, ReshapedEntryError, UnreadableConfigError } from "./config-errors.ts";
+import { readWithStamp, writeAtomically } from "./config-file.ts";
+import { commandOf, type HostProbe, isManaged, MANAGED, nothingThere } from "./probe.ts";
+import { findSection, SECTION_NAME, tomlPath } from "./toml-lines.ts";
+
+/** Codex knows its tool servers from a file that the user writes, too. Not a line of it but ours is ever changed. */
+export type CodexFiles = { configPath: string; homeDir: string };
+
+/** Null when the text isn't TOML. */
+export function readQuarnEntry(text: string) {
+  let parsed: unknown;
+  try {
+    parsed = parse(text);
+  } catch {
+    return null;
+  }
+  const servers = isRecord(parsed) ? parsed["mcp_servers"] : undefined;
+  const entry = isRecord(servers) ? servers["quarn"] : undefined;
+  if (!isRecord(entry)) return { defined: entry !== undefined, command: null, managed: false };
+  return { defined: true, command: commandOf(entry), managed: isManaged(entry) };
+}
+
+export function probeCodex({ configPath, homeDir }: CodexFiles): HostProbe {
+  const probe = { ...nothingThere, installed: existsSync(homeDir) };
+  if (!existsSync(configPath)) return probe;
+  const { text } = readWithStamp(configPath);
+  const entry = readQuarnEntry(text);
+  if (!entry) return { ...probe, unreadable: true, registered: true };
+  if (!entry.defined) return probe;
+  const hasSection = findSection(text.split("\n")) !== undefined;
+  const { command, managed } = entry;
+  return { ...probe, registered: true, command, ours: managed && hasSection, reshaped: managed && !hasSection };
+}
+
+const blockOf = (path: string) => [
+  `[${SECTION_NAME}]`,
+  `command = ${tomlPath(path)}`,
+  'args = ["mcp"]',
+  "startup_timeout_sec = 60",
+  `[${SECTION_NAME}.env]`,
+  `${MANAGED} = "1"`,
+];
+
+function assertWritable(text: string): void {
+  const entry = readQuarnEntry(text);
+  if (!entry) throw new UnreadableConfigError("the file isn't TOML");
+  if (entry.defined && !entry.managed) throw new ForeignEntryError(entry.command);
+  if (entry.defined && !findSection(text.split("\n"))) throw new ReshapedEntryError("it was written in another form");
+}
+
+/** Lines keep their own ends; ours take those of the file. */
+const endOf = (text: string) => (text.includes("\r\n") ? "\r" : "");
+const isEmptyLine = (line: string | undefined) => line === "" || line === "\r";
+
+export function installCodex({ configPath }: CodexFiles, path: string): void {
+  mkdirSync(dirname(configPath), { recursive: true });
+  const { text, stamp } = readWithStamp(configPath);
+  assertWritable(text);
+  const end = endOf(text);
+  const block = blockOf(path).map((line) => line + end);
+  const lines = text.split("\n");
+  const section = findSection(lines);
+  if (section) lines.splice(section.start, section.end - section.start, ...block);
+  else {
+    // The empty end of the last line becomes the line between.
+    const last = text === "" ? lines.pop() : lines.at(-1);
+    if (text !== "" && last?.trim() === "") lines[lines.length - 1] = last + (last === "" ? end : "");
+    else if (text !== "") {
+      lines[lines.length - 1] = `${last}${end}`;
+      lines.push(end);
+    }
+    lines.push(...block, "");
+  }
+  writeAtomically(configPath, lines.join("\n"), stamp);
+}
+
+export function uninstallCodex({ configPath }: CodexFiles): void {
+  const { text, stamp } = readWithStamp(configPath);
+  if (!text) return;
+  assertWritable(text);
+  const lines = text.split("\n");
+  const section = findSection(lines);
+  if (!section) return;
+  const { start, end } = section;
+  const isLast = lines.slice(end).every((line) => line.trim() === "");
+  const from = isLast && start > 0 && isEmptyLine(lines[start - 1]) ? start - 1 : start;
+  lines.splice(from, end - from);
+  writeAtomically(configPath, lines.join("\n"), stamp);
+}

@@ -1,0 +1,169 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { commandInterpreterInvocation } from "./command-interpreter.ts";
+import { createSpawnRunner, type Run } from "./run-program.ts";
+import { AiHostService } from "./service.ts";
+
+const simulated = (name: string) => join(import.meta.dirname, "../../sim/agents", name);
+
+/** All three agents on a computer of their own, with the programs by which two of them change their settings. */
+function computer() {
+  const home = temporaryFolder();
+  const codexHome = join(home, "codex");
+  const files = {
+    codex: join(codexHome, "config.toml"),
+    "claude-code": join(home, ".claude.json"),
+    workbuddy: join(home, ".codebuddy.json"),
+  };
+  const second = join(home, "second.json");
+  mkdirSync(codexHome);
+  writeFileSync(files["claude-code"], '{"theme":"dark"}');
+  const program = (name: string, settings: string) => {
+    const path = join(home, ".local/bin", name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(
+      path,
+      `#!/bin/sh\nexec "${process.execPath}" "${simulated("tool-settings.ts")}" "${settings}" "$@"\n`,
+    );
+    chmodSync(path, 0o755);
+  };
+  program("claude", files["claude-code"]);
+  program("codebuddy", files.workbuddy);
+  const ran: string[] = [];
+  const spawned = createSpawnRunner();
+  // The user's own shell would find the agents of whoever runs this.
+  const run: Run = async (file, args) => {
+    if (args[0] === "-lc") return { code: 1, stdout: "", stderr: "" };
+    ran.push(args.slice(0, 2).join(" "));
+    return spawned(file, args);
+  };
+  const places = {
+    quarn: simulated("quarn.ts"),
+    translocated: false,
+    windowsRuntime: undefined as string | undefined,
+    codex: { homeDir: codexHome, configPath: files.codex },
+    claude: files["claude-code"],
+    workbuddy: { configPaths: [files.workbuddy, second], appPaths: [home] },
+    homeDir: home,
+  };
+  const warnings: string[] = [];
+  const service = new AiHostService({ places: () => places, log: (_, message) => warnings.push(message), run });
+  const states = async () => (await service.snapshot()).hosts.map(({ state }) => state);
+  return { home, files, second, places, service, states, ran, warnings };
+}
+
+const HOSTS = ["codex", "claude-code", "workbuddy"] as const;
+
+test("each agent gets the tools and loses them again, and keeps all else", async () => {
+  const { files, service, states } = computer();
+  expect(await states()).toEqual(["available", "available", "available"]);
+  for (const id of HOSTS) expect(await service.enable(id)).toEqual({ id, state: "connected" });
+  expect(await states()).toEqual(["connected", "connected", "connected"]);
+  expect(JSON.parse(readFileSync(files["claude-code"], "utf8"))).toEqual({
+    theme: "dark",
+    mcpServers: {
+      quarn: { type: "stdio", command: simulated("quarn.ts"), args: ["mcp"], env: { MORVANE_MANAGED: "1" } },
+    },
+  });
+  for (const id of [...HOSTS, ...HOSTS]) expect(await service.disable(id)).toEqual({ id, state: "available" });
+  expect(readFileSync(files["claude-code"], "utf8")).toContain('"theme": "dark"');
+});
+
+test("entries of our own follow the application; nobody else's is touched", async () => {
+  const { files, second, places, service, states, ran } = computer();
+  for (const id of HOSTS) await service.enable(id);
+  ran.length = 0;
+  await service.reconcile();
+  expect(ran).toEqual([]);
+  const moved = join(places.homeDir, "moved quarn's & co");
+  writeFileSync(moved, "#!/bin/sh\nexit 0\n", { mode: 0o755 });
+  places.quarn = moved;
+  expect(await states()).toEqual(["stale", "stale", "stale"]);
+  await service.reconcile();
+  expect(await states()).toEqual(["connected", "connected", "connected"]);
+
+  const foreign = JSON.stringify({ mcpServers: { quarn: { command: "/theirs", env: { MORVANE_MANAGED: 1 } } } });
+  writeFileSync(files["claude-code"], foreign);
+  writeFileSync(second, foreign);
+  writeFileSync(files.codex, '[mcp_servers.quarn]\ncommand = "/theirs"\n');
+  ran.length = 0;
+  places.quarn = simulated("quarn.ts");
+  for (const id of HOSTS) {
+    expect(await service.disable(id)).toEqual({ id, state: "foreign", command: "/theirs" });
+    expect(await service.enable(id)).toMatchObject({ state: "failed", error: "foreign-entry", errorDetail: "/theirs" });
+  }
+  await service.reconcile();
+  expect(ran).toEqual([]);
+  expect(readFileSync(files["claude-code"], "utf8")).toBe(foreign);
+});
+
+test("a refused change leaves what was there", async () => {
+  const { files, places, service, states, warnings } = computer();
+  await service.enable("workbuddy");
+  const before = readFileSync(files.workbuddy, "utf8");
+  writeFileSync(`${files.workbuddy}.refuses`, "");
+  const refused = { state: "failed", error: "workbuddy-cli-failed" };
+  const answer = await service.enable("workbuddy");
+  expect(answer).toMatchObject(refused);
+  expect(answer.errorDetail).toContain("the settings are locked; restoring the previous entry failed: ");
+  expect(before).toContain("quarn");
+
+  writeFileSync(files["claude-code"], '{"mcpServers":"none"}');
+  writeFileSync(files.codex, "not = = toml");
+  expect((await states()).slice(0, 2)).toEqual(["config-unreadable", "config-unreadable"]);
+  for (const id of ["codex", "claude-code"] as const)
+    for (const answered of [await service.enable(id), await service.disable(id)])
+      expect(answered).toEqual({ id, state: "failed", error: "config-unreadable" });
+  expect(readFileSync(files.codex, "utf8")).toBe("not = = toml");
+  await service.reconcile();
+  expect(warnings).toEqual([]);
+  expect(places.homeDir).toBeTruthy();
+});
+
+test("without working tools nothing is registered", async () => {
+  const { files, places, service } = computer();
+  const failing = async () => (await service.enable("codex")).error;
+  const silent = join(places.homeDir, "silent");
+  writeFileSync(silent, "#!/bin/sh\nexit 3\n", { mode: 0o755 });
+  places.quarn = silent;
+  expect(await service.enable("codex")).toMatchObject({ error: "handshake-failed", errorDetail: "ended with 3" });
+  places.windowsRuntime = join(places.homeDir, "none.dll");
+  expect(await failing()).toBe("windows-runtime-missing");
+  places.quarn = join(places.homeDir, "none");
+  expect(await failing()).toBe("quarn-missing");
+  places.translocated = true;
+  expect(await failing()).toBe("app-translocated");
+  expect(await service.snapshot()).toMatchObject({ quarnReady: false, quarnError: "app-translocated" });
+  expect(existsSync(files.codex)).toBe(false);
+});
+
+/** As the interpreter reads a line, and as programs on Windows take theirs apart. */
+const withoutCarets = (line: string) => line.replace(/\^(.)/g, "$1");
+function takenApart(line: string): string[] {
+  const words: string[] = [];
+  for (const [, word = ""] of line.matchAll(/"((?:\\.|[^"\\])*)"/g))
+    words.push(word.replace(/(\\+)"/g, (_, slashes: string) => `${"\\".repeat(slashes.length >> 1)}"`));
+  return words;
+}
+
+test.each(['{"command":"C:\\\\Program Files (x86)\\\\quarn.exe"}', "100% & more | <less>", "it's ^here!", ""])(
+  "the command interpreter hands on %s as it is",
+  (argument) => {
+    const { file, args, isVerbatim } = commandInterpreterInvocation(
+      "C:/Users/Lee Fox/npm/claude.cmd",
+      ["mcp", argument],
+      "win32",
+      "cmd.exe",
+    );
+    expect({ file, isVerbatim, options: args.slice(0, 3) }).toEqual({
+      file: "cmd.exe",
+      isVerbatim: true,
+      options: ["/d", "/s", "/c"],
+    });
+    const inner = withoutCarets((args[3] ?? "").slice(1, -1));
+    expect(inner.startsWith("C:\\Users\\Lee Fox\\npm\\claude.cmd ")).toBe(true);
+    expect(takenApart(withoutCarets(inner))).toEqual(["mcp", argument]);
+  },
+);

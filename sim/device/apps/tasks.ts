@@ -1,0 +1,126 @@
+import { type Device, keptFor } from "../device.ts";
+import type { StreamEvent } from "../streamed.ts";
+import type { SimulatedApp } from "./apps.ts";
+
+type Run = { at: string; status: "ok" | "failed" | "skipped"; error: string; attempts: number };
+type Task = {
+  spec_id: string;
+  name: string;
+  executor: "app" | "agent";
+  trigger: string;
+  schedule: string;
+  timezone: string;
+  next_run_at: string;
+  event: string;
+  event_path: string;
+  last_run_at: string;
+  last_result: string;
+  last_error: string;
+  recent_runs: Run[];
+  active_run?: { started_at: string; triggered_at: string; phase: "queued" | "running" };
+};
+type Board = { tasks: Task[]; watchers: Set<() => void> };
+
+const HOUR = 3_600_000;
+
+const plain = { executor: "app", trigger: "schedule", schedule: "", timezone: "", event: "", event_path: "" } as const;
+
+function seeds(device: Device, app: SimulatedApp): Task[] {
+  const ago = (hours: number) => new Date(device.world.now() - hours * HOUR).toISOString();
+  const withRuns = (task: Partial<Task>, ...recent_runs: Run[]): Task => {
+    const [last] = recent_runs;
+    return {
+      ...plain,
+      spec_id: "",
+      name: "",
+      next_run_at: "",
+      last_run_at: last?.at ?? "",
+      last_result: last?.status ?? "",
+      last_error: last?.error ?? "",
+      ...task,
+      recent_runs,
+    };
+  };
+  const ok = (hours: number): Run => ({ at: ago(hours), status: "ok", error: "", attempts: 1 });
+  if (app.name === "household-budget")
+    return [
+      withRuns(
+        {
+          spec_id: "read_bills",
+          name: "Read new bills",
+          schedule: "0 7 * * *",
+          timezone: "Europe/Berlin",
+          next_run_at: ago(-9),
+        },
+        ok(15),
+        { at: ago(39), status: "failed", error: "The bank didn't answer", attempts: 3 },
+        ok(63),
+      ),
+      withRuns({
+        spec_id: "bill_scanned",
+        name: "bill_scanned",
+        trigger: "event",
+        event: "file_added",
+        event_path: "/Documents/Bills",
+      }),
+      withRuns(
+        {
+          spec_id: "month_review",
+          name: "Look back at the month",
+          executor: "agent",
+          schedule: "0 18 1 * *",
+          timezone: "Europe/Berlin",
+          next_run_at: ago(-24 * 12),
+        },
+        ok(24 * 18),
+      ),
+      withRuns({ spec_id: "clean_up", name: "clean_up", trigger: "manual" }, ok(200)),
+    ];
+  if (app.name === "weather-log")
+    return [
+      withRuns({ spec_id: "gold_tick", name: "gold_tick", schedule: "30m", next_run_at: ago(-0.4) }, ok(0.1), ok(0.6)),
+    ];
+  return [];
+}
+
+const kept = keptFor(() => new Map<string, Board>());
+
+function boardOf(device: Device, app: SimulatedApp): Board {
+  const key = `${app.name} ${app.created_at}`;
+  const known = kept(device).get(key);
+  if (known) return known;
+  const board = { tasks: seeds(device, app), watchers: new Set<() => void>() };
+  kept(device).set(key, board);
+  return board;
+}
+
+export const taskBoard = (device: Device, app: SimulatedApp): { tasks: Task[] } => ({
+  tasks: boardOf(device, app).tasks,
+});
+
+/** The board as it is, and again after each change. */
+export async function* taskEvents(device: Device, app: SimulatedApp): AsyncGenerator<StreamEvent> {
+  const { tasks, watchers } = boardOf(device, app);
+  for (;;) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    watchers.add(resolve);
+    yield { event: "tasks", data: { tasks } };
+    await promise;
+    watchers.delete(resolve);
+  }
+}
+
+/** Begins a run of a task, or ends the one that is under way. */
+export function turnTask(device: Device, app: SimulatedApp, id: string, error = ""): void {
+  const { tasks, watchers } = boardOf(device, app);
+  const task = tasks.find(({ spec_id }) => spec_id === id);
+  if (!task) throw new Error(`${app.name} has no task ${id}`);
+  const at = new Date(device.world.now()).toISOString();
+  if (task.active_run) {
+    const run: Run = { at: task.active_run.started_at, status: error ? "failed" : "ok", error, attempts: 1 };
+    delete task.active_run;
+    task.recent_runs.unshift(run);
+    Object.assign(task, { last_run_at: run.at, last_result: run.status, last_error: error });
+  } else task.active_run = { started_at: at, triggered_at: at, phase: "running" };
+  for (const tell of watchers) tell();
+}

@@ -1,0 +1,60 @@
+import { isRecord, plainRecord, readJson, text } from "#shared/readers.ts";
+import { keptFor } from "../device.ts";
+import type { StoredMeeting } from "./meeting-store.ts";
+
+type Voice = { person_id?: number; ignored?: boolean };
+type Person = { id: number; name: string };
+
+/** Whom the device knows by their voice. */
+export const voicesOf = keptFor(() => {
+  const people: Person[] = ["Helen Maurer", "Robin Vale", "Karl Brandt", "Ines Lopez", "周老师"].map((name, at) => ({
+    id: at + 1,
+    name,
+  }));
+  return {
+    people,
+    add: (name: string): Person => {
+      const person = { id: people.length + 1, name };
+      people.push(person);
+      return person;
+    },
+  };
+});
+
+const namesIn = (meeting: StoredMeeting) => readJson(text()(meeting["speaker_names"]) || "{}", plainRecord) ?? {};
+const tied = (meeting: StoredMeeting): Record<string, Voice> =>
+  isRecord(meeting["voices"]) ? (meeting["voices"] as Record<string, Voice>) : {};
+
+export const withVoice = (meeting: StoredMeeting, label: string, voice: Voice) => ({
+  voices: { ...tied(meeting), [label]: voice },
+});
+export const withName = (meeting: StoredMeeting, label: string, name: string) => ({
+  speaker_names: JSON.stringify({ ...namesIn(meeting), [label]: name }),
+});
+export const personOf = (meeting: StoredMeeting, label: string): number | undefined => tied(meeting)[label]?.person_id;
+
+/** What the device thinks of each speaker's voice. The last one always sounds like somebody it knows. */
+export function candidatesOf(
+  shown: Record<string, unknown>,
+  meeting: StoredMeeting,
+  { people }: { people: readonly Person[] },
+): object[] {
+  const segments = JSON.parse(text(8_000_000)(shown["segments_json"]) || "[]") as { speaker: string }[];
+  const labels = [...new Set(segments.map(({ speaker }) => speaker))].toSorted();
+  const voices = tied(meeting);
+  return labels.map((label, at) => {
+    const { person_id, ignored = false } = voices[label] ?? {};
+    const person = people.find(({ id }) => id === person_id);
+    const suggested = at === labels.length - 1 && at > 0 ? people[3] : undefined;
+    return {
+      meeting_id: meeting.id,
+      speaker_label: label,
+      status: "done",
+      ignored,
+      ...(person && { person_id: person.id, person_name: person.name, applied: true, naming_status: "confirmed" }),
+      ...(!person &&
+        !ignored &&
+        suggested && { suggested_person_id: suggested.id, suggested_person_name: suggested.name }),
+    };
+  });
+}

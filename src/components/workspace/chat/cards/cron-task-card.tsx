@@ -1,0 +1,125 @@
+import "#src/i18n/chat.ts";
+import { CalendarClock, CalendarX } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { cronAnswerOf, isCronActionDone, wantedTask } from "#src/stores/chat/cron/card.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
+import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
+import { DecisionCard } from "./decision-card.tsx";
+
+const Line = ({ name, children }: { name: string; children: ReactNode }) =>
+  children ? (
+    <div>
+      <dt className="text-caption text-tertiary">{name}</dt>
+      <dd className="text-primary">{children}</dd>
+    </div>
+  ) : null;
+
+/** Words of a place as the proposal names it. */
+function placeText({ deliver }: CronTask): string {
+  if (deliver?.mode === "specified") return `${deliver.sendTo.channel} · ${deliver.sendTo.chatName}`;
+  return deliveryTargetLabel(deliver?.mode ?? "origin");
+}
+
+type CronTaskCardProps = { message: Message; conversationId: string; agentId: string; task: CronTask };
+
+/**
+ * A scheduled task that the agent wants to make, change or delete. It stands here as the device would get it, whatever
+ * the agent says of it: what isn't shown isn't agreed to.
+ */
+export function CronTaskCard({ message, conversationId, agentId, task }: CronTaskCardProps) {
+  const { t } = useTranslation(["schedule", "chat"]);
+  const client = useLocalServerClient();
+  const zone = useDeviceTimezone();
+  const { mode = "create" } = task;
+  const answer = cronAnswerOf(conversationId, message);
+  const [isDone, setDone] = useState(false);
+  const [before, setBefore] = useState<OrvellJob>();
+  const isAsked = answer === undefined;
+  const key = JSON.stringify(task);
+  useEffect(() => {
+    if (!client || !isAsked) return undefined;
+    let isWanted = true;
+    const look = async () => {
+      const task = JSON.parse(key) as CronTask;
+      const [done, job] = await Promise.allSettled([
+        isCronActionDone(client, conversationId, task, message.createdAt),
+        task.jobId ? createCronJobsClient(client, agentId).get(task.jobId) : undefined,
+      ]);
+      if (!isWanted) return;
+      if (done.status === "fulfilled") setDone(done.value);
+      else console.warn("[schedule] whether a proposal was carried out isn't known:", done.reason);
+      if (job.status === "fulfilled") setBefore(job.value);
+    };
+    void look();
+    return () => {
+      isWanted = false;
+    };
+  }, [client, conversationId, agentId, key, isAsked, message.createdAt]);
+
+  const respondCronAction = useChatStore((state) => state.respondCronAction);
+  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice);
+  const wanted = wantedTask(task);
+  const decision = answer ?? (isDone ? "confirmed" : undefined);
+  const isDeletion = mode === "delete";
+  const was = before && !isDeletion && !isDone ? before : undefined;
+  const changed = (now: string, then: string | undefined) =>
+    then && then !== now ? (
+      <span className="block text-caption text-tertiary">{t("schedule:card.before", { text: then })}</span>
+    ) : null;
+  const when = formatScheduleString(wanted.schedule, { displayTimezone: zone });
+  const whenBefore = before && scheduleToHuman(before, zone);
+  return (
+    <DecisionCard
+      icon={isDeletion ? <CalendarX className="size-4" /> : <CalendarClock className="size-4" />}
+      title={t(`schedule:card.title.${mode}`)}
+      isDangerous={isDeletion}
+      labels={{ confirm: t(`schedule:card.confirm.${mode}`), cancel: t("schedule:card.cancel") }}
+      outcomes={{ confirm: t(`schedule:card.done.${mode}`), cancel: t("schedule:card.declined") }}
+      outcome={
+        decision ? { state: "decided", decision: decision === "confirmed" ? "confirm" : "cancel" } : { state: "open" }
+      }
+      onAction={{ confirm: act("confirm"), cancel: act("cancel") }}
+      reasonOf={(error) => (error instanceof LocalServerError && error.message ? error.message : undefined)}
+    >
+      <dl className="grid gap-2.5">
+        {isDeletion ? (
+          <>
+            {/* The task that goes is the one that the device has under this id, whatever the agent calls it. */}
+            <Line name={t("schedule:form.name")}>{before?.name ?? task.name}</Line>
+            <Line name={t("schedule:form.when")}>{whenBefore}</Line>
+            <Line name={t("schedule:form.prompt")}>{before?.prompt}</Line>
+          </>
+        ) : (
+          <>
+            <Line name={t("schedule:form.name")}>
+              {wanted.name}
+              {changed(wanted.name, was?.name)}
+            </Line>
+            <Line name={t("schedule:form.when")}>
+              {when || whenBefore}
+              {when && changed(when, was && whenBefore)}
+            </Line>
+            <Line name={t("schedule:detail.budget")}>{task.repeat && formatRepeatLabel(task.repeat)}</Line>
+            <Line name={t("schedule:form.prompt")}>
+              {wanted.prompt || before?.prompt}
+              {wanted.prompt && changed(wanted.prompt, was?.prompt)}
+            </Line>
+            <Line name={t("schedule:detail.toldIn")}>
+              {placeText(task)}
+              {changed(placeText(task), was && toldText(was))}
+            </Line>
+          </>
+        )}
+      </dl>
+    </DecisionCard>
+  );
+}

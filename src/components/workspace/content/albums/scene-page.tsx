@@ -1,0 +1,100 @@
+import { Images, Shapes } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t as translate, useTranslation } from "#src/i18n/content.ts";
+import type { SceneCategory } from "#src/services/local-server/domains/photos.ts";
+import { listSource } from "#src/stores/photos/media-timeline.ts";
+import { readSceneAlbumCover, useSceneAlbumCovers, writeSceneAlbumCover } from "#src/stores/photos/scene-covers.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import { sceneCategoryCoverPath, sceneItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
+import { AlbumCover } from "./album-cover-card.tsx";
+
+const PAGE = 500;
+
+const LABELS = {
+  screenshot: "content:photoAlbum.scene.screenshot",
+  document: "content:photoAlbum.scene.document",
+  receipt: "content:photoAlbum.scene.receipt",
+  travel: "content:photoAlbum.scene.travel",
+  food: "content:photoAlbum.scene.food",
+  family: "content:photoAlbum.scene.family",
+  workspace: "content:photoAlbum.scene.workspace",
+  other: "content:photoAlbum.scene.other",
+} as const;
+
+/** Scenes that this version doesn't know keep the device's own name. */
+export const categoryLabelById = (id: string, fallback = id): string =>
+  Object.hasOwn(LABELS, id) ? translate(LABELS[id as keyof typeof LABELS]) : fallback;
+
+/** The cover that the user has chosen, or the device's own. */
+export function useSceneCover(deviceSn: string, category: SceneCategory): string {
+  useSceneAlbumCovers();
+  return readSceneAlbumCover(deviceSn, category.id) ?? sceneCategoryCoverPath(category);
+}
+
+type Listed = { items: readonly MediaItem[]; total: number; isRead: boolean; failure?: unknown };
+
+/** All pictures of one scene, as the device has sorted them. */
+export function ScenePage({ client, tileSize, category, ...page }: DetailPageProps & { category: SceneCategory }) {
+  const { t } = useTranslation("content");
+  const { id } = category;
+  const [listed, setListed] = useState<Listed>({ items: [], total: category.count, isRead: false });
+  const [attempt, setAttempt] = useState(0);
+  useEffect(() => {
+    let isWanted = attempt >= 0;
+    const read = async () => {
+      let items: readonly MediaItem[] = [];
+      for (let offset = 0, total = Infinity; offset < total;) {
+        const answer = await client.listSceneCategory({ category: id, limit: PAGE, offset });
+        items = mergePage(items, sceneItemsToMediaItems(answer.items), ({ path }) => path);
+        ({ total } = answer);
+        if (!isWanted) return;
+        setListed({ items, total, isRead: true });
+        if (!answer.items.length) return;
+        offset += answer.items.length;
+      }
+    };
+    read().catch((failure: unknown) => {
+      console.warn("[photos] a scene can't be read", failure);
+      if (isWanted) setListed((before) => ({ ...before, isRead: true, failure }));
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [client, id, attempt]);
+  const { items, total, isRead, failure } = listed;
+  const source = useMemo(() => listSource(items), [items]);
+  const coverPath = useSceneCover(client.deviceSn, category);
+  const cover = coverPath ? client.getThumbnailUrl(coverPath, 640) : undefined;
+  const again = () => setAttempt(attempt + 1);
+  const setCover = async ({ path }: MediaItem) => {
+    try {
+      writeSceneAlbumCover(client.deviceSn, id, path);
+      notify.success(t("photoAlbum.toasts.coverSet"));
+    } catch (cause) {
+      notify.error(t("photoAlbum.errors.coverSetFailed"), { cause });
+    }
+  };
+  return (
+    <PhotoDetail
+      {...page}
+      client={client}
+      renderPortrait={() => <AlbumCover client={client} src={cover} icon={Shapes} />}
+      backdrop={cover}
+      name={categoryLabelById(id)}
+      subtitle={t("photoAlbum.itemCount", counted(total))}
+      instead={
+        !isRead || items.length ? undefined : failure ? (
+          <DataUnavailableState className="flex-1" availability="failed" onAction={again} />
+        ) : (
+          <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.albums.empty")} />
+        )
+      }
+      grid={{ source, listKey: `scene ${id}`, mode: "day", tileSize, onChanged: again, onSetCover: setCover }}
+    />
+  );
+}

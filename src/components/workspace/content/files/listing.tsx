@@ -1,0 +1,65 @@
+import { FileSearch, HardDrive, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { TreeRoot } from "#src/services/device-files/roots.ts";
+
+type ListingProps = {
+  failure: string | undefined;
+  isLoading: boolean;
+  empty: string | undefined;
+  onRetry: () => void;
+  children: ReactNode;
+};
+
+/** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
+export function Listing({ failure, isLoading, empty, onRetry, children }: ListingProps) {
+  const { t } = useTranslation();
+  if (failure !== undefined)
+    return (
+      <EmptyState
+        className="flex-1"
+        icon={TriangleAlert}
+        title={failure}
+        action={
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            {t("retry")}
+          </Button>
+        }
+      />
+    );
+  return (
+    <>
+      {children}
+      {!isLoading && empty !== undefined && (
+        <div className="pointer-events-none absolute inset-0 grid place-items-center">
+          <EmptyState icon={FileSearch} title={empty} />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Disks are read only once they are opened. */
+export function Disks({ roots, onOpen }: { roots: readonly TreeRoot[]; onOpen: (disk: TreeRoot) => void }) {
+  const { t } = useTranslation("content");
+  const disks = roots.filter(({ kind }) => kind === "external");
+  if (disks.length === 0) return <EmptyState className="flex-1" icon={HardDrive} title={t("hub.noDisks")} />;
+  return (
+    <ul className="px-5 py-2">
+      {disks.map((disk) => (
+        <li key={disk.key} className="border-b border-line last:border-none">
+          <button
+            type="button"
+            className="flex h-12 w-full cursor-pointer items-center gap-3 text-left text-small hover:text-accent"
+            onClick={() => onOpen(disk)}
+          >
+            <HardDrive className="size-4 text-rest" strokeWidth={1.75} aria-hidden />
+            {disk.label}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

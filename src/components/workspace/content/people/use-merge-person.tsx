@@ -1,0 +1,57 @@
+import { type ReactNode, useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
+import type { FaceCluster, FaceType } from "#src/stores/photos/people.ts";
+import { FacePickerModal } from "./face-picker-modal.tsx";
+import { personName } from "./person-name.ts";
+
+type MergePersonInput = {
+  client: LocalServerClient;
+  type: FaceType;
+  /** All pictures belong to this one now. */
+  onMerged: (into: FaceCluster, from: FaceCluster) => void;
+};
+
+/** Puts two together whom the device has taken for different ones. `element` has to be in the page. */
+export function useMergePerson({ client, type, onMerged }: MergePersonInput): {
+  merge: (cluster: FaceCluster) => void;
+  element: ReactNode;
+} {
+  const { t } = useTranslation("content");
+  const confirm = useConfirm();
+  const [from, setFrom] = useState<FaceCluster>();
+  const pick = async (into: FaceCluster) => {
+    if (!from) return;
+    const name = personName(into);
+    const isSure = await confirm({
+      title: t("photoAlbum.people.mergeQuestion", { name }),
+      description: t("photoAlbum.people.mergeDescription", { name }),
+      confirmLabel: t("photoAlbum.people.mergeAction"),
+    });
+    if (!isSure) return;
+    try {
+      await client.mergeFaceClusters(into.id, [from.id]);
+      notify.success(t("photoAlbum.people.merged", { name }));
+      setFrom(undefined);
+      onMerged(into, from);
+    } catch (cause) {
+      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.saveFailed")), { cause });
+    }
+  };
+  return {
+    merge: setFrom,
+    element: from && (
+      <FacePickerModal
+        client={client}
+        type={type}
+        title={t("photoAlbum.people.mergeTitle")}
+        except={from.id}
+        onPick={(into) => void pick(into)}
+        onClose={() => setFrom(undefined)}
+      />
+    ),
+  };
+}

@@ -1,0 +1,97 @@
+import { Images, MapPin } from "lucide-react";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { MapPhoto } from "#src/services/local-server/domains/photo-map.ts";
+import { listSource } from "#src/stores/photos/media-timeline.ts";
+import { type LoadPage, usePhotoMapPages } from "#src/stores/photos/use-photo-map-pages.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import type { ClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
+import { mapPhotoItemToMediaItem } from "#src/utils/photos/media-converters.ts";
+import { AlbumCover } from "../albums/album-cover-card.tsx";
+import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
+
+const PHOTO_PAGE_SIZE = 200;
+const AHEAD = 100;
+const photoKey = ({ path }: MapPhoto) => path;
+
+type PhotoMapPhotosViewProps = DetailPageProps & { title: string; load: LoadPage<MapPhoto> };
+
+/** Photos of the map that come page by page, under a head with the name of their place. */
+export function PhotoMapPhotosView({ client, tileSize, title, load, ...page }: PhotoMapPhotosViewProps) {
+  const { t } = useTranslation("content");
+  const [attempt, setAttempt] = useState(0);
+  const pages = usePhotoMapPages({ load, pageSize: PHOTO_PAGE_SIZE, refreshKey: attempt, keyOf: photoKey });
+  const { items, total, loading, error, hasMore, loadMore, removeItem } = pages;
+  const source = useMemo(() => {
+    const media = items.flatMap((row) => mapPhotoItemToMediaItem(row) ?? []);
+    return {
+      ...listSource(media),
+      show: (_: number, end: number) => {
+        if (hasMore && end > media.length - AHEAD) void loadMore();
+      },
+    };
+  }, [items, hasMore, loadMore]);
+  const first = source.item(0);
+  const cover = first && client.getThumbnailUrl(first.path, 1440);
+  const instead =
+    loading || source.total ? undefined : error ? (
+      <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
+    ) : (
+      <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.map.empty")} />
+    );
+  return (
+    <PhotoDetail
+      {...page}
+      client={client}
+      renderPortrait={() => <AlbumCover client={client} src={cover} icon={MapPin} />}
+      backdrop={cover}
+      name={title}
+      subtitle={t("photoAlbum.itemCount", counted(total))}
+      instead={instead}
+      grid={{
+        source,
+        listKey: "map photos",
+        mode: "day",
+        tileSize,
+        onChanged: (paths) => {
+          for (const path of paths) removeItem(path);
+        },
+      }}
+    />
+  );
+}
+
+type PlaceName = { country?: string | undefined; province?: string | undefined; city?: string | undefined };
+/** "Lisbon, Portugal", or as much of it as is known. */
+const mapPhotosTitle = ({ city, province, country }: PlaceName = {}): string =>
+  [...new Set([city ?? province, country])].filter(Boolean).join(", ");
+
+type PhotoMapClusterPhotosViewProps = DetailPageProps & { selection: ClusterSelection };
+
+/** The photos behind one bubble. */
+export function PhotoMapClusterPhotosView({ client, selection, ...page }: PhotoMapClusterPhotosViewProps) {
+  const { t } = useTranslation("content");
+  const [title, setTitle] = useState<string>();
+  const cells = selection.geohashes.join(";");
+  // The name of a former selection may come late.
+  const current = useRef(cells);
+  useEffect(() => {
+    current.current = cells;
+  }, [cells]);
+  const load = useMemo<LoadPage<MapPhoto>>(
+    () => async (number, size) => {
+      const geohashes = cells.split(";");
+      try {
+        const answer = await client.getMapPhotos({ geohashes, page: number, size });
+        if (number === 1 && current.current === cells) setTitle(mapPhotosTitle(answer.place));
+        return answer;
+      } catch (error) {
+        if (number === 1 && current.current === cells) setTitle("");
+        throw error;
+      }
+    },
+    [client, cells],
+  );
+  return <PhotoMapPhotosView {...page} client={client} title={title || t("photoAlbum.map.somewhere")} load={load} />;
+}

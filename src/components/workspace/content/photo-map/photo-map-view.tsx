@@ -1,0 +1,91 @@
+import { ArrowLeft, CircleAlert, LoaderCircle, RotateCw } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { checkMapConsent, isMapConsentGranted, markMapConsentGranted } from "#src/stores/photos/photo-map.ts";
+import type { ClusterPart } from "#src/utils/photos/map/cluster-query.ts";
+import { PhotoMapConsentDialog } from "./photo-map-consent-dialog.tsx";
+
+const PhotoMapStage = laterComponent(async () => (await import("./photo-map-stage.tsx")).PhotoMapStage);
+
+type PhotoMapViewProps = {
+  client: LocalServerClient;
+  refreshKey: number;
+  restoreView?: boolean;
+  onOpenCluster: (parts: ClusterPart[]) => void;
+  onBack: () => void;
+  onDecline: () => void;
+};
+type Consent = "checking" | "granted" | "required" | "error";
+
+function MapMessage({ message, onRetry }: { message: string; onRetry: () => void }) {
+  const { t } = useTranslation("content");
+  return (
+    <div role="alert" className="flex flex-col items-center gap-3 text-small text-secondary">
+      <CircleAlert aria-hidden className="size-6 text-error" strokeWidth={1.5} />
+      {message}
+      <Button variant="outline" size="sm" onClick={onRetry}>
+        <RotateCw />
+        {t("photoAlbum.map.again")}
+      </Button>
+    </div>
+  );
+}
+
+/** The map of all photos. First of all the user has to agree to it, as its ground comes from outside. */
+export function PhotoMapView(props: PhotoMapViewProps) {
+  const { client, refreshKey, restoreView = false, onOpenCluster, onBack, onDecline } = props;
+  const { t } = useTranslation("content");
+  const [consent, setConsent] = useState<Consent>(() =>
+    isMapConsentGranted(client.deviceSn) ? "granted" : "checking",
+  );
+  const isChecking = consent === "checking";
+  useEffect(() => {
+    if (!isChecking) return undefined;
+    let isWanted = true;
+    checkMapConsent(client).then(
+      (isAllowed) => isWanted && setConsent(isAllowed ? "granted" : "required"),
+      (error: unknown) => {
+        console.warn("[photo-map] the device doesn't say whether maps are allowed", error);
+        if (isWanted) setConsent("error");
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [client, isChecking]);
+  const agree = async () => {
+    const { enabled } = await client.putMapConsent(true);
+    if (!enabled) throw new Error("the device kept the map consent off");
+    markMapConsentGranted(client.deviceSn);
+    setConsent("granted");
+  };
+  return (
+    <div className="photo-map relative isolate grid min-h-0 flex-1 place-items-center bg-[#e8ecf1] dark:bg-[#1c2226]">
+      {isChecking && <LoaderCircle role="status" className="size-6 animate-spin text-rest" strokeWidth={1.5} />}
+      {consent === "error" && (
+        <MapMessage message={t("photoAlbum.map.loadFailed")} onRetry={() => setConsent("checking")} />
+      )}
+      {consent === "granted" && (
+        <PhotoMapStage
+          client={client}
+          refreshKey={refreshKey}
+          restoreView={restoreView}
+          onOpenCluster={onOpenCluster}
+        />
+      )}
+      <button
+        type="button"
+        aria-label={t("photoAlbum.map.back")}
+        data-titlebar-control=""
+        className="absolute top-4 left-4 z-10 grid size-10 cursor-pointer place-items-center rounded-card bg-elevated text-primary shadow-float hover:bg-fill in-[.morvane-desktop-macos]:top-[calc(var(--title-bar-height,28px)+8px)]"
+        onClick={onBack}
+      >
+        <ArrowLeft aria-hidden className="size-4" />
+      </button>
+      <PhotoMapConsentDialog open={consent === "required"} onAgree={agree} onDecline={onDecline} />
+    </div>
+  );
+}

@@ -1,0 +1,77 @@
+import type { FaceCluster } from "#src/stores/photos/people.ts";
+import { mergeClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
+import { AlbumPage } from "./albums/album-page.tsx";
+import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
+import { ScenePage } from "./albums/scene-page.tsx";
+import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
+import type { DetailPageProps } from "./detail/photo-detail.tsx";
+import { FacesPage } from "./people/faces-page.tsx";
+import { PersonPage } from "./people/person-page.tsx";
+import { PhotoMapClusterPhotosView } from "./photo-map/photo-map-photos-view.tsx";
+import { PhotoMapView } from "./photo-map/photo-map-view.tsx";
+import { type PhotoScreen, screenBefore } from "./photo-screens.ts";
+
+type ScreenPageProps = Omit<DetailPageProps, "onBack"> & {
+  screen: PhotoScreen;
+  refreshKey: number;
+  onOpen: (screen: PhotoScreen) => void;
+  /** News of somebody come late, when another page may be open already. */
+  onPerson: (id: number, cluster: FaceCluster) => void;
+  onOpenVoicePerson?: ((id: number) => void) | undefined;
+};
+
+/** What was opened from the albums: it has the whole area, and leads back. */
+export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePerson, ...inputs }: ScreenPageProps) {
+  const onBack = () => onOpen(screenBefore(screen));
+  const page = { ...inputs, onBack };
+  const { client, belowTitleBar } = inputs;
+  switch (screen.kind) {
+    case "favorites":
+      return <FavoritesPage {...page} />;
+    case "videos":
+      return <VideosPage {...page} />;
+    case "deleted":
+      return <RecentlyDeletedPage {...page} />;
+    case "album":
+      return <AlbumPage key={screen.id} {...page} albumId={screen.id} />;
+    case "scene":
+      return <ScenePage key={screen.category.id} {...page} category={screen.category} />;
+    case "faces":
+      return (
+        <FacesPage
+          client={client}
+          belowTitleBar={belowTitleBar}
+          showsHidden={screen.showsHidden}
+          onShowHidden={() => onOpen({ kind: "faces", showsHidden: true })}
+          onOpen={(cluster, type) => onOpen({ kind: "person", type, cluster })}
+          onBack={onBack}
+        />
+      );
+    case "person":
+      return (
+        <PersonPage
+          key={screen.cluster.id}
+          {...page}
+          type={screen.type}
+          cluster={screen.cluster}
+          onCluster={(cluster) => onPerson(screen.cluster.id, cluster)}
+          onOpenVoicePerson={onOpenVoicePerson}
+        />
+      );
+    case "map":
+      return (
+        <PhotoMapView
+          client={client}
+          refreshKey={refreshKey}
+          restoreView={screen.restores}
+          onOpenCluster={(parts) => onOpen({ kind: "places", selection: mergeClusterSelection(parts) })}
+          onBack={onBack}
+          onDecline={onBack}
+        />
+      );
+    case "places":
+      return <PhotoMapClusterPhotosView {...page} selection={screen.selection} />;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,12 @@
+import { SquareTerminal } from "lucide-react";
+import type { ReactNode } from "react";
+
+/** The tile at the start of a row that stands for an agent, a computer or a folder. */
+export const SourceIcon = ({ children = <SquareTerminal /> }: { children?: ReactNode }) => (
+  <span
+    aria-hidden
+    className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-rest [&_svg]:size-4.5 [&_svg]:stroke-[1.75]"
+  >
+    {children}
+  </span>
+);

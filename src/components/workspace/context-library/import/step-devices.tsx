@@ -1,0 +1,87 @@
+import { Laptop } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { ContextImportSource } from "#shared/context-import.ts";
+import { Badge } from "#src/components/ui/badge.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
+import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
+import { SourceIcon } from "./agent-icon.tsx";
+import { buildImportDevices, type ImportDevice, type PCNode } from "./import-devices.ts";
+
+type DevicesData = { sources: ContextImportSource[]; nodes: PCNode[]; failed: boolean; loading: boolean };
+
+/** Read once, when somebody looks. Each of the two lists does without the other. */
+export function useImportDevicesData(): DevicesData {
+  const [data, setData] = useState<DevicesData>({ sources: [], nodes: [], failed: false, loading: true });
+  useEffect(() => {
+    let isShown = true;
+    const load = async () => {
+      const client = getCurrentLocalServerClient();
+      const sources = await client?.listContextImportSources().catch(() => undefined);
+      const nodes = await client?.listHardwarePCNodes().catch(() => undefined);
+      const found = { sources: sources?.sources ?? [], nodes: nodes?.nodes ?? [] };
+      if (isShown) setData({ ...found, failed: !sources, loading: false });
+    };
+    void load();
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return data;
+}
+
+/** This computer beside the others that have brought sessions to the device. */
+export function StepDevices() {
+  const { t } = useTranslation("content");
+  const probe = useAgentContextImportStore((state) => state.probe);
+  const { sources, nodes, failed, loading } = useImportDevicesData();
+  if (loading) return <SkeletonText lines={4} className="pt-2" />;
+  const devices = buildImportDevices({ probe, sources, nodes, selfHostConnected: false });
+  return (
+    <>
+      {failed && <p role="alert">{t("contextImport.devices.failed")}</p>}
+      {devices.some(({ connection }) => connection !== "local") && <p>{t("contextImport.devices.remoteHint")}</p>}
+      <ul className="mt-2 divide-y divide-line">
+        {devices.map((device) => (
+          <DeviceRow key={device.key} device={device} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function DeviceRow({ device }: { device: ImportDevice }) {
+  const { t } = useTranslation("content");
+  const { name, connection, agents, platform, sourceCount, lastImportAt } = device;
+  const isLocal = connection === "local";
+  const time = new Date(lastImportAt * 1000).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
+  const names = new Intl.ListFormat(uiLocale(), { style: "narrow" }).format(agents.map((agent) => AGENT_NAMES[agent]));
+  const summary =
+    sourceCount && lastImportAt
+      ? t("contextImport.devices.sourceSummary", { time })
+      : t("contextImport.devices.neverImported");
+  const about = isLocal
+    ? names || t("contextImport.devices.localNoAgents")
+    : [platform, summary].filter(Boolean).join(" · ");
+  const badge = isLocal ? "thisDevice" : connection === "connected" ? "connected" : "offline";
+  return (
+    <li className="flex min-h-16 items-center gap-3 py-3">
+      <SourceIcon>
+        <Laptop />
+      </SourceIcon>
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-2">
+          <span className="truncate font-medium text-primary" title={name}>
+            {name}
+          </span>
+          <Badge variant="secondary">{t(`contextImport.devices.${badge}`)}</Badge>
+        </span>
+        <span className="block truncate text-footnote" title={about}>
+          {about}
+        </span>
+      </span>
+    </li>
+  );
+}

@@ -1,0 +1,86 @@
+import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { isRecord } from "#shared/readers.ts";
+import {
+  type AppConnectorStatuses,
+  openAppConnectorAuthorization,
+  readAppConnectorStatuses,
+  subscribeAppConnectorStatusChanges,
+} from "#src/stores/connectors/app-connectors.ts";
+import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
+import { useAppFrameActive } from "./frame-active.ts";
+
+const MOST_WATCHED = 32;
+const LONGEST_ID = 128;
+
+const idOf = (value: unknown) =>
+  typeof value === "string" && value.length <= LONGEST_ID ? value.trim().toLowerCase() : "";
+const idsOf = (value: unknown) =>
+  Array.isArray(value) ? [...new Set(value.slice(0, MOST_WATCHED).map(idOf).filter(Boolean))] : [];
+
+type AppConnectorAuthorizationLifecycleProps = {
+  frame: RefObject<HTMLIFrameElement | null>;
+  /** The address that was given to the frame; only its origin hears the answers. */
+  src: string;
+  /** What the app said before this was there. */
+  first: ConnectorWish;
+  /** Leads to the page of the user's accounts. */
+  onSettings?: (() => void) | undefined;
+};
+
+/** Tells an app how things stand with the services that it names, and connects one when it asks for that. */
+export function AppConnectorAuthorizationLifecycle({
+  frame,
+  src,
+  first,
+  onSettings,
+}: AppConnectorAuthorizationLifecycleProps): null {
+  const watched = useRef<readonly string[]>([]);
+  const running = useRef<AbortController>(null);
+  const isActive = useAppFrameActive();
+  const answer = useEffectEvent((message: Record<string, unknown>) => {
+    const origin = URL.parse(src)?.origin;
+    if (origin && origin !== "null") frame.current?.contentWindow?.postMessage(message, origin);
+  });
+  const tellStatuses = useEffectEvent((statuses: AppConnectorStatuses) =>
+    answer({ type: "morvane:connector-statuses", statuses }),
+  );
+  const authorize = useEffectEvent(async (data: Record<string, unknown>) => {
+    const provider = idOf(data["provider"]);
+    // Nobody who looks elsewhere has asked for this.
+    if (!provider || !isActive || running.current) return;
+    const run = new AbortController();
+    running.current = run;
+    try {
+      const result = await openAppConnectorAuthorization(provider, run.signal);
+      answer({ type: "morvane:authorize-result", id: data["id"], provider, ...result });
+      if (result.mode === "settings") onSettings?.();
+    } catch {
+      // The app has gone.
+    } finally {
+      running.current = null;
+    }
+  });
+  const onWish = useEffectEvent(({ type, data }: ConnectorWish) => {
+    if (type === "morvane:authorize") return void authorize(data);
+    watched.current = idsOf(data["providers"]);
+    if (watched.current.length) void readAppConnectorStatuses(watched.current).then(tellStatuses);
+  });
+  useEffect(() => {
+    onWish(first);
+    const hear = ({ source, data }: MessageEvent) => {
+      if (!isRecord(data) || source !== frame.current?.contentWindow || !isConnectorWish(data)) return;
+      onWish({ type: data["type"] as ConnectorWish["type"], data });
+    };
+    window.addEventListener("message", hear);
+    const off = subscribeAppConnectorStatusChanges(
+      () => watched.current,
+      (statuses) => tellStatuses(statuses),
+    );
+    return () => {
+      window.removeEventListener("message", hear);
+      off();
+      running.current?.abort();
+    };
+  }, [first, frame]);
+  return null;
+}

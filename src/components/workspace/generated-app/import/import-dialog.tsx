@@ -1,0 +1,134 @@
+import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
+import { t as translate, useTranslation } from "#src/i18n/apps.ts";
+import { importAppPackage, readAppPackageSlug } from "#src/services/apps/package-import.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { deviceNow } from "#src/stores/device-apps/device-now.ts";
+import { findLiveApp, titleOf } from "#src/stores/device-apps/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+
+const LARGEST = 2 * 1024 ** 3;
+
+type Step =
+  | { step: "looking" | "failed"; text?: string }
+  | { step: "clash"; app: DeviceApp }
+  | { step: "uploading"; run: AbortController };
+
+type ImportDialogProps = {
+  file: File;
+  onClose: () => void;
+  onOpen: (name: string) => void;
+  reload: () => Promise<void>;
+};
+
+const keyOf = ({ name, created_at, current_version_id }: DeviceApp) => `${name} ${created_at} ${current_version_id}`;
+
+/** Takes an app that comes as a file. A taken name is asked about before the upload, not after it. */
+export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  const [now] = useState(() => deviceNow() as () => LocalServerClient | undefined);
+  const [shown, setShown] = useState<Step>();
+
+  const fail = (text: string) => setShown({ step: "failed", text });
+  const begin = async () => {
+    setShown({ step: "looking" });
+    if (file.size === 0) return fail(translate("apps:importFile.empty"));
+    if (file.size > LARGEST) return fail(translate("apps:importFile.tooLarge"));
+    const slug = await readAppPackageSlug(file);
+    const apps = await now()
+      ?.listNasApps()
+      .catch(() => undefined);
+    const clash = slug ? findLiveApp(apps, slug) : undefined;
+    if (clash) return setShown({ step: "clash", app: clash });
+    return upload();
+  };
+  const upload = async (onConflict?: "replace") => {
+    const client = now();
+    if (!client) return fail(translate("apps:importFile.away"));
+    const run = new AbortController();
+    setShown({ step: "uploading", run });
+    const before = await client.listNasApps().catch(() => undefined);
+    try {
+      const { slug, displayName, renamed } = await importAppPackage(client, file, { onConflict, signal: run.signal });
+      await reload();
+      onClose();
+      const name = displayName || slug || file.name;
+      notify.success(translate(renamed ? "apps:importFile.renamed" : "apps:importFile.done", { name }), {
+        ...(slug && { action: { label: translate("apps:menu.open"), onClick: () => onOpen(slug) } }),
+      });
+      return undefined;
+    } catch (error) {
+      if (run.signal.aborted) return onClose();
+      if (error instanceof LocalServerError) return fail(translate("apps:importFile.refused"));
+      console.warn("[app-import] no answer:", error);
+      // It isn't sent again: a second one would come beside the first.
+      const after = await now()
+        ?.listNasApps()
+        .catch(() => undefined);
+      const known = new Set(before?.map(keyOf));
+      const made = before && after?.find((app) => app.state !== "recycled" && !known.has(keyOf(app)));
+      await reload();
+      if (!made) return fail(translate(after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
+      notify.success(translate("apps:importFile.done", { name: titleOf(made) }));
+      return onClose();
+    }
+  };
+
+  const isUploading = shown?.step === "uploading";
+  return (
+    <Modal
+      open
+      title={t("apps:importFile.title")}
+      maskClosable={!isUploading}
+      onClose={() => (shown?.step === "uploading" ? shown.run.abort() : onClose())}
+      footer={
+        shown === undefined ? (
+          <>
+            <Button variant="outline" size="dialog" onClick={onClose}>
+              {t("cancel")}
+            </Button>
+            <Button size="dialog" onClick={() => void begin()}>
+              {t("apps:importFile.yes")}
+            </Button>
+          </>
+        ) : shown.step === "clash" ? (
+          <>
+            <Button variant="outline" size="dialog" onClick={() => void upload("replace")}>
+              {t("apps:importFile.replace")}
+            </Button>
+            <Button size="dialog" onClick={() => void upload()}>
+              {t("apps:importFile.beside")}
+            </Button>
+          </>
+        ) : (
+          <Button
+            variant="outline"
+            size="dialog"
+            onClick={() => (shown.step === "uploading" ? shown.run.abort() : onClose())}
+          >
+            {t(shown.step === "failed" ? "close" : "cancel")}
+          </Button>
+        )
+      }
+    >
+      <p className="wrap-anywhere text-primary">
+        {file.name} <span className="text-tertiary tabular-nums">{formatBytes(file.size)}</span>
+      </p>
+      <p role={shown?.step === "failed" ? "alert" : "status"} className="mt-2">
+        {shown === undefined && t("apps:importFile.note")}
+        {shown?.step === "failed" && shown.text}
+        {shown?.step === "clash" && t("apps:importFile.clash", { name: titleOf(shown.app) })}
+        {(shown?.step === "looking" || isUploading) && (
+          <>
+            {t(isUploading ? "apps:importFile.uploading" : "apps:importFile.looking")}
+            <AnimatedEllipsis />
+          </>
+        )}
+      </p>
+    </Modal>
+  );
+}

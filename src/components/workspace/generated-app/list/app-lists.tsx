@@ -1,0 +1,252 @@
+import { CloudOff, LayoutGrid, SearchX, Trash2 } from "lucide-react";
+import { type ReactNode, useId, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
+import { useTranslation } from "#src/i18n/apps.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import type { StoreCard } from "#src/stores/app-store/sources.ts";
+import { useAppStoreSubmissions } from "#src/stores/app-store/submissions.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useNasAppDrafts } from "#src/stores/device-apps/drafts.ts";
+import { useNasAppCatalog } from "#src/stores/device-apps/index.ts";
+import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { useAppPins } from "#src/stores/device-apps/pinning.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { RecommendedApps, RecommendedAppsSkeleton } from "../store/carousel.tsx";
+import { RecommendedPhotosInstallRow, StoreAction, StoreRow } from "../store/store-rows.tsx";
+import { useRecommendedApps } from "../store/use-store.ts";
+import { myPublishedAssets } from "../submit/status.ts";
+import { useSubmissionDialogs } from "../submit/use-submissions.tsx";
+import { DraftRow, InstalledAppRow, PhotosAppRow, useAlbumTexts, useDraftTitle } from "./installed-rows.tsx";
+import { loadAppMoveToTopTimes, moveAppToTop, moveKeyOf, orderGeneratedAppListEntries, PHOTOS_KEY } from "./order.ts";
+import {
+  type AppListRow,
+  appListRowSearchTexts,
+  recommendedAppListGroups,
+  recommendedAppListRows,
+} from "./recommended-rows.ts";
+import { GeneratedAppRecycleBin } from "./recycle-bin.tsx";
+import { fits } from "./search.ts";
+import { useAppRuntimeUsage } from "./usage.tsx";
+import { useAppActions, useDraftActions } from "./use-app-actions.ts";
+import { useAppDialogs } from "./use-app-dialogs.tsx";
+
+const column = "mx-auto max-w-(--column)";
+const grid = "grid grid-cols-1 gap-x-2 lg:grid-cols-2";
+
+type AppListsProps = { query: string; onCreate: () => void };
+
+/** What the store recommends, all that it has, and what is on the device. */
+export function AppLists({ query, onCreate }: AppListsProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  const client = useLocalServerClient();
+  const deviceSn = client?.deviceSn ?? "";
+  const { apps, status, error, reload } = useNasAppCatalog();
+  const native = useNativeApps();
+  const { drafts, reload: reloadDrafts, forget } = useNasAppDrafts();
+  const pinned = new Set(useAppPins().map(({ name }) => name));
+  const store = useRecommendedApps();
+  const submissions = useAppStoreSubmissions();
+  const isUpgrading = useDeviceOtaStore((ota) => ota.isUpgrading(deviceSn));
+  const hintId = useId();
+  const album = useAlbumTexts(native?.photos);
+  const draftTitle = useDraftTitle();
+  const [tab, setTab] = useState("installed");
+  const [moved, setMoved] = useState({ deviceSn, times: loadAppMoveToTopTimes(deviceSn) });
+  if (moved.deviceSn !== deviceSn) setMoved({ deviceSn, times: loadAppMoveToTopTimes(deviceSn) });
+  const [isBinOpen, setBinOpen] = useState(false);
+  const reloadAll = async () => {
+    await Promise.all([reload(), reloadDrafts()]);
+  };
+  const [openDialog, dialogs] = useAppDialogs(reloadAll);
+  const [openSubmission, submissionDialogs] = useSubmissionDialogs();
+  const toTop = (key: string) => setMoved({ deviceSn, times: moveAppToTop(deviceSn, key) });
+  const { onApp, onAlbum } = useAppActions(openDialog, toTop);
+  const onDraft = useDraftActions(forget);
+  const photos = native?.photos?.installed ? native.photos : undefined;
+  const live = apps?.filter(({ state }) => state !== "recycled") ?? [];
+  useAppRuntimeUsage(live.length > 0);
+
+  if (status === "unsupported") {
+    return (
+      <EmptyState
+        className="h-full"
+        icon={CloudOff}
+        title={t("apps:unsupported")}
+        description={t("apps:unsupportedNote")}
+      />
+    );
+  }
+  if (status === "error") {
+    return (
+      <DataUnavailableState className="h-full" availability="failed" message={error} onAction={() => void reload()} />
+    );
+  }
+
+  const cards = [...store.items, ...store.community].filter((item) => item.kind === "qapp");
+  const bySlug = new Map(cards.flatMap((card) => (card.installedSlug ? [[card.installedSlug, card] as const] : [])));
+  const submissionOf = new Map(submissions?.items.map((item) => [item.app, item]));
+  const mine = new Set(myPublishedAssets(submissions).values());
+  const shared = { hintId, blocked: isUpgrading, onAction: store.onAction };
+
+  const appRow = (app: DeviceApp, end?: ReactNode) => (
+    <InstalledAppRow
+      key={moveKeyOf(app)}
+      app={app}
+      isPinned={pinned.has(app.name)}
+      inStore={{
+        submission: submissionOf.get(app.name),
+        card: bySlug.get(app.name),
+        isMine: mine.has(app.name),
+      }}
+      onAction={onApp}
+      onStore={openSubmission}
+      end={end}
+    />
+  );
+  const storeAction = (item: StoreCard | undefined) => item && <StoreAction item={item} {...shared} />;
+  const rowOf = (row: AppListRow) => {
+    if (row.kind === "app") return appRow(row.app, storeAction(row.card));
+    if (row.kind === "store") return <StoreRow key={row.item.key} item={row.item} {...shared} />;
+    if (row.kind === "photos-install")
+      return <RecommendedPhotosInstallRow key={PHOTOS_KEY} item={row.item} {...shared} />;
+    return (
+      <PhotosAppRow
+        key={PHOTOS_KEY}
+        photos={row.photos}
+        manage={native?.manage ?? false}
+        onAction={(action) => onAlbum(action, row.photos)}
+      />
+    );
+  };
+
+  const installed: AppListRow[] = orderGeneratedAppListEntries(live, photos, moved.times);
+  const labels = { photosName: album.name, photosDescription: album.description };
+  const isFound = (row: AppListRow) => fits(query, appListRowSearchTexts(row, labels));
+  const groups = recommendedAppListGroups(store.items, installed);
+  const sections = [
+    [t("apps:store.hot"), groups.hot],
+    [t("apps:store.work"), groups.workEfficiency],
+    [t("apps:store.community"), recommendedAppListRows(store.community, installed, true)],
+  ] as const;
+  const isSearching = query.trim() !== "";
+  const hasStore = store.hasSources;
+  const isAll = tab === "all" && hasStore;
+  const hasNothing = !live.length && !photos && !drafts.length;
+  const recycled = apps?.filter(({ state }) => state === "recycled") ?? [];
+
+  const installedList = () => {
+    if (!apps) return <AppListSkeleton />;
+    if (hasNothing) return <GeneratedAppEmptyState onCreate={onCreate} />;
+    const rows = installed.filter(isFound);
+    const shownDrafts = drafts.filter((draft) => fits(query, [draftTitle(draft)]));
+    if (!rows.length && !shownDrafts.length) return <NothingFound />;
+    return (
+      <ul className={grid}>
+        {rows.map((row) => {
+          const card = row.kind === "app" ? bySlug.get(row.app.name) : undefined;
+          return row.kind === "app" && card?.update ? appRow(row.app, storeAction(card)) : rowOf(row);
+        })}
+        {shownDrafts.map((draft) => (
+          <DraftRow key={draft.id} draft={draft} {...onDraft} />
+        ))}
+      </ul>
+    );
+  };
+  const allLists = () => {
+    const found = sections.map(([title, rows]) => [title, rows.filter(isFound)] as const);
+    if (found.every(([, rows]) => !rows.length)) return <NothingFound />;
+    return found.map(
+      ([title, rows]) =>
+        rows.length > 0 && (
+          <section key={title} className="mb-4">
+            <h2 className="px-4 pt-2 pb-1 text-footnote font-medium text-tertiary">{title}</h2>
+            <ul className={grid}>{rows.map(rowOf)}</ul>
+          </section>
+        ),
+    );
+  };
+
+  return (
+    <div className={`${column} pt-4 pb-8`}>
+      {isUpgrading && (
+        <p id={hintId} className="mb-3 px-4 text-footnote text-warning">
+          {t("apps:store.upgrading")}
+        </p>
+      )}
+      {!isSearching &&
+        (hasStore ? (
+          <RecommendedApps items={store.items} photosName={album.name} {...shared} />
+        ) : (
+          !store.settled && <RecommendedAppsSkeleton />
+        ))}
+      {(hasStore || !store.settled) && (
+        <Tabs
+          className="mx-4 mt-3 mb-2"
+          ariaLabel={t("apps:store.tabs")}
+          value={isAll ? "all" : "installed"}
+          onChange={setTab}
+          items={[
+            { id: "all", label: t("apps:store.all"), disabled: !hasStore },
+            {
+              id: "installed",
+              label: (
+                <span className="tabular-nums">
+                  {t("apps:store.installed")} {apps && installed.length}
+                </span>
+              ),
+            },
+          ]}
+        />
+      )}
+      {isAll ? allLists() : installedList()}
+      {recycled.length > 0 && !isSearching && !isAll && (
+        <Button variant="ghost" size="sm" className="mt-3 ml-1.5 text-tertiary" onClick={() => setBinOpen(true)}>
+          <Trash2 aria-hidden className="size-4 text-rest" strokeWidth={1.75} />
+          {t("apps:bin.open")} <span className="tabular-nums">{recycled.length}</span>
+        </Button>
+      )}
+      <Modal open={isBinOpen} onClose={() => setBinOpen(false)} title={t("apps:bin.title")} width="max-w-140">
+        <GeneratedAppRecycleBin apps={recycled} reload={reloadAll} />
+      </Modal>
+      {dialogs}
+      {submissionDialogs}
+    </div>
+  );
+}
+
+function NothingFound() {
+  const { t } = useTranslation(["common", "apps"]);
+  return <EmptyState className="h-72" icon={SearchX} title={t("apps:nothingFound")} />;
+}
+
+function GeneratedAppEmptyState({ onCreate }: { onCreate: () => void }) {
+  const { t } = useTranslation(["common", "apps"]);
+  return (
+    <EmptyState
+      className="h-72"
+      icon={LayoutGrid}
+      title={t("apps:empty")}
+      description={t("apps:emptyNote")}
+      action={
+        <Button variant="outline" size="sm" onClick={onCreate}>
+          {t("apps:newApp")}
+        </Button>
+      }
+    />
+  );
+}
+
+const AppListSkeleton = () => (
+  <div className={grid}>
+    {Array.from({ length: 8 }, (_, at) => (
+      <div key={at} className="flex h-20 items-center gap-3.5 px-4">
+        <Skeleton className="size-16 rounded-card" />
+        <Skeleton className="h-4 w-36" />
+      </div>
+    ))}
+  </div>
+);

@@ -1,0 +1,76 @@
+import type { ReactNode } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { useTranslation } from "#src/i18n/apps.ts";
+import { GeneratedAppMoreButton } from "./tile.tsx";
+
+type GeneratedAppRowProps = {
+  name: string;
+  tile: ReactNode;
+  badges?: ReactNode;
+  description?: string;
+  /** A last, quiet line. */
+  meta?: ReactNode;
+  /** What a press anywhere on the row does, in words. */
+  openLabel: string;
+  onOpen?: (() => void) | undefined;
+  menu?: readonly MenuItem[];
+  /** Stands at the end, instead of the menu or beside it. */
+  action?: ReactNode;
+  testId?: string;
+};
+
+/** One app in a list. */
+export function GeneratedAppRow({
+  name,
+  tile,
+  badges,
+  description,
+  meta,
+  openLabel,
+  onOpen,
+  menu = [],
+  action,
+  testId,
+}: GeneratedAppRowProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  return (
+    <ContextMenu items={menu}>
+      <li
+        data-testid={testId}
+        className="group/app relative flex h-20 min-w-0 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
+      >
+        {onOpen && (
+          <button
+            type="button"
+            aria-label={openLabel}
+            className="absolute inset-0 cursor-pointer rounded-card"
+            onClick={onOpen}
+          />
+        )}
+        <span className="pointer-events-none">{tile}</span>
+        <span className="pointer-events-none grid min-w-0 flex-1 text-footnote text-tertiary">
+          <span className="flex min-w-0 items-center gap-2">
+            <span className="truncate text-small font-medium text-primary">{name}</span>
+            <span className="-my-px flex shrink-0 gap-1">{badges}</span>
+          </span>
+          {description && <span className="truncate">{description}</span>}
+          {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
+        </span>
+        {action && <span className="relative">{action}</span>}
+        {menu.length > 0 && (
+          <span
+            className={cn(
+              "relative opacity-0 transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 pointer-coarse:opacity-100",
+            )}
+          >
+            <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
+              <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
+            </Dropdown>
+          </span>
+        )}
+      </li>
+    </ContextMenu>
+  );
+}

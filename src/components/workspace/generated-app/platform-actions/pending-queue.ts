@@ -1,0 +1,123 @@
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { Scope } from "#shared/scope.ts";
+import {
+  type AppPlatformPending,
+  classifyAppPlatformError,
+  listAppPlatformPending,
+  orderPending,
+} from "#src/services/apps/platform-actions.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { listen } from "#src/services/page/listen.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+
+const EVERY_MS = 5000;
+const AFTER_FAILURES_MS = [10_000, 20_000, 40_000, 60_000];
+const LATER_MS = 10 * 60_000;
+
+/** Only the window that is used asks the device, and only there a question can be answered. */
+const isUsed = () => document.visibilityState === "visible" && document.hasFocus();
+
+type Waiting = {
+  /** What is to be asked, the question on screen first. */
+  items: readonly AppPlatformPending[];
+  /** All that isn't settled, also what was put off. */
+  open: readonly AppPlatformPending[];
+};
+const nothing: Waiting = { items: [], open: [] };
+
+/** What the apps of a device want to be allowed, looked up again and again while this window is used. */
+export class PendingQueue {
+  waiting = nothing;
+  readonly #changed = new Listeners<[]>();
+  readonly #client: LocalServerClient;
+  readonly #appName: string | undefined;
+  #listed: readonly AppPlatformPending[] = [];
+  /** A look that began earlier may still list what was settled here. */
+  readonly #settled = new Set<string>();
+  readonly #laterUntil = new Map<string, number>();
+
+  constructor(client: LocalServerClient, appName?: string) {
+    this.#client = client;
+    this.#appName = appName;
+  }
+
+  readonly subscribe = (changed: () => void): (() => void) => this.#changed.add(changed);
+
+  /** The result ends it. */
+  start(): () => void {
+    const life = new Scope();
+    let isOver = false;
+    let isLooking = false;
+    let failures = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = async () => {
+      clearTimeout(timer);
+      if (isOver || isLooking || !isUsed()) return;
+      isLooking = true;
+      const result = await this.#look(() => isOver);
+      isLooking = false;
+      if (isOver || result === "unsupported") return;
+      failures = result === "ok" ? 0 : failures + 1;
+      const pause = failures ? AFTER_FAILURES_MS[Math.min(failures, AFTER_FAILURES_MS.length) - 1] : EVERY_MS;
+      timer = setTimeout(() => void look(), pause);
+    };
+    const onUse = () => void look();
+    listen(life, window, "focus", onUse);
+    listen(life, document, "visibilitychange", onUse);
+    life.add(() => {
+      isOver = true;
+      clearTimeout(timer);
+    });
+    void look();
+    return () => life.end();
+  }
+
+  dismiss(id: string): void {
+    this.#settled.add(id);
+    this.#show();
+  }
+
+  snooze(id: string): void {
+    this.#laterUntil.set(id, Date.now() + LATER_MS);
+    this.#show();
+  }
+
+  async #look(isOver: () => boolean): Promise<"ok" | "failed" | "unsupported"> {
+    try {
+      const listed = await listAppPlatformPending(this.#client, this.#appName);
+      if (isOver()) return "ok";
+      this.#listed = listed;
+      this.#show();
+      return "ok";
+    } catch (error) {
+      return classifyAppPlatformError(error, "list") === "unsupported" ? "unsupported" : "failed";
+    }
+  }
+
+  #show(): void {
+    const now = Date.now();
+    const open = this.#listed.filter(({ id }) => !this.#settled.has(id));
+    const due = open.filter(({ id }) => (this.#laterUntil.get(id) ?? 0) <= now);
+    // What is on screen stays there until it is settled: else a click meant for it would decide the next one.
+    const next = { items: orderPending(due, this.waiting.items[0]?.id), open };
+    if (JSON.stringify(next) === JSON.stringify(this.waiting)) return;
+    this.waiting = next;
+    this.#changed.tell();
+  }
+}
+
+const never = () => () => {};
+
+export function useAppPlatformPendingQueue(client: LocalServerClient | undefined, enabled: boolean, appName?: string) {
+  const queue = useMemo(
+    () => (client && enabled ? new PendingQueue(client, appName) : undefined),
+    [client, enabled, appName],
+  );
+  useEffect(() => queue?.start(), [queue]);
+  const waiting = useSyncExternalStore(queue?.subscribe ?? never, () => queue?.waiting ?? nothing);
+  return {
+    ...waiting,
+    dismiss: (id: string) => queue?.dismiss(id),
+    snooze: (id: string) => queue?.snooze(id),
+  };
+}

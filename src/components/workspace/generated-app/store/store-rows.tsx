@@ -1,0 +1,81 @@
+import { memo } from "react";
+import { useTranslation } from "#src/i18n/apps.ts";
+import { isCommunityStoreQapp } from "#src/services/app-store/catalogue.ts";
+import type { PhotosCard, RecommendedAppItem, StoreCard } from "#src/stores/app-store/sources.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { AppStoreCommunityBadge, PhotosSystemBadge } from "../list/installed-rows.tsx";
+import { GeneratedAppRow } from "../list/row.tsx";
+import { GeneratedAppTile, PhotosAppGlyph } from "../list/tile.tsx";
+import { RecommendedAppActionButton } from "./action-button.tsx";
+import { type CardAction, useCardAction } from "./card-action.ts";
+
+type RowProps<Item> = {
+  item: Item;
+  hintId: string | undefined;
+  blocked: boolean;
+  onAction: (item: RecommendedAppItem, action: CardAction) => void;
+};
+
+/** The button of an app in a list, whether it is there or not. */
+export function StoreAction({ item, hintId, blocked, onAction }: RowProps<StoreCard>) {
+  const { action, progress } = useCardAction(item);
+  return (
+    <RecommendedAppActionButton
+      action={action}
+      progress={progress}
+      name={item.qapp.name}
+      hintId={hintId}
+      blocked={blocked && action !== "open"}
+      onAction={() => onAction(item, action)}
+    />
+  );
+}
+
+/** An app that the store has and the device hasn't. */
+export const StoreRow = memo(function StoreRow(props: RowProps<StoreCard>) {
+  const { t } = useTranslation(["common", "apps"]);
+  const { item, onAction } = props;
+  const { qapp } = item;
+  const { action } = useCardAction(item);
+  const isThere = action === "open" || action === "update";
+  return (
+    <GeneratedAppRow
+      name={qapp.name}
+      testId={`generated-app.store.${qapp.slug}`}
+      tile={<GeneratedAppTile emoji={qapp.icon_emoji} iconImage={qapp.icon_url} appearance="recommended" />}
+      badges={isCommunityStoreQapp(qapp) && <AppStoreCommunityBadge />}
+      description={qapp.description}
+      meta={qapp.size_bytes > 0 && <span className="tabular-nums">{formatBytes(qapp.size_bytes)}</span>}
+      openLabel={t("apps:open", { name: qapp.name })}
+      onOpen={isThere ? () => onAction(item, "open") : undefined}
+      action={<StoreAction {...props} />}
+    />
+  );
+});
+
+/** The album, where it has been taken off the device. */
+export function RecommendedPhotosInstallRow({ item, hintId, blocked, onAction }: RowProps<PhotosCard>) {
+  const { t } = useTranslation(["common", "apps"]);
+  const name = item.cloud?.name.trim() || t("apps:photos.name");
+  const { action } = useCardAction(item);
+  return (
+    <GeneratedAppRow
+      name={name}
+      tile={<GeneratedAppTile emoji="" appearance="recommended" fallbackIcon={<PhotosAppGlyph />} />}
+      badges={<PhotosSystemBadge />}
+      description={item.cloud?.description || t("apps:photos.description")}
+      openLabel={t("apps:open", { name })}
+      onOpen={item.installed ? () => onAction(item, "open") : undefined}
+      action={
+        <RecommendedAppActionButton
+          action={action}
+          progress={null}
+          name={name}
+          hintId={hintId}
+          blocked={blocked && !item.installed}
+          onAction={() => onAction(item, action)}
+        />
+      }
+    />
+  );
+}

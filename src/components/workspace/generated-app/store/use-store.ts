@@ -1,0 +1,86 @@
+import { useEffect, useRef } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t as translate } from "#src/i18n/apps.ts";
+import { isStoreQappInstallActive } from "#src/services/app-store/watch.ts";
+import {
+  followDeviceAttempt,
+  installRecommendedApp,
+  isLatestAsked,
+  listedName,
+  updateRecommendedApp,
+} from "#src/stores/app-store/actions.ts";
+import { buildCommunityApps, buildRecommendedApps, type RecommendedAppItem } from "#src/stores/app-store/sources.ts";
+import { enterStore, loadCommunityApps, loadStore, useAppStore } from "#src/stores/app-store/store.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { albumActions, useNativeApps } from "#src/stores/device-apps/native-apps.ts";
+import { useOpenGeneratedApp, useOpenNativePhotos } from "../rail-apps.ts";
+import type { CardAction } from "./card-action.ts";
+
+/** The store as the page shows it, and what its buttons do. */
+export function useRecommendedApps() {
+  const client = useLocalServerClient();
+  const native = useNativeApps();
+  const confirm = useConfirm();
+  const open = useOpenGeneratedApp();
+  const openPhotos = useOpenNativePhotos();
+  const { sources, settled, community } = useAppStore();
+  const isShown = useRef(true);
+
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  useEffect(() => {
+    if (!client) return undefined;
+    enterStore(client.deviceSn);
+    const load = () => void loadStore(client);
+    load();
+    void loadCommunityApps();
+    window.addEventListener("focus", load);
+    return () => window.removeEventListener("focus", load);
+  }, [client]);
+  const attempts = sources?.attempts;
+  useEffect(() => {
+    for (const attempt of attempts ?? [])
+      if (isStoreQappInstallActive(attempt)) followDeviceAttempt(attempt, () => isShown.current);
+  }, [attempts]);
+
+  const photos = native?.photos && { installed: native.photos.installed };
+  const items = buildRecommendedApps(sources, { photos });
+  const communityItems = buildCommunityApps(sources, community ?? []);
+
+  const onAction = async (item: RecommendedAppItem, action: CardAction): Promise<void> => {
+    if (item.kind === "photos") {
+      if (action === "open") openPhotos();
+      else if (action === "install")
+        await albumActions
+          .install()
+          .catch((error: unknown) => notify.error(translate("apps:store.installFailed"), { cause: error }));
+    } else if (action === "install") {
+      const outcome = await installRecommendedApp(item);
+      // Its page needs the list that has it.
+      const slug = outcome === "installed" ? await listedName(item.key) : undefined;
+      if (slug !== undefined && isShown.current && isLatestAsked(item.key)) open(slug);
+    } else if (action === "update") {
+      const refusal = await updateRecommendedApp(item);
+      if (refusal !== "needs_confirmation") return;
+      const { name } = item.qapp;
+      const isSure = await confirm({
+        title: translate("apps:store.customizedTitle", { name }),
+        description: translate("apps:store.customizedNote"),
+        confirmLabel: translate("apps:store.customizedYes"),
+        cancelLabel: translate("apps:store.customizedNo"),
+        tone: "destructive",
+      });
+      if (isSure) await updateRecommendedApp(item, { confirmCustomized: true });
+    } else if (action === "open" && item.installedSlug !== undefined) open(item.installedSlug);
+  };
+  return {
+    items,
+    community: communityItems,
+    hasSources: sources !== null,
+    settled,
+    onAction: (item: RecommendedAppItem, action: CardAction) => void onAction(item, action),
+  };
+}

@@ -1,0 +1,359 @@
+import { LoaderCircle, RefreshCw, TriangleAlert } from "lucide-react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { isRecord } from "#shared/readers.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { fieldBox, Field, Input } from "#src/components/ui/input.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { useTranslation } from "#src/i18n/apps.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import type {
+  AppStoreSubmissionItem,
+  AppStoreSubmitError,
+  AppStoreSubmitJob,
+  AppStoreSubmitPrecheck,
+} from "#src/services/local-server/domains/store-submission-records.ts";
+import {
+  appStoreSubmitRefusal,
+  AppStoreCloudTokenMissingError,
+} from "#src/services/local-server/domains/store-submissions.ts";
+import { LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { titleOf } from "#src/stores/device-apps/index.ts";
+import { pause } from "#src/utils/pause.ts";
+import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import {
+  type AppStoreSubmitForm,
+  appStoreSubmitRequestBody,
+  blockerText,
+  errorText,
+  fingerprintOf,
+  secretsIn,
+  validateAppStoreSubmitForm,
+} from "./form.ts";
+import {
+  AppStoreStatusView,
+  AppStoreSubmitDoneView,
+  AppStoreSubmitFailedView,
+  AppStoreSubmitProgressView,
+  SecretRow,
+} from "./views.tsx";
+
+const POLL_MS = 2000;
+
+type RequestError = "offline" | "refused" | "invalid" | "token" | "unknown";
+type Phase =
+  | { phase: "form" | "submitting" | "status" }
+  | { phase: "progress"; job: AppStoreSubmitJob | undefined }
+  | { phase: "done"; version: string | undefined }
+  | { phase: "failed"; error: AppStoreSubmitError | undefined };
+
+type AppStoreSubmitDialogProps = {
+  app: DeviceApp;
+  item: AppStoreSubmissionItem | undefined;
+  begin: "form" | "progress" | "status";
+  onClose: () => void;
+  /** A submission has begun or ended. */
+  onChange: () => void;
+};
+
+const reasonOf = (error: unknown) =>
+  error instanceof LocalServerError ? (isRecord(error.data) ? error.data["reason"] : error.errorCode) : undefined;
+
+const readPrecheck = async (name: string): Promise<AppStoreSubmitPrecheck | undefined> => {
+  try {
+    return (await getCurrentLocalServerClient()?.checkAppStoreSubmission(name, { withCloud: true })) ?? undefined;
+  } catch (error) {
+    console.warn("[app-store-submit] check failed:", error);
+    return undefined;
+  }
+};
+
+/** Hands an app of the device in to the store. The device does the work, and goes on with it when this is closed. */
+export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: AppStoreSubmitDialogProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  const [now, setPhase] = useState<Phase>(() =>
+    begin === "progress" ? { phase: "progress", job: item?.job } : { phase: begin },
+  );
+  const [{ checking, check }, setChecked] = useState<{
+    checking: "running" | "failed" | "done";
+    check?: AppStoreSubmitPrecheck | undefined;
+  }>({ checking: "running" });
+  const [form, setForm] = useState<AppStoreSubmitForm>({
+    displayName: titleOf(app),
+    description: app.description,
+    releaseNote: "",
+  });
+  const [confirmed, setConfirmed] = useState("");
+  const [isTried, setTried] = useState(false);
+  const [requestError, setRequestError] = useState<RequestError>();
+  const life = useRef({ isOpen: false, epoch: getSessionEpoch() });
+  const isHere = () => life.current.isOpen && getSessionEpoch() === life.current.epoch;
+
+  const look = () =>
+    readPrecheck(app.name).then((found) => {
+      if (isHere()) setChecked({ checking: found ? "done" : "failed", check: found });
+      return found;
+    });
+  const lookAgain = () => {
+    setChecked({ checking: "running", check });
+    void look();
+  };
+  const onOpen = useEffectEvent(() => begin === "form" && void look());
+  useEffect(() => {
+    const here = life.current;
+    here.isOpen = true;
+    onOpen();
+    return () => void (here.isOpen = false);
+  }, []);
+
+  const secrets = check ? secretsIn(check) : [];
+  const fingerprint = fingerprintOf(secrets);
+  const errors = validateAppStoreSubmitForm(form, {
+    needsConfirmation: secrets.length > 0,
+    isConfirmed: confirmed === fingerprint,
+  });
+  const shownErrors = isTried ? errors : {};
+
+  const submit = async () => {
+    setTried(true);
+    setRequestError(undefined);
+    if (!check?.can_submit || checking !== "done" || Object.keys(errors).length) return;
+    const client = getCurrentLocalServerClient();
+    if (!client) return setRequestError("offline");
+    setPhase({ phase: "submitting" });
+    try {
+      const job = await client.submitAppToStore(app.name, appStoreSubmitRequestBody(form, check.intent));
+      if (!isHere()) return;
+      setPhase({ phase: "progress", job });
+      onChange();
+    } catch (error) {
+      if (!isHere() || error instanceof SessionBoundaryError) return;
+      const refusal = appStoreSubmitRefusal(error);
+      if (refusal) {
+        setChecked({
+          checking,
+          check: refusal.app ? refusal : { ...check, can_submit: false, blockers: refusal.blockers },
+        });
+        setPhase({ phase: "form" });
+        return setRequestError("refused");
+      }
+      // It is on its way already.
+      if (reasonOf(error) === "operation_conflict") return setPhase({ phase: "progress", job: undefined });
+      console.warn("[app-store-submit] submit failed:", error);
+      setPhase({ phase: "form" });
+      setRequestError(
+        reasonOf(error) === "invalid_request"
+          ? "invalid"
+          : error instanceof AppStoreCloudTokenMissingError
+            ? "token"
+            : error instanceof LocalTransportError
+              ? "offline"
+              : "unknown",
+      );
+    }
+  };
+
+  const started = now.phase === "progress" ? now.job?.id : undefined;
+  const poll = useEffectEvent(async (): Promise<boolean> => {
+    try {
+      const read = await getCurrentLocalServerClient()?.getAppStoreSubmission(app.name);
+      if (!isHere() || now.phase !== "progress") return false;
+      if (!read) return true;
+      const { job, status, version, last_error: error } = read;
+      // The end of an earlier one says nothing of this.
+      if (job && started && job.id !== started) return true;
+      if (job && job.stage !== "done" && job.stage !== "failed") {
+        setPhase({ phase: "progress", job });
+        return true;
+      }
+      const isDone = job ? job.stage === "done" : status === "reviewing" || status === "published";
+      setPhase(
+        isDone
+          ? { phase: "done", version: job?.version || version || undefined }
+          : { phase: "failed", error: job?.error ?? error },
+      );
+      onChange();
+      return false;
+    } catch (error) {
+      if (error instanceof SessionBoundaryError) return false;
+      console.warn("[app-store-submit] progress poll failed:", error);
+      return true;
+    }
+  });
+  const isFollowing = now.phase === "progress";
+  useEffect(() => {
+    if (!isFollowing) return undefined;
+    let over = false;
+    const follow = async () => {
+      for (;;) {
+        await pause(POLL_MS);
+        if (over || !(await poll())) return;
+      }
+    };
+    void follow();
+    return () => void (over = true);
+  }, [isFollowing]);
+
+  const toForm = () => {
+    setPhase({ phase: "form" });
+    lookAgain();
+  };
+  const close = (label = t("close")) => (
+    <Button variant="outline" size="dialog" onClick={onClose}>
+      {label}
+    </Button>
+  );
+  const isSubmitting = now.phase === "submitting";
+  const isChecking = checking === "running";
+  const label = isSubmitting ? "form.submitting" : isChecking ? "check.checking" : "form.submit";
+  let footer = close(t("apps:storeSubmit.ok"));
+  if (now.phase === "progress") footer = close();
+  else if (now.phase === "failed" || (now.phase === "status" && item?.status === "rejected"))
+    footer = (
+      <>
+        {close()}
+        <Button size="dialog" onClick={toForm}>
+          {t(now.phase === "failed" ? "apps:storeSubmit.failed.back" : "apps:storeSubmit.menu.resubmit")}
+        </Button>
+      </>
+    );
+  else if (now.phase === "form" || isSubmitting)
+    footer = (
+      <>
+        {close(t("cancel"))}
+        <Button
+          size="dialog"
+          disabled={isSubmitting || isChecking || checking === "failed" || !check?.can_submit}
+          onClick={() => void submit()}
+        >
+          {(isSubmitting || isChecking) && (
+            <LoaderCircle aria-hidden className="size-4 animate-spin motion-reduce:animate-none" />
+          )}
+          {t(`apps:storeSubmit.${label}`)}
+        </Button>
+      </>
+    );
+
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      title={t("apps:storeSubmit.title", { name: titleOf(app) })}
+      width="max-w-130"
+      footer={footer}
+    >
+      {now.phase === "progress" && <AppStoreSubmitProgressView job={now.job} />}
+      {now.phase === "done" && <AppStoreSubmitDoneView version={now.version} />}
+      {now.phase === "failed" && <AppStoreSubmitFailedView error={now.error} />}
+      {now.phase === "status" && item && <AppStoreStatusView item={item} />}
+      {(now.phase === "form" || isSubmitting) && (
+        <div className="grid gap-4">
+          {(checking === "failed" || Boolean(check?.blockers.length)) && (
+            <Blockers check={check} hasFailed={checking === "failed"} isChecking={isChecking} onRecheck={lookAgain} />
+          )}
+          <Field
+            label={t("apps:storeSubmit.form.nameLabel")}
+            error={shownErrors.displayName && errorText("displayName", shownErrors.displayName)}
+          >
+            {(control) => (
+              <Input
+                {...control}
+                value={form.displayName}
+                onChange={({ target }) => setForm({ ...form, displayName: target.value })}
+              />
+            )}
+          </Field>
+          <Field
+            label={t("apps:storeSubmit.form.descriptionLabel")}
+            error={shownErrors.description && errorText("description", shownErrors.description)}
+          >
+            {(control) => (
+              <textarea
+                {...control}
+                rows={3}
+                className={cn(fieldBox, "h-auto py-2")}
+                value={form.description}
+                onChange={({ target }) => setForm({ ...form, description: target.value })}
+              />
+            )}
+          </Field>
+          <Field
+            label={t("apps:storeSubmit.form.noteLabel")}
+            error={shownErrors.releaseNote && errorText("releaseNote", shownErrors.releaseNote)}
+          >
+            {(control) => (
+              <textarea
+                {...control}
+                rows={2}
+                className={cn(fieldBox, "h-auto py-2")}
+                value={form.releaseNote}
+                onChange={({ target }) => setForm({ ...form, releaseNote: target.value })}
+              />
+            )}
+          </Field>
+          {secrets.length > 0 && (
+            <div className="rounded-card bg-warning-soft px-3.5 py-3 text-footnote">
+              <p className="flex items-center gap-2 font-medium text-warning">
+                <TriangleAlert aria-hidden className="size-4" strokeWidth={1.75} />
+                {t("apps:storeSubmit.secrets.title")}
+              </p>
+              <ul className="mt-1.5 grid gap-1">
+                {secrets.map((finding, at) => (
+                  <SecretRow key={at} finding={finding} />
+                ))}
+              </ul>
+              <label className="mt-2.5 flex cursor-pointer items-center gap-2 text-primary">
+                <Checkbox
+                  checked={confirmed === fingerprint}
+                  onCheckedChange={(isChecked) => setConfirmed(isChecked === true ? fingerprint : "")}
+                />
+                {t("apps:storeSubmit.secrets.confirm")}
+              </label>
+              {shownErrors.secrets && (
+                <p role="alert" className="mt-1 text-error">
+                  {t("apps:storeSubmit.secrets.unconfirmed")}
+                </p>
+              )}
+            </div>
+          )}
+          {requestError && (
+            <p role="alert" className="text-error">
+              {t(`apps:storeSubmit.requestError.${requestError}`)}
+            </p>
+          )}
+        </div>
+      )}
+    </Modal>
+  );
+}
+
+type BlockersProps = {
+  check: AppStoreSubmitPrecheck | undefined;
+  hasFailed: boolean;
+  isChecking: boolean;
+  onRecheck: () => void;
+};
+
+/** What stands in the way, in words of ours. */
+function Blockers({ check, hasFailed, isChecking, onRecheck }: BlockersProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  return (
+    <div
+      role="status"
+      className="flex items-start gap-3 rounded-card bg-error-soft px-3.5 py-3 text-footnote text-error"
+    >
+      <ul className="grid min-w-0 flex-1 gap-1">
+        {hasFailed && <li>{t("apps:storeSubmit.check.failed")}</li>}
+        {check?.blockers.map(({ code }, at) => (
+          <li key={at}>{blockerText(code)}</li>
+        ))}
+      </ul>
+      <Button variant="outline" size="sm" disabled={isChecking} onClick={onRecheck}>
+        <RefreshCw aria-hidden className={cn("size-3.5", isChecking && "animate-spin motion-reduce:animate-none")} />
+        {t("apps:storeSubmit.check.again")}
+      </Button>
+    </div>
+  );
+}

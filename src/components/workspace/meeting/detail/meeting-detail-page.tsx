@@ -1,0 +1,330 @@
+import { useNavigate } from "@tanstack/react-router";
+import { ArrowLeft, Ellipsis, MessageCircle, Share } from "lucide-react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { useExposure } from "#src/hooks/use-exposure.ts";
+import { useElementWidth } from "#src/hooks/use-element-width.ts";
+import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { trackRecordEvent } from "#src/services/tracking/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { processAgain } from "#src/stores/meetings/list/changes.ts";
+import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
+import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
+import { hasMeetingTranscriptSource } from "#src/utils/meetings/transcript/read-transcript.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { dateAndTime } from "../list/meeting-times.ts";
+import { useMeetingActions } from "../list/use-meeting-actions.tsx";
+import { MeetingPlaybackProvider, usePreparedSound } from "../playback/playback.tsx";
+import { MeetingPlaybackBar } from "../playback/player-bar.tsx";
+import { MeetingSpeakerTab } from "../speakers/speaker-tab.tsx";
+import { MeetingSpeakersProvider, useSpeakers } from "../speakers/speakers.tsx";
+import { fitsBoth, meetingDetailWidthLimits } from "./layout.ts";
+import { MeetingReport, useReportSections } from "./report.tsx";
+import { MeetingTitle } from "./title.tsx";
+import { MeetingTranscriptView } from "./transcript.tsx";
+import { useChatAboutMeeting } from "./use-chat-about-meeting.ts";
+
+const ContextChat = laterComponent(
+  async () => (await import("#src/components/workspace/context-library/chat/context-chat.tsx")).ContextChat,
+);
+const MeetingExportDialog = laterComponent(
+  async () => (await import("../export/export-dialog.tsx")).MeetingExportDialog,
+);
+
+/** While the device works on a meeting, its page follows it. */
+const FOLLOW_MS = 4000;
+/** Room for the tabs and the player beside the chat. */
+const MEETING_DETAIL_MIN_WIDTH = 440;
+const GAP = 8;
+
+type MeetingDetailPageProps = {
+  meetingId: string;
+  /** The passage to which an address leads, in seconds. */
+  sourceStart: number | undefined;
+};
+
+/** One meeting: what came of it, what was said, and who said it. */
+export function MeetingDetailPage({ meetingId, sourceStart }: MeetingDetailPageProps) {
+  const { t } = useTranslation("meeting");
+  const navigate = useNavigate();
+  const client = useLocalServerClient();
+  const meeting = useMeetingList(({ opened }) => (opened?.id === meetingId ? opened : undefined));
+  const isWhole = useMeetingList(({ isOpenedWhole }) => isOpenedWhole);
+  const [hasFailed, setFailed] = useState(false);
+  const back = () => void navigate({ to: "/workspace/meetings", search: {} });
+  const show = (found: Awaited<ReturnType<typeof meetingList.reveal>>) => {
+    setFailed(found === "failed");
+    if (found !== "gone") return;
+    tellUser("warning", t("notOpened"));
+    back();
+  };
+  const load = () => void meetingList.reveal(client, meetingId).then(show);
+  const onLook = useEffectEvent(
+    (device: typeof client, id: string) => void meetingList.reveal(device, id).then((found) => show(found)),
+  );
+  useEffect(() => onLook(client, meetingId), [client, meetingId]);
+  const isFollowed = client !== undefined && meeting !== undefined && isUnfinished(meeting);
+  useEffect(() => {
+    if (!isFollowed) return undefined;
+    const look = () => document.visibilityState === "visible" && onLook(client, meetingId);
+    const timer = setInterval(look, FOLLOW_MS);
+    return () => clearInterval(timer);
+  }, [isFollowed, client, meetingId]);
+  if (meeting && (isWhole || meeting.segments_json)) {
+    return (
+      <MeetingPlaybackProvider key={meetingId}>
+        <MeetingSpeakersProvider meeting={meeting}>
+          <MeetingDetail meeting={meeting} sourceStart={sourceStart} onBack={back} />
+        </MeetingSpeakersProvider>
+      </MeetingPlaybackProvider>
+    );
+  }
+  return (
+    <ModuleFrame>
+      <DesktopModuleHeader start={<BackButton onBack={back} title={meeting ? meeting.title || t("untitled") : ""} />} />
+      {hasFailed || !client ? (
+        <DataUnavailableState className="h-full" availability={client ? "failed" : "unavailable"} onAction={load} />
+      ) : (
+        <MeetingDetailSkeleton />
+      )}
+    </ModuleFrame>
+  );
+}
+
+const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }) => {
+  const { t } = useTranslation("meeting");
+  return (
+    <div className="flex items-center gap-3">
+      <Button variant="ghost" size="toolbar-icon" aria-label={t("back")} data-meeting-detail-back="" onClick={onBack}>
+        <ArrowLeft />
+      </Button>
+      {title && <span className="truncate text-body font-semibold">{title}</span>}
+    </div>
+  );
+};
+
+type Part = "report" | "transcript" | "speakers";
+type MeetingDetailProps = { meeting: Meeting; sourceStart: number | undefined; onBack: () => void };
+
+function MeetingDetail({ meeting, sourceStart, onBack }: MeetingDetailProps) {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const hasSound = usePreparedSound(meeting, sourceStart);
+  const [frame, setFrame] = useState<HTMLDivElement | null>(null);
+  const [body, setBody] = useState<HTMLDivElement | null>(null);
+  const width = useElementWidth(body);
+  const chat = useChatAboutMeeting(meeting);
+  // Where it doesn't fit, the chat comes over the page, which stays as it is.
+  const hasRoom = (useElementWidth(frame) ?? 0) >= MEETING_DETAIL_MIN_WIDTH + SHEET_MIN + GAP;
+  const isDocked = useBreakpoint("lg") && hasRoom && chat.isOpen;
+  const [isExporting, setExporting] = useState(false);
+  const sections = useReportSections(meeting);
+  const { items, dialogs } = useMeetingActions(meeting, onBack);
+  useExposure(frame, () =>
+    trackRecordEvent("tolv_record_detailview", {
+      record_id: meeting.id,
+      entry: "recording_list",
+      status: meeting.status,
+    }),
+  );
+  const canExport = sections.length > 0 || hasMeetingTranscriptSource(meeting);
+  return (
+    <div ref={setFrame} className="flex h-full min-w-0 flex-1">
+      <ModuleFrame>
+        <DesktopModuleHeader
+          start={
+            <div className="flex min-w-0 items-center gap-3">
+              <BackButton onBack={onBack} />
+              <MeetingTitle meeting={meeting} />
+              {!isDocked && (
+                <span className="shrink-0 text-footnote text-tertiary tabular-nums max-lg:hidden">
+                  {dateAndTime(Date.parse(meeting.created_at))}
+                </span>
+              )}
+            </div>
+          }
+          end={
+            <>
+              <Button
+                variant="outline"
+                size="toolbar"
+                busy={chat.isOpening}
+                disabled={!client}
+                aria-expanded={chat.isOpen}
+                onClick={chat.ask}
+              >
+                <MessageCircle />
+                {t("ask")}
+              </Button>
+              <Button
+                variant="ghost"
+                size="toolbar-icon"
+                aria-label={t("export.open")}
+                disabled={!canExport}
+                onClick={() => setExporting(true)}
+              >
+                <Share />
+              </Button>
+              <Dropdown placement="bottomRight" items={items} onSelect={() => {}}>
+                <Button variant="ghost" size="toolbar-icon" aria-label={t("more")}>
+                  <Ellipsis />
+                </Button>
+              </Dropdown>
+            </>
+          }
+        />
+        <div ref={setBody} className="relative flex min-h-0 flex-1">
+          {width !== undefined && width > 0 && (
+            <Columns
+              meeting={meeting}
+              hasSound={hasSound}
+              width={width}
+              isDocked={isDocked}
+              sourceStart={sourceStart}
+            />
+          )}
+        </div>
+        {hasSound && <MeetingPlaybackBar />}
+      </ModuleFrame>
+      <ContextChat
+        open={chat.isOpen}
+        onClose={chat.close}
+        contentMinWidth={MEETING_DETAIL_MIN_WIDTH}
+        showAttach={false}
+        intro={
+          <EmptyState
+            className="flex-1"
+            icon={MessageCircle}
+            title={t("chat.introTitle")}
+            description={t("chat.introNote")}
+          />
+        }
+      />
+      {dialogs}
+      {isExporting && <MeetingExportDialog meeting={meeting} onClose={() => setExporting(false)} />}
+    </div>
+  );
+}
+
+type ColumnsProps = Omit<MeetingDetailProps, "onBack"> & { hasSound: boolean; width: number; isDocked: boolean };
+
+/** The report, and beside it what it was made of. Where both don't fit, the report is a tab among the others. */
+function Columns({ meeting, hasSound, width, isDocked, sourceStart }: ColumnsProps) {
+  const { t } = useTranslation("meeting");
+  const { tracks } = useSpeakers();
+  const isOne = isDocked || !fitsBoth(width);
+  const [part, setPart] = useState<Part>("transcript");
+  const [onlyPart, setOnlyPart] = useState<Part>(sourceStart === undefined ? "report" : "transcript");
+  const { canResize, ...limits } = meetingDetailWidthLimits(width);
+  const { panelRef, resetWidth, ...resize } = useResizableWidth<HTMLElement>({
+    storageKey: STORAGE_KEYS.meetingDetailWidth,
+    side: "right",
+    cssVar: "--meeting-reference-width",
+    ...limits,
+  });
+  const active = isOne ? onlyPart : part;
+  const buttonFor = (id: Part) => ({ id: `meeting-detail-tab-${id}`, "aria-controls": `meeting-detail-panel-${id}` });
+  const tab = (id: Part, label: string) => ({ id, label, buttonProps: buttonFor(id) });
+  const tabs = [
+    ...(isOne ? [tab("report", t("tabReport"))] : []),
+    tab("transcript", t("tabTranscript")),
+    tab("speakers", tracks.length ? t("tabSpeakersCount", { count: tracks.length }) : t("tabSpeakers")),
+  ];
+  const report = <MeetingReport meeting={meeting} empty={<NoReport meeting={meeting} />} />;
+  return (
+    <>
+      {!isOne && (
+        <div id="meeting-detail-main-panel" className="min-w-0 flex-1 overflow-auto">
+          {report}
+        </div>
+      )}
+      <section
+        ref={panelRef}
+        aria-label={t("reference")}
+        className={
+          isOne ? "flex min-w-0 flex-1 flex-col" : "relative flex min-w-0 shrink-0 flex-col border-l border-line"
+        }
+        style={isOne ? undefined : { width: "var(--meeting-reference-width)" }}
+      >
+        {!isOne && canResize && (
+          <ResizeHandle
+            side="right"
+            label={t("detailLayout.resize")}
+            className="-left-1"
+            {...limits}
+            {...resize}
+            onReset={resetWidth}
+          />
+        )}
+        <Tabs
+          items={tabs}
+          value={active}
+          onChange={(id) => (isOne ? setOnlyPart : setPart)(id as Part)}
+          ariaLabel={t("reference")}
+          className="h-11 shrink-0 items-center px-6"
+        />
+        <div
+          role="tabpanel"
+          id={`meeting-detail-panel-${active}`}
+          aria-labelledby={`meeting-detail-tab-${active}`}
+          className="flex min-h-0 flex-1 flex-col"
+        >
+          {active === "transcript" ? (
+            <MeetingTranscriptView meeting={meeting} hasSound={hasSound} />
+          ) : (
+            <div className="min-h-0 flex-1 overflow-auto">
+              {active === "report" ? report : <MeetingSpeakerTab hasSound={hasSound} />}
+            </div>
+          )}
+        </div>
+      </section>
+    </>
+  );
+}
+
+/** Says what is being done, or why nothing came of it. */
+function NoReport({ meeting: { id, status, audio_path, error_code } }: { meeting: Meeting }) {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const isWorking = audio_path && (status === "transcribing" || status === "summarizing" || status === "recorded");
+  const text = isWorking
+    ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
+    : status === "failed"
+      ? t(error_code === "no_speech" ? "errors.noSpeechDetected" : "processingFailed")
+      : t(audio_path ? "report.none" : "noSoundYet");
+  return (
+    <p role="status" className="flex items-center gap-3 px-6 py-6 text-small text-secondary">
+      {isWorking && <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />}
+      {text}
+      {status === "failed" && audio_path && error_code !== "no_speech" && client && (
+        <Button variant="link" size="auto" onClick={() => void processAgain(id)}>
+          {t("tryAgain")}
+        </Button>
+      )}
+    </p>
+  );
+}
+
+const MeetingDetailSkeleton = () => (
+  <div className="mx-auto w-full max-w-155 px-6 pt-8">
+    <Skeleton className="h-6 w-2/5" />
+    <Skeleton className="mt-4 h-3.5 w-1/3" />
+    <Skeleton className="mt-2 h-3.5 w-1/4" />
+    {["w-full", "w-11/12", "w-full", "w-4/5", "w-full", "w-5/6", "w-2/3"].map((width, at) => (
+      <Skeleton key={at} className={`mt-4 h-3.5 ${width}`} />
+    ))}
+  </div>
+);

@@ -1,0 +1,43 @@
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { makeConnectionGuard, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+
+/** Asks an agent about the meeting, in a chat beside its page. However often it is pressed, the meeting is there once. */
+export function useChatAboutMeeting(meeting: Meeting) {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const [isOpen, setOpen] = useState(false);
+  const [isOpening, setOpening] = useState(false);
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  const open = async () => {
+    if (!client || isOpening) return;
+    const isOver = makeConnectionGuard(client.deviceSn);
+    const isCurrent = () => isShown.current && !isOver();
+    setOpening(true);
+    const { attachMeetingToChat, MeetingAgentUnavailableError, MeetingQuoteUnavailableError } =
+      await import("#src/stores/meetings/chat/open-chat.ts");
+    try {
+      const labels = {
+        quote: t("quoteLabel"),
+        bySpeaker: t("reportSections.speaker_summaries"),
+        untitled: t("untitled"),
+      };
+      if (await attachMeetingToChat(meeting, labels, client, isCurrent)) setOpen(true);
+    } catch (error) {
+      if (!isCurrent()) return;
+      console.warn("[meeting] a chat about a meeting couldn't be opened:", error);
+      if (error instanceof MeetingQuoteUnavailableError) tellUser("info", t("chat.nothingYet"));
+      else if (error instanceof MeetingAgentUnavailableError) tellUser("warning", t("chat.noAgent"));
+      else tellUser("error", t("chat.failed"), { cause: error });
+    } finally {
+      if (isShown.current) setOpening(false);
+    }
+  };
+  return { isOpen, isOpening, ask: () => void open(), close: () => setOpen(false) };
+}

@@ -1,0 +1,73 @@
+import { type ReactNode, useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import type { MenuItem } from "#src/components/ui/dropdown.tsx";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { deleteMeeting, processAsNew } from "#src/stores/meetings/list/changes.ts";
+import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
+import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
+import { safeMeetingAudioDownloadFilename } from "#src/utils/meetings/export/file-names.ts";
+import { RenameMeeting } from "./rename-meeting.tsx";
+
+/** What can be done with a meeting, in the list and on its own page. */
+export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { items: MenuItem[]; dialogs: ReactNode } {
+  const { t } = useTranslation("meeting");
+  const confirm = useConfirm();
+  const client = useLocalServerClient();
+  const canDo = client !== undefined;
+  const [isRenaming, setRenaming] = useState(false);
+  const { id, title, status, audio_path } = meeting;
+  const local = useMeetingRecorder(({ recoverable }) => recoverable?.find(({ meetingId }) => meetingId === id));
+  const isSending = useMeetingUploads((uploads) => id in uploads.running);
+  const remove = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("deleteMeetingTitle"),
+      description: t("deleteMeetingDescription"),
+      confirmLabel: t("deleteRecording"),
+      cancelLabel: t("keepRecording"),
+      tone: "destructive",
+    });
+    if (isSure && (await deleteMeeting(id))) onDeleted?.();
+  };
+  const replace = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("replaceSoundTitle"),
+      description: t("replaceSoundDescription"),
+      confirmLabel: t("replaceSoundAction"),
+      cancelLabel: t("keepRecording"),
+    });
+    if (isSure) importSound(meeting);
+  };
+  const save = async () => {
+    const { downloadFile } = await import("#src/components/preview/download-file.ts");
+    if (client) await downloadFile(client, audio_path, safeMeetingAudioDownloadFilename(title, audio_path));
+  };
+  const canTakeSound = !local && !isSending && !isUnfinished(meeting);
+  const items: MenuItem[] = [
+    { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
+    ...(local
+      ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
+      : []),
+    ...(audio_path ? [{ key: "save", label: t("saveSound"), disabled: !canDo, onClick: () => void save() }] : []),
+    ...(canTakeSound && !audio_path && status !== "done"
+      ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
+      : []),
+    ...(canTakeSound && audio_path
+      ? [{ key: "sound", label: t("replaceSound"), disabled: !canDo, onClick: () => void replace() }]
+      : []),
+    ...(status === "done"
+      ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]
+      : []),
+    { type: "divider", key: "end" },
+    { key: "delete", label: t("deleteRecording"), danger: true, disabled: !canDo, onClick: () => void remove() },
+  ];
+  return { items, dialogs: isRenaming && <RenameMeeting meeting={meeting} onClose={() => setRenaming(false)} /> };
+}

@@ -1,0 +1,51 @@
+import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { MeetingPlayer, type PlaybackState, safeMeetingAudioPath } from "./player.ts";
+
+const PlayerContext = createContext<MeetingPlayer | undefined>(undefined);
+
+/** Stands above all that plays the meeting or follows it. */
+export function MeetingPlaybackProvider({ children }: { children: ReactNode }) {
+  const [player] = useState(() => new MeetingPlayer());
+  const client = useLocalServerClient();
+  const path = useStore(player.store, ({ source }) => source?.audioPath);
+  const { src, onError } = useDevicePlayer(client, path, () => player.fail());
+  return (
+    <PlayerContext value={player}>
+      {/* Its words are in the transcript. */}
+      {/* oxlint-disable-next-line jsx-a11y/media-has-caption */}
+      <audio ref={player.attach} src={path ? src : undefined} preload="metadata" onError={onError} {...player.events} />
+      {children}
+    </PlayerContext>
+  );
+}
+
+export function useMeetingPlayer(): MeetingPlayer {
+  const player = useContext(PlayerContext);
+  if (!player) throw new Error("a meeting's player stands above what plays it");
+  return player;
+}
+
+/** Draws again only when what is picked changes. */
+export const usePlayback = <Picked,>(pick: (state: PlaybackState) => Picked): Picked =>
+  useStore(useMeetingPlayer().store, pick);
+
+/** Brings the sound of the meeting that is shown. Answers whether it has any. */
+export function usePreparedSound({ id, audio_path, duration_sec }: Meeting, startSec: number | undefined): boolean {
+  const player = useMeetingPlayer();
+  const audioPath = safeMeetingAudioPath(audio_path);
+  useEffect(() => {
+    if (!audioPath) player.stop();
+    else
+      player.prepare({
+        meetingId: id,
+        audioPath,
+        fallbackDurationSec: duration_sec,
+        ...(startSec !== undefined && { startSec }),
+      });
+  }, [player, id, audioPath, duration_sec, startSec]);
+  return audioPath !== "";
+}

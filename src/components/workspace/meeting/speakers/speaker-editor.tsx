@@ -1,0 +1,238 @@
+import { Check } from "lucide-react";
+import { type FormEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Input } from "#src/components/ui/input.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { changeSpeaker, detachPerson, ignoreSuggestion } from "./change-speaker.ts";
+import { useSpeakers } from "./speakers.tsx";
+import type { MeetingSpeakerTrack } from "./tracks.ts";
+
+const LONGEST_NAME = 50;
+const SEARCH_AFTER_MS = 200;
+const MOST_PEOPLE = 6;
+
+type Person = { id: number; name: string };
+
+/** A name that says who it is when it is pressed. */
+export function SpeakerName({ track, className }: { track: MeetingSpeakerTrack; className?: string }) {
+  const { t } = useTranslation("meeting");
+  const [isOpen, setOpen] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  return (
+    <AnchoredPopover
+      open={isOpen}
+      onOpenChange={setOpen}
+      label={t("speakerEditor.title", { name: track.displayName })}
+      initialFocusRef={field}
+      className="max-w-3/5 shrink-0"
+      contentClassName="w-80 p-4"
+      trigger={
+        <button
+          type="button"
+          title={t("speakerEditor.open")}
+          className={cn("max-w-full cursor-pointer truncate rounded-chip hover:underline", className)}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {track.displayName}
+        </button>
+      }
+    >
+      <SpeakerEditor track={track} field={field} onDone={() => setOpen(false)} />
+    </AnchoredPopover>
+  );
+}
+
+/** People whose voice the device knows, and who aren't another speaker of this meeting. */
+function usePeople(words: string, { suggestedPersonId, suggestedPersonName, speaker }: MeetingSpeakerTrack) {
+  const client = useLocalServerClient();
+  const { tracks, voices } = useSpeakers();
+  const [found, setFound] = useState<readonly Person[]>([]);
+  useEffect(() => {
+    if (!client || !voices.available) return undefined;
+    let isAsked = true;
+    const timer = setTimeout(() => {
+      client.listVoicePeople(MOST_PEOPLE * 2, 0, words).then(
+        (people) => isAsked && setFound(people),
+        (error: unknown) => console.warn("[meeting] known voices couldn't be listed:", error),
+      );
+    }, SEARCH_AFTER_MS);
+    return () => {
+      isAsked = false;
+      clearTimeout(timer);
+    };
+  }, [client, voices.available, words]);
+  if (!voices.available) return [];
+  const taken = new Set(tracks.flatMap((track) => (track.speaker === speaker ? [] : (track.personId ?? []))));
+  const suggested = found.find(({ id }) => id === suggestedPersonId) ?? {
+    id: suggestedPersonId ?? 0,
+    name: suggestedPersonName ?? "",
+  };
+  const first = suggested.id && suggested.name.toLowerCase().includes(words.toLowerCase()) ? [suggested] : [];
+  return [...first, ...found.filter(({ id }) => id !== suggested.id)]
+    .filter(({ id }) => !taken.has(id))
+    .slice(0, MOST_PEOPLE);
+}
+
+type SpeakerEditorProps = {
+  track: MeetingSpeakerTrack;
+  field: RefObject<HTMLInputElement | null>;
+  onDone: () => void;
+};
+
+function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const confirm = useConfirm();
+  const speakers = useSpeakers();
+  const { personId, personName, suggestedPersonName, voiceStatus } = track;
+  const [name, setName] = useState(track.hasName ? track.displayName : "");
+  const [words, setWords] = useState("");
+  const [person, setPerson] = useState<Person | undefined>(
+    personId === undefined ? undefined : { id: personId, name: personName ?? "" },
+  );
+  const [remembers, setRemembers] = useState(false);
+  const [busy, setBusy] = useState<"save" | "ignore" | "detach">();
+  const [error, setError] = useState("");
+  const people = usePeople(words, track);
+
+  const run = async (what: typeof busy, work: () => Promise<string | undefined>) => {
+    if (busy) return;
+    setBusy(what);
+    setError("");
+    const failure = await work();
+    setBusy(undefined);
+    if (failure === undefined) onDone();
+    else setError(failure);
+  };
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    const isTied = person !== undefined && person.id !== personId;
+    const action = isTied
+      ? ("attach_existing" as const)
+      : remembers && !person
+        ? ("create" as const)
+        : ("none" as const);
+    if (client && name.trim())
+      void run("save", () =>
+        changeSpeaker(client, speakers, track, { name, action, ...(isTied && { personId: person.id }) }),
+      );
+  };
+  const detach = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("speakerEditor.detachConfirm", { speaker: track.displayName, name: personName ?? "" }),
+      confirmLabel: t("speakerEditor.detach"),
+      cancelLabel: t("keepRecording"),
+      tone: "destructive",
+    });
+    if (isSure && client)
+      await run("detach", async () => {
+        const failure = await detachPerson(client, speakers, track);
+        if (failure === undefined) notify.success(t("speakerEditor.detached"));
+        return failure;
+      });
+  };
+  return (
+    <form className="flex flex-col gap-3" onSubmit={save}>
+      <Input
+        ref={field}
+        aria-label={t("speakerEditor.name")}
+        placeholder={t("speakerEditor.name")}
+        maxLength={LONGEST_NAME}
+        value={name}
+        onChange={({ target }) => {
+          setName(target.value);
+          setWords(target.value.trim());
+          setPerson(undefined);
+        }}
+      />
+      {people.length > 0 && (
+        <div role="radiogroup" aria-label={t("speakerEditor.people")} className="-mx-2 flex flex-col">
+          {people.map((one) => (
+            <CandidateRow
+              key={one.id}
+              name={one.name}
+              isChosen={person?.id === one.id}
+              detail={
+                one.name === suggestedPersonName && voiceStatus === "suggested" ? t("speakerEditor.soundsLike") : ""
+              }
+              onChoose={() => {
+                setPerson(one);
+                setName(one.name);
+              }}
+            />
+          ))}
+        </div>
+      )}
+      {speakers.voices.available && !person && (
+        <label className="flex cursor-pointer items-center gap-2 text-footnote text-secondary">
+          <Checkbox checked={remembers} onCheckedChange={(checked) => setRemembers(checked === true)} />
+          {t("speakerEditor.remember")}
+        </label>
+      )}
+      {error && (
+        <p role="alert" className="text-footnote text-error">
+          {error}
+        </p>
+      )}
+      <div className="flex items-center justify-between gap-2">
+        {voiceStatus === "suggested" && (
+          <Button
+            variant="link"
+            size="auto"
+            className="text-footnote"
+            busy={busy === "ignore"}
+            onClick={() => client && void run("ignore", () => ignoreSuggestion(client, speakers, track))}
+          >
+            {t("speakerEditor.ignore", { name: suggestedPersonName ?? "" })}
+          </Button>
+        )}
+        {personId !== undefined && (
+          <Button
+            variant="link"
+            size="auto"
+            className="text-footnote"
+            busy={busy === "detach"}
+            onClick={() => void detach()}
+          >
+            {t("speakerEditor.detachFrom", { name: personName ?? "" })}
+          </Button>
+        )}
+        <Button type="submit" size="sm" className="ml-auto" busy={busy === "save"} disabled={!client || !name.trim()}>
+          {t("speakerEditor.save")}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+type CandidateRowProps = { name: string; detail: string; isChosen: boolean; onChoose: () => void };
+
+/** Somebody whom the device knows by their voice. */
+function CandidateRow({ name, detail, isChosen, onChoose }: CandidateRowProps): ReactNode {
+  return (
+    <button
+      type="button"
+      role="radio"
+      aria-checked={isChosen}
+      className="flex h-10 cursor-pointer items-center gap-2.5 rounded-control px-2 text-left text-small hover:bg-fill aria-checked:bg-fill"
+      onClick={onChoose}
+    >
+      <span aria-hidden className="grid size-6 shrink-0 place-items-center rounded-full bg-fill-active text-caption">
+        {Array.from(name)[0]}
+      </span>
+      <span className="min-w-0 flex-1 truncate">
+        {name}
+        {detail && <span className="ml-2 text-caption text-tertiary">{detail}</span>}
+      </span>
+      {isChosen && <Check size={14} className="shrink-0 text-accent" aria-hidden />}
+    </button>
+  );
+}

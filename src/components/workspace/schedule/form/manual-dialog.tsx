@@ -1,0 +1,154 @@
+import { useEffect, useRef, useState } from "react";
+import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { DeliveryField } from "./delivery-field.tsx";
+import { FormDrawer } from "./form-drawer.tsx";
+import {
+  createScheduledTaskManualDraft,
+  type DraftField,
+  type ScheduledTaskManualDraft,
+  validateScheduledTaskManualDraft,
+} from "./manual-draft.ts";
+import { ScheduleSelectField } from "./schedule-select-field.tsx";
+import { TaskModelPicker } from "./task-model-picker.tsx";
+import { WhenFields } from "./when-fields.tsx";
+
+type ScheduledTaskManualDialogProps = {
+  mode?: "create" | "edit";
+  open: boolean;
+  agentId: string;
+  busy: boolean;
+  error: string;
+  /** Present where one may choose where the results are told. */
+  delivery?: object | undefined;
+  initialDraft?: ScheduledTaskManualDraft | undefined;
+  /** Of the task that is changed; the device's for a new one. */
+  timezone?: string | undefined;
+  budget?: string | undefined;
+  validate?: (draft: ScheduledTaskManualDraft) => DraftField | undefined;
+  onClose: () => void;
+  onSubmit: (draft: ScheduledTaskManualDraft) => unknown;
+  onClearError: () => void;
+};
+
+/** A task as a form. It stays as it was filled in until the task is there. */
+export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps) {
+  const { mode = "create", open, busy, error, onClose, onSubmit, onClearError, budget } = props;
+  const { validate = validateScheduledTaskManualDraft } = props;
+  const { t } = useTranslation("schedule");
+  const deviceZone = useDeviceTimezone();
+  const agents = useWorkspaceStore((state) => state.agents);
+  const [start] = useState(() => props.initialDraft ?? createScheduledTaskManualDraft(props.agentId));
+  const [draft, setDraft] = useState(start);
+  const [wrong, setWrong] = useState<DraftField>();
+  const [now] = useState(() => new Date());
+  const fields = useRef<HTMLDivElement>(null);
+  const change = (next: Partial<ScheduledTaskManualDraft>) => {
+    setDraft((before) => ({ ...before, ...next }));
+    setWrong(undefined);
+    if (error) onClearError();
+  };
+  useEffect(() => {
+    if (wrong) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
+  }, [wrong]);
+  const submit = () => {
+    const field = validate(draft);
+    setWrong(field);
+    return field ? undefined : onSubmit(draft);
+  };
+  const isEdit = mode === "edit";
+  const marked = (field: DraftField) => ({ "data-wrong": wrong === field || undefined });
+  const message = (field: "name" | "agent" | "prompt") => (wrong === field ? t(`form.wrong.${field}`) : undefined);
+  return (
+    <FormDrawer
+      open={open}
+      title={t(isEdit ? "form.editTitle" : "form.title")}
+      isDirty={JSON.stringify(draft) !== JSON.stringify(start)}
+      busy={busy}
+      error={error}
+      submitLabel={t(isEdit ? "form.save" : "form.create")}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <div ref={fields} className="contents">
+        <div className={cn("grid gap-3", !isEdit && "grid-cols-[minmax(0,1fr)_8rem]")}>
+          <Field label={t("form.name")} error={message("name")}>
+            {(control) => (
+              <Input
+                {...control}
+                {...marked("name")}
+                maxLength={300}
+                value={draft.name}
+                onChange={({ target }) => change({ name: target.value })}
+              />
+            )}
+          </Field>
+          {!isEdit && (
+            <div className="grid content-start gap-1.5">
+              <span id="task-agent" className="text-footnote font-medium">
+                {t("form.agent")}
+              </span>
+              <ScheduleSelectField
+                label={t("form.agent")}
+                labelledBy="task-agent"
+                variant="field"
+                value={draft.agentId}
+                options={agents.map(({ id, name }) => ({ key: id, label: name }))}
+                onSelect={(agentId) => change({ agentId })}
+              />
+              {wrong === "agent" && (
+                <p role="alert" className="text-caption text-error">
+                  {message("agent")}
+                </p>
+              )}
+            </div>
+          )}
+        </div>
+        <Field label={t("form.prompt")} error={message("prompt")}>
+          {(control) => (
+            <div
+              className={cn(
+                fieldBox,
+                "h-auto flex-col items-stretch gap-1 px-0 pt-2 pb-1.5 has-[textarea:focus-visible]:border-accent has-[textarea:focus-visible]:ring-3 has-[textarea:focus-visible]:ring-ring",
+                control["aria-invalid"] && "border-error",
+              )}
+            >
+              <textarea
+                {...control}
+                {...marked("prompt")}
+                rows={3}
+                value={draft.prompt}
+                onChange={({ target }) => change({ prompt: target.value })}
+                className="field-sizing-content max-h-60 min-h-15 resize-none bg-transparent px-[11px] outline-none"
+              />
+              <TaskModelPicker
+                value={draft.model}
+                onChange={(model) => change({ model })}
+                className="ml-1 self-start"
+              />
+            </div>
+          )}
+        </Field>
+        <WhenFields
+          draft={draft}
+          change={change}
+          timezone={props.timezone ?? deviceZone}
+          wrong={wrong}
+          isEdit={isEdit}
+          budget={budget}
+          now={now}
+        />
+        {props.delivery && (
+          <DeliveryField
+            agentId={draft.agentId}
+            chosen={draft.deliverTargets}
+            onChange={(deliverTargets) => change({ deliverTargets })}
+          />
+        )}
+      </div>
+    </FormDrawer>
+  );
+}

@@ -1,0 +1,206 @@
+import { CLOUD_DEFAULT_MODEL_IDS, isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
+import type { NewJob } from "#src/services/local-server/domains/cron-jobs.ts";
+import { cronDayField, parseClock } from "#src/utils/schedule/cron-fields.ts";
+import {
+  deliverStringFromTargets,
+  jobSupportsDeliverTargets,
+  sameDeliverTargets,
+} from "#src/utils/schedule/deliver-targets.ts";
+import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { describeExpiryOccurrences, MAX_OCCURRENCES } from "#src/utils/schedule/occurrences.ts";
+import {
+  buildSchedule,
+  dateIn,
+  localInstant,
+  type TaskDraft,
+  taskDraftToUpdate,
+  type TaskPatch,
+} from "#src/utils/schedule/task-draft.ts";
+import { deviceTimezone } from "#src/utils/schedule/zones.ts";
+
+/** Which of the cloud's models does the task, lowest tier first. */
+export const TASK_MODEL_IDS = CLOUD_DEFAULT_MODEL_IDS;
+export const isTaskModelId = (value: unknown): value is string =>
+  typeof value === "string" && isCloudDefaultModelId(value);
+/** The highest one does it where nothing else was chosen. */
+const USUAL_MODEL = "max";
+export const taskModelOf = (value: unknown): string => (isTaskModelId(value) ? value : USUAL_MODEL);
+
+export type ScheduledTaskManualDraft = TaskDraft & {
+  agentId: string;
+  repeatMode: "forever" | "once" | "limited";
+  repeatTimes: string;
+  deliverTargets: readonly string[];
+  model: string;
+};
+
+export function createScheduledTaskManualDraft(agentId = "", now = new Date()): ScheduledTaskManualDraft {
+  return {
+    name: "",
+    agentId,
+    prompt: "",
+    scheduleKind: "daily",
+    time: "09:00",
+    weekdays: ["1"],
+    monthDays: ["1"],
+    onceDate: dateIn(1, now),
+    hasExpiryDate: false,
+    expiryDate: dateIn(7, now, deviceTimezone()),
+    repeatMode: "forever",
+    repeatTimes: "5",
+    deliverTargets: [],
+    model: USUAL_MODEL,
+  };
+}
+
+export type DraftField =
+  | "name"
+  | "agent"
+  | "prompt"
+  | "time"
+  | "weekdays"
+  | "monthDays"
+  | "onceDate"
+  | "expiryDate"
+  | "expiryPast"
+  | "expiryBeforeFirstRun"
+  | "expiryTooMany"
+  | "repeatTimes";
+
+/** Names the first field that keeps the draft from being a task. */
+export class ScheduledTaskValidationError extends Error {
+  override readonly name = "ScheduledTaskValidationError";
+  readonly field: DraftField;
+
+  constructor(field: DraftField) {
+    super(field);
+    this.field = field;
+  }
+}
+
+const EXPIRY_FIELDS = {
+  invalidDate: "expiryDate",
+  past: "expiryPast",
+  beforeFirstRun: "expiryBeforeFirstRun",
+  tooMany: "expiryTooMany",
+} as const;
+
+function repeatOf(draft: ScheduledTaskManualDraft, now: Date): number | undefined {
+  const clock = parseClock(draft.time);
+  if (draft.scheduleKind === "once" || draft.repeatMode === "once") return 1;
+  if (draft.hasExpiryDate && clock) {
+    const runs = describeExpiryOccurrences(draft, clock, draft.expiryDate, now, deviceTimezone());
+    if (runs.kind !== "ok") throw new ScheduledTaskValidationError(EXPIRY_FIELDS[runs.kind]);
+    return runs.count;
+  }
+  if (draft.repeatMode !== "limited") return undefined;
+  const times = draft.repeatTimes.trim() ? Number(draft.repeatTimes) : Number.NaN;
+  if (!Number.isInteger(times) || times < 1 || times > MAX_OCCURRENCES)
+    throw new ScheduledTaskValidationError("repeatTimes");
+  return times;
+}
+
+function firstWrongField(draft: ScheduledTaskManualDraft): DraftField | undefined {
+  const clock = parseClock(draft.time);
+  if (!draft.name.trim()) return "name";
+  if (!draft.agentId.trim()) return "agent";
+  if (!draft.prompt.trim()) return "prompt";
+  if (!clock) return "time";
+  if (draft.scheduleKind === "weekly" && !cronDayField(draft.weekdays, 0, 6)) return "weekdays";
+  if (draft.scheduleKind === "monthly" && !cronDayField(draft.monthDays, 1, 31)) return "monthDays";
+  return draft.scheduleKind === "once" && !localInstant(draft.onceDate, clock) ? "onceDate" : undefined;
+}
+
+export function buildManualTaskBase(draft: ScheduledTaskManualDraft, now = new Date()) {
+  const wrong = firstWrongField(draft);
+  if (wrong) throw new ScheduledTaskValidationError(wrong);
+  const repeat = repeatOf(draft, now);
+  return {
+    agentId: draft.agentId.trim(),
+    request: {
+      name: draft.name.trim(),
+      prompt: draft.prompt.trim(),
+      schedule: buildSchedule(draft),
+      ...(repeat !== undefined && { repeat }),
+      ...(isTaskModelId(draft.model) && { model: draft.model }),
+    },
+  };
+}
+
+/** The first field that is wrong, for the form to point at. */
+export function validateScheduledTaskManualDraft(
+  draft: ScheduledTaskManualDraft,
+  now = new Date(),
+): DraftField | undefined {
+  try {
+    buildManualTaskBase(draft, now);
+    return undefined;
+  } catch (error) {
+    if (error instanceof ScheduledTaskValidationError) return error.field;
+    throw error;
+  }
+}
+
+/** The user, as the ids of the conversations with agents name them. */
+export function userIdFromSessionIds(sessionIds: Iterable<string>): string | null {
+  for (const id of sessionIds) {
+    const [first, user = "", , rest = "", ...more] = id.split(":");
+    const isOther = user.startsWith("u64_") || rest === "calendar-reminders" || rest.startsWith("channel-");
+    if (first === "morvane" && user && rest && more.length === 0 && !isOther) return user;
+  }
+  return null;
+}
+
+type Origin = { agentId: string; knownSessionIds?: Iterable<string>; iamUserId?: string | undefined };
+
+/** The conversation that the task will report to. Its first run begins it. */
+export function resolveManualOriginSessionId({ agentId, knownSessionIds = [], iamUserId }: Origin): string | null {
+  const user = userIdFromSessionIds(knownSessionIds) ?? iamUserId?.trim();
+  if (!agentId || agentId.includes(":") || !user || user.includes(":")) return null;
+  return `morvane:${user}:${agentId}:${crypto.randomUUID()}`;
+}
+
+export function buildManualCronOrigin(sessionId: string | null | undefined, agentId: string): NewJob["origin"] | null {
+  const parts = sessionId?.split(":") ?? [];
+  const isOwn = parts.length === 4 && parts.every(Boolean) && parts[0] === "morvane" && parts[2] === agentId;
+  return sessionId && isOwn ? { platform: "morvane_agent", chat_id: sessionId, chat_name: "" } : null;
+}
+
+export const MISSING_ORIGIN_SESSION = "MISSING_ORIGIN_SESSION";
+
+type RequestOptions = { now?: Date; originSessionId: string | null; deliverySelectable: boolean };
+
+export function scheduledTaskManualDraftToRequest(
+  draft: ScheduledTaskManualDraft,
+  { now = new Date(), originSessionId, deliverySelectable }: RequestOptions,
+): { agentId: string; request: NewJob } {
+  const { agentId, request } = buildManualTaskBase(draft, now);
+  const origin = buildManualCronOrigin(originSessionId, agentId);
+  if (!origin) throw new Error(MISSING_ORIGIN_SESSION);
+  const deliver = deliverySelectable ? deliverStringFromTargets(draft.deliverTargets) : "origin";
+  return { agentId, request: { ...request, deliver, origin } };
+}
+
+type Edit = {
+  job: OrvellJob;
+  /** Both absent where the form can't show the schedule. */
+  draft?: TaskDraft | undefined;
+  baseline?: TaskDraft | undefined;
+  deliverTargets?: readonly string[] | undefined;
+  baselineDeliverTargets?: readonly string[] | undefined;
+  model?: string | undefined;
+  now?: Date;
+};
+
+/** Only what was changed; nothing for a form that was saved as it was opened. */
+export function buildTaskEditPatch(edit: Edit): TaskPatch {
+  const { job, draft, baseline, deliverTargets, baselineDeliverTargets, model, now = new Date() } = edit;
+  const patch: TaskPatch = draft && baseline ? taskDraftToUpdate(draft, baseline, job, now) : {};
+  if (deliverTargets && baselineDeliverTargets && !sameDeliverTargets(deliverTargets, baselineDeliverTargets))
+    patch.deliver = deliverStringFromTargets(deliverTargets);
+  if (!isTaskModelId(model)) return patch;
+  const isChosen = model !== taskModelOf(job.model);
+  // With other changes the device also learns the model that the form has shown.
+  const isShownOnly = !isTaskModelId(job.model) && Object.keys(patch).length > 0 && jobSupportsDeliverTargets(job);
+  return isChosen || isShownOnly ? { ...patch, model } : patch;
+}

@@ -1,0 +1,231 @@
+import { cn } from "#src/components/ui/class-names.ts";
+import { Input } from "#src/components/ui/input.tsx";
+import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
+import { isForeignZone } from "#src/stores/schedules/device-timezone.ts";
+import { clockText, parseClock } from "#src/utils/schedule/cron-fields.ts";
+import { describeExpiryOccurrences, futureOccurrences } from "#src/utils/schedule/occurrences.ts";
+import { localInstant } from "#src/utils/schedule/task-draft.ts";
+import type { DraftField, ScheduledTaskManualDraft } from "./manual-draft.ts";
+import { ScheduleSelectField } from "./schedule-select-field.tsx";
+
+type WhenFieldsProps = {
+  draft: ScheduledTaskManualDraft;
+  change: (change: Partial<ScheduledTaskManualDraft>) => void;
+  /** By whose clock it repeats. */
+  timezone: string;
+  wrong: DraftField | undefined;
+  /** A task that is changed ends on a date or not at all. */
+  isEdit: boolean;
+  /** How often it runs, where that is too much for a date. */
+  budget: string | undefined;
+  now: Date;
+};
+
+const KINDS = ["daily", "weekly", "monthly", "once"] as const;
+/** Weeks begin with Monday, as the rest of the house has them. */
+const WEEK = [1, 2, 3, 4, 5, 6, 0].map(String);
+const MONTH = Array.from({ length: 31 }, (_, at) => String(at + 1));
+
+/** "9", "930" and "9.30" are times, too. */
+export function tidyTime(typed: string): string {
+  const [, hour = "", minute = "0"] = /^\s*(\d{1,2}?)\s*(?:[:.,h\s]?\s*(\d{2}))?\s*$/.exec(typed) ?? [];
+  const clock = parseClock(`${hour}:${minute.padStart(2, "0")}`);
+  return clock ? clockText(clock) : typed;
+}
+
+type DaysProps = {
+  label: string;
+  days: readonly string[];
+  chosen: readonly string[];
+  name: (day: string) => string;
+  onChange: (days: string[]) => void;
+  className: string;
+  isWrong: boolean;
+};
+
+const Days = ({ label, days, chosen, name, onChange, className, isWrong }: DaysProps) => (
+  <div role="group" aria-label={label} className={cn("grid grid-cols-7 gap-1.5", className)}>
+    {days.map((day, at) => {
+      const isChosen = chosen.includes(day);
+      return (
+        <button
+          key={day}
+          type="button"
+          aria-pressed={isChosen}
+          data-wrong={(isWrong && at === 0) || undefined}
+          className={cn(
+            "h-9 cursor-pointer rounded-control border border-line-strong bg-elevated text-footnote font-medium tabular-nums transition-colors hover:bg-fill",
+            isChosen && "border-brand bg-brand-soft ring-1 ring-brand ring-inset hover:bg-brand-soft",
+          )}
+          onClick={() => onChange(isChosen ? chosen.filter((one) => one !== day) : [...chosen, day])}
+        >
+          {name(day)}
+        </button>
+      );
+    })}
+  </div>
+);
+
+/** When the first run is, on the clocks by which the task is planned. */
+function firstRun(draft: ScheduledTaskManualDraft, timezone: string, now: Date): string | undefined {
+  const clock = parseClock(draft.time);
+  if (!clock) return undefined;
+  const isOnce = draft.scheduleKind === "once";
+  const run = isOnce
+    ? localInstant(draft.onceDate, clock)
+    : futureOccurrences(draft, clock, now, timezone).next().value;
+  if (!run) return undefined;
+  const timeZone = isOnce ? undefined : timezone;
+  return new Intl.DateTimeFormat(uiLocale(), { weekday: "long", day: "numeric", month: "long", timeZone }).format(run);
+}
+
+/** When a task runs, and until when. */
+export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now }: WhenFieldsProps) {
+  const { t } = useTranslation("schedule");
+  const { scheduleKind } = draft;
+  const isOnce = scheduleKind === "once";
+  const first = firstRun(draft, timezone, now);
+  const weekday = (day: string) =>
+    // The fourth of January 1970 was a Sunday.
+    new Intl.DateTimeFormat(uiLocale(), { weekday: "short", timeZone: "UTC" }).format((3 + Number(day)) * 86_400_000);
+  const clock = parseClock(draft.time);
+  const runs =
+    draft.hasExpiryDate && clock ? describeExpiryOccurrences(draft, clock, draft.expiryDate, now, timezone) : undefined;
+  const until = draft.hasExpiryDate ? "date" : draft.repeatMode === "limited" ? "times" : "forever";
+  const timeError = wrong === "time" || wrong === "onceDate" ? t(`form.wrong.${wrong}`) : undefined;
+  const dayError = wrong === "weekdays" || wrong === "monthDays" ? t(`form.wrong.${wrong}`) : undefined;
+  const endError =
+    wrong?.startsWith("expiry") || wrong === "repeatTimes" ? t(`form.wrong.${wrong as "expiryDate"}`) : undefined;
+  return (
+    <>
+      <fieldset className="grid gap-2.5">
+        <legend className="mb-1.5 text-footnote font-medium">{t("form.when")}</legend>
+        <SegmentedControl
+          value={scheduleKind}
+          selectionRole="radio"
+          ariaLabel={t("form.when")}
+          className="w-full"
+          options={KINDS.map((value) => ({ value, label: t(`form.kind.${value}`) }))}
+          onChange={(kind) => change({ scheduleKind: kind })}
+        />
+        {scheduleKind === "weekly" && (
+          <Days
+            label={t("form.weekdays")}
+            days={WEEK}
+            chosen={draft.weekdays}
+            name={weekday}
+            onChange={(weekdays) => change({ weekdays })}
+            className=""
+            isWrong={wrong === "weekdays"}
+          />
+        )}
+        {scheduleKind === "monthly" && (
+          <Days
+            label={t("form.monthDays")}
+            days={MONTH}
+            chosen={draft.monthDays}
+            name={(day) => day}
+            onChange={(monthDays) => change({ monthDays })}
+            className="gap-1 [&>button]:h-8"
+            isWrong={wrong === "monthDays"}
+          />
+        )}
+        {dayError && (
+          <p role="alert" className="text-caption text-error">
+            {dayError}
+          </p>
+        )}
+        <div className="flex flex-wrap items-center gap-3">
+          {isOnce && (
+            <Input
+              type="date"
+              aria-label={t("form.date")}
+              aria-invalid={wrong === "onceDate" || undefined}
+              data-wrong={wrong === "onceDate" || undefined}
+              value={draft.onceDate}
+              onChange={({ target }) => change({ onceDate: target.value })}
+              className="w-40"
+            />
+          )}
+          <Input
+            aria-label={t("form.time")}
+            aria-invalid={wrong === "time" || undefined}
+            data-wrong={wrong === "time" || undefined}
+            inputMode="numeric"
+            value={draft.time}
+            onChange={({ target }) => change({ time: target.value })}
+            onBlur={({ target }) => change({ time: tidyTime(target.value) })}
+            className="w-21 tabular-nums"
+          />
+          {first && !isOnce && <p className="text-footnote text-tertiary">{t("form.first", { day: first })}</p>}
+        </div>
+        {timeError && (
+          <p role="alert" className="text-caption text-error">
+            {timeError}
+          </p>
+        )}
+        {isForeignZone(timezone) && (
+          <p className="text-caption text-tertiary">
+            {isOnce ? t("form.computerTime") : t("form.zoneTime", { zone: timezone.replaceAll("_", " ") })}
+          </p>
+        )}
+      </fieldset>
+      {!isOnce && (
+        <fieldset className="grid gap-1.5">
+          <legend id="task-until" className="mb-1.5 text-footnote font-medium">
+            {t("form.until")}
+          </legend>
+          <div className="flex flex-wrap items-center gap-3">
+            <ScheduleSelectField
+              label={t("form.until")}
+              labelledBy="task-until"
+              variant="field"
+              value={until}
+              options={[
+                { key: "forever", label: budget ? t("form.end.asBefore") : t("form.end.forever") },
+                { key: "date", label: t("form.end.date") },
+                ...(isEdit ? [] : [{ key: "times", label: t("form.end.times") }]),
+              ]}
+              onSelect={(key) =>
+                change({ hasExpiryDate: key === "date", repeatMode: key === "times" ? "limited" : "forever" })
+              }
+              className="w-40"
+            />
+            {until === "date" && (
+              <Input
+                type="date"
+                aria-label={t("form.lastDay")}
+                aria-invalid={wrong?.startsWith("expiry") || undefined}
+                data-wrong={wrong?.startsWith("expiry") || undefined}
+                value={draft.expiryDate}
+                onChange={({ target }) => change({ expiryDate: target.value })}
+                className="w-40"
+              />
+            )}
+            {until === "times" && (
+              <Input
+                aria-label={t("form.end.times")}
+                aria-invalid={wrong === "repeatTimes" || undefined}
+                data-wrong={wrong === "repeatTimes" || undefined}
+                inputMode="numeric"
+                value={draft.repeatTimes}
+                onChange={({ target }) => change({ repeatTimes: target.value })}
+                className="w-21 tabular-nums"
+              />
+            )}
+            {runs?.kind === "ok" && (
+              <p className="text-footnote text-tertiary">{t("form.runs", { count: runs.count })}</p>
+            )}
+            {budget && until === "forever" && <p className="text-footnote text-tertiary">{budget}</p>}
+          </div>
+          {endError && (
+            <p role="alert" className="text-caption text-error">
+              {endError}
+            </p>
+          )}
+        </fieldset>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,146 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { t } from "#src/i18n/schedule.ts";
+import { listCronRuns } from "#src/services/local-server/domains/cron-runs.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  type CronRunFilterOption,
+  type CronRunWindow,
+  loadCronRunWindow,
+  mergeCronRuns,
+  type RunTarget,
+} from "#src/utils/schedule/runs/run-window.ts";
+import { type CronRun, cronRunKey } from "#src/utils/schedule/runs/run-records.ts";
+
+const PAGE = 20;
+
+/** The device has no list of all runs. */
+const isCronRunsUnsupported = (error: unknown): boolean => isMissingRouteError(error);
+
+type History = CronRunWindow & {
+  /** For which device and which choice of tasks these are. */
+  key: string;
+  error: string;
+  isUnsupported: boolean;
+};
+
+const targetsOf = (chosen: readonly CronRunFilterOption[]): RunTarget[] =>
+  chosen.length
+    ? chosen.map(({ key, agentId, jobId }) => ({ key, filter: { agentId, jobId } }))
+    : [{ key: "all", filter: {} }];
+
+/** Both together, with the same last run in view as `window` has. */
+function withRuns(known: readonly CronRun[], more: readonly CronRun[], window: Omit<CronRunWindow, "facets">) {
+  const runs = mergeCronRuns(known, more);
+  const last = window.runs[window.visibleCount - 1];
+  const { skipped, nextCursors } = window;
+  const visibleCount = last ? runs.findIndex((run) => cronRunKey(run) === cronRunKey(last)) + 1 : runs.length;
+  return { runs, skipped, nextCursors, visibleCount };
+}
+
+/** The runs of the chosen tasks, or of all, in one order. */
+export function useCronRuns(client: LocalServerClient | undefined, chosen: readonly CronRunFilterOption[]) {
+  const key = JSON.stringify([client?.deviceSn, ...chosen.map((option) => option.key).toSorted()]);
+  const [history, setHistory] = useState<History>();
+  const [isBusy, setBusy] = useState(false);
+  const generation = useRef(0);
+  const running = useRef(false);
+  const looking = useRef(false);
+  const latest = useRef<History>(undefined);
+  const targets = useMemo(() => targetsOf(chosen), [chosen]);
+  const shown = history?.key === key ? history : undefined;
+  useEffect(() => {
+    latest.current = shown;
+  }, [shown]);
+
+  const loadPage = useCallback(
+    ({ filter }: RunTarget, cursor: string | null) => listCronRuns(client!, { ...filter, cursor, limit: PAGE }),
+    [client],
+  );
+
+  /** Runs the work unless another choice is made meanwhile; then nothing of it counts. */
+  const work = useCallback(
+    async (load: () => Promise<(before: History | undefined) => History | undefined>) => {
+      const mine = generation.current;
+      running.current = true;
+      let next: (before: History | undefined) => History | undefined;
+      try {
+        next = await load();
+      } catch (error) {
+        console.error("[cron-runs] load failed", error);
+        const isUnsupported = isCronRunsUnsupported(error);
+        const text = t(isUnsupported ? "schedule:history.unsupported" : "schedule:history.loadFailed");
+        const none = { runs: [], skipped: [], nextCursors: {}, facets: [], visibleCount: 0 };
+        next = (before) => ({ ...(before?.key === key ? before : { ...none, key }), error: text, isUnsupported });
+      }
+      if (generation.current !== mine) return;
+      running.current = false;
+      setBusy(false);
+      setHistory((before) => next(before) ?? before);
+    },
+    [key],
+  );
+
+  const loadFirst = useCallback(
+    () =>
+      work(async () => {
+        const window = await loadCronRunWindow(targets, PAGE, loadPage);
+        return () => ({ ...window, key, error: "", isUnsupported: false });
+      }),
+    [work, targets, loadPage, key],
+  );
+
+  useEffect(() => {
+    generation.current += 1;
+    running.current = false;
+    if (client) void loadFirst();
+    return () => {
+      generation.current += 1;
+    };
+  }, [client, loadFirst]);
+
+  const canLoadMore =
+    shown !== undefined &&
+    (shown.visibleCount < shown.runs.length || Object.values(shown.nextCursors).some((cursor) => cursor !== null));
+
+  const loadMore = () => {
+    if (!client || !shown || !canLoadMore || running.current) return;
+    setBusy(true);
+    void work(async () => {
+      const wanted = shown.visibleCount + PAGE * targets.length;
+      const window = await loadCronRunWindow(targets, wanted, loadPage, shown);
+      return (before) =>
+        before?.key === key
+          ? { ...before, ...withRuns(before.runs, window.runs, window), error: "", isUnsupported: false }
+          : before;
+    });
+  };
+
+  /** Looks for new runs. They come before the others, which stay where they are. */
+  const refresh = useCallback(async () => {
+    const mine = generation.current;
+    if (!client || looking.current || running.current) return;
+    looking.current = true;
+    try {
+      const pages = await Promise.all(targets.map((target) => loadPage(target, null)));
+      if (generation.current !== mine) return;
+      setHistory((before) => {
+        if (before?.key !== key || before.isUnsupported) return before;
+        const newest = pages.flatMap(({ runs }) => runs);
+        return { ...before, ...withRuns(before.runs, newest, before), facets: pages[0]?.facets ?? before.facets };
+      });
+      const known = new Set(latest.current?.runs.map(cronRunKey));
+      // More has happened than one page tells: what lies between isn't known, so all begins anew.
+      const hasGap = pages.some(
+        ({ runs, nextCursor }) => nextCursor !== null && !runs.some((run) => known.has(cronRunKey(run))),
+      );
+      if (hasGap) void loadFirst();
+    } catch (error) {
+      // The runs that are there are still right.
+      console.warn("[cron-runs] looking for new ones failed", error);
+    } finally {
+      looking.current = false;
+    }
+  }, [client, targets, loadPage, key, loadFirst]);
+
+  return { history: shown, facets: history?.facets ?? [], isBusy, canLoadMore, loadMore, refresh, retry: loadFirst };
+}

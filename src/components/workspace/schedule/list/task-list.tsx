@@ -1,0 +1,108 @@
+import { CalendarClock, SearchX } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useMemo } from "react";
+import { Virtualizer } from "virtua";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { deviceFailureText } from "#src/services/local-server/index.ts";
+import type { DataAvailability } from "#src/utils/data-availability.ts";
+import { isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { agentOf } from "../use-task-actions.ts";
+import { TASK_ROW_PX, TaskRow, type TaskRowActions } from "./task-row.tsx";
+
+type TaskListProps = {
+  /** In their order. */
+  tasks: readonly OrvellJob[];
+  /** How many there are without search and filter. */
+  count: number;
+  availability: DataAvailability;
+  error: unknown;
+  agentName: (agentId: string) => string;
+  timezone: string;
+  now: number;
+  openKey: string | undefined;
+  busy: readonly string[];
+  actions: TaskRowActions;
+  scroller: RefObject<HTMLElement | null>;
+  /** What leads to a first task. */
+  newTask: ReactNode;
+  onRetry: () => void;
+};
+
+/** Arrow keys go from task to task. */
+function moveAlong(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step || !(event.target as HTMLElement).matches("[data-task-button]")) return;
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-task-button]")];
+  const next = buttons[buttons.indexOf(event.target as HTMLElement) + step];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+/** Only the rows in view are drawn. */
+export function TaskList(props: TaskListProps) {
+  const { tasks, count, availability, error, agentName, timezone, now, openKey, busy, actions, scroller } = props;
+  const { t } = useTranslation("schedule");
+  const rows = useMemo(() => {
+    const resting = tasks.findIndex((job) => !isJobActive(job));
+    return resting > 0 ? [...tasks.slice(0, resting), null, ...tasks.slice(resting)] : tasks;
+  }, [tasks]);
+  if (availability === "loading") return <TaskListSkeleton />;
+  if (availability !== "ready")
+    return (
+      <DataUnavailableState
+        className="h-full"
+        availability={availability}
+        message={deviceFailureText(error)}
+        onAction={availability === "failed" ? props.onRetry : undefined}
+      />
+    );
+  if (!count)
+    return (
+      <EmptyState
+        className="h-full"
+        icon={CalendarClock}
+        title={t("empty.noTasks")}
+        description={t("empty.noTasksNote")}
+        action={props.newTask}
+      />
+    );
+  if (!tasks.length) return <EmptyState className="h-full" icon={SearchX} title={t("empty.noMatch")} />;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the rows' buttons are what has the focus
+    <div onKeyDown={moveAlong}>
+      <Virtualizer data={rows} itemSize={TASK_ROW_PX} scrollRef={scroller}>
+        {(job) =>
+          job ? (
+            <TaskRow
+              key={orvellJobScopedKey(job)}
+              job={job}
+              agentName={agentName(agentOf(job))}
+              timezone={timezone}
+              now={now}
+              isOpen={orvellJobScopedKey(job) === openKey}
+              isBusy={busy.some((key) => key.endsWith(orvellJobScopedKey(job)))}
+              actions={actions}
+            />
+          ) : (
+            <h2 key="resting" className="flex h-12 items-end pb-2 text-footnote font-medium text-secondary">
+              {t("resting")}
+            </h2>
+          )
+        }
+      </Virtualizer>
+    </div>
+  );
+}
+
+const TaskListSkeleton = () => (
+  <div role="status">
+    {["w-2/5", "w-1/3", "w-1/2", "w-1/4", "w-2/5"].map((width, at) => (
+      <div key={at} className="flex h-15 flex-col justify-center gap-2">
+        <Skeleton className={`h-3.5 ${width}`} />
+        <Skeleton className="h-3 w-40" />
+      </div>
+    ))}
+  </div>
+);

@@ -1,0 +1,113 @@
+import { Ellipsis } from "lucide-react";
+import { memo } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { ContextMenu } from "#src/components/ui/context-menu.tsx";
+import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { deriveStatus, isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import { TaskNext, TaskTrouble } from "./task-state.tsx";
+
+export type TaskRowActions = {
+  open: (job: OrvellJob) => void;
+  runNow: (job: OrvellJob) => void;
+  toggle: (job: OrvellJob) => void;
+  edit: (job: OrvellJob) => void;
+  openConversation: (job: OrvellJob) => void;
+  remove: (job: OrvellJob) => void;
+};
+
+type TaskRowProps = {
+  job: OrvellJob;
+  agentName: string;
+  timezone: string;
+  /** The day of now, in whose words times are told. */
+  now: number;
+  isOpen: boolean;
+  isBusy: boolean;
+  actions: TaskRowActions;
+};
+
+export const TASK_ROW_PX = 60;
+
+function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): MenuItem[] {
+  const { t } = useTranslation("schedule");
+  const status = deriveStatus(job);
+  const turn = status === "staged" ? "enable" : isJobActive(job) ? "pause" : "resume";
+  return [
+    {
+      key: "run",
+      label: t("actions.runNow"),
+      disabled: isBusy || status === "staged",
+      onClick: () => actions.runNow(job),
+    },
+    ...(status === "done"
+      ? []
+      : [{ key: "toggle", label: t(`actions.${turn}`), disabled: isBusy, onClick: () => actions.toggle(job) }]),
+    { key: "edit", label: t("actions.edit"), onClick: () => actions.edit(job) },
+    { key: "chat", label: t("actions.openConversation"), onClick: () => actions.openConversation(job) },
+    { key: "divider", type: "divider" },
+    { key: "delete", label: t("actions.delete"), danger: true, disabled: isBusy, onClick: () => actions.remove(job) },
+  ];
+}
+
+/** One task: what it does, when, and what holds it up. */
+export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+  const { job, agentName, timezone, now, isOpen, isBusy, actions } = props;
+  const { t } = useTranslation("schedule");
+  const menu = useMenu(job, isBusy, actions);
+  const isResting = !isJobActive(job);
+  return (
+    <ContextMenu items={menu}>
+      <div
+        data-task={orvellJobScopedKey(job)}
+        className={cn(
+          "group/row relative -mx-3 flex h-15 flex-col justify-center gap-px rounded-[10px] px-3 transition-colors hover:bg-fill",
+          isOpen && "bg-fill-hover hover:bg-fill-hover",
+        )}
+      >
+        <div className="flex h-5 items-center gap-4">
+          <button
+            type="button"
+            data-task-button=""
+            aria-current={isOpen || undefined}
+            className={cn(
+              "min-w-0 flex-1 cursor-pointer truncate text-left text-small font-medium outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring",
+              isResting && "text-secondary",
+            )}
+            onClick={() => actions.open(job)}
+          >
+            {job.name || t("unnamed")}
+          </button>
+          <span
+            className={cn(
+              "shrink-0 text-small text-secondary tabular-nums group-focus-within/row:mr-9 group-hover/row:mr-9",
+              "[@media(hover:none)]:mr-9",
+            )}
+          >
+            <TaskNext job={job} timezone={timezone} now={now} />
+          </span>
+        </div>
+        <div className="flex h-5 items-center gap-4 text-footnote text-tertiary">
+          <span className="min-w-0 flex-1 truncate">
+            {scheduleToHuman(job, timezone)} · {agentName}
+          </span>
+          <span className="group-focus-within/row:mr-9 group-hover/row:mr-9 [@media(hover:none)]:mr-9">
+            <TaskTrouble job={job} timezone={timezone} now={now} />
+          </span>
+        </div>
+        <Dropdown items={menu} onSelect={() => {}} placement="bottomRight" className="absolute top-3.5 right-2">
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            aria-label={t("actions.more", { name: `\u2068${job.name}\u2069` })}
+            className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100 [@media(hover:none)]:opacity-100"
+          >
+            <Ellipsis className="size-4" />
+          </Button>
+        </Dropdown>
+      </div>
+    </ContextMenu>
+  );
+});

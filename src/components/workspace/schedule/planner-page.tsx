@@ -1,0 +1,187 @@
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
+import { useScheduledTasks } from "#src/hooks/use-scheduled-tasks.ts";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { agentNameOf } from "./detail/detail-pane.tsx";
+import { TaskDiscussionDrawer } from "./detail/task-discussion.tsx";
+import { TaskDetailPage } from "./detail/task-detail-page.tsx";
+import { ScheduleSelectField } from "./form/schedule-select-field.tsx";
+import { CronRunHistory } from "./history/cron-run-history.tsx";
+import { RunFilter } from "./history/run-filter.tsx";
+import { findTasks } from "./list/find-tasks.ts";
+import { TaskList } from "./list/task-list.tsx";
+import { NewTaskButton } from "./new-task.tsx";
+import { PlannerHeader, PlannerTabs } from "./planner-header.tsx";
+import { installPlannerRefreshSchedule } from "./refresh-schedule.ts";
+import { usePlannerPlace } from "./use-planner-place.ts";
+import { useQuarter } from "./use-quarter.ts";
+import { agentOf } from "./use-task-actions.ts";
+import { useTaskPanel } from "./use-task-panel.tsx";
+
+const ALL = "";
+const DETAIL_WIDTH = { storageKey: STORAGE_KEYS.taskDetailWidth, cssVar: "--task-detail-width" } as const;
+
+/** The tasks of all agents, what they have done, and the one that is looked at. */
+export function ScheduledTasksRoute() {
+  return (
+    <ModuleFrame variant="vivorAzoru" surface="white">
+      <PlannerSchedulePage />
+    </ModuleFrame>
+  );
+}
+
+const Sheet = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <div className={cn("flex min-w-0 flex-1 p-2", className)}>
+    <section className="flex min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet">
+      {children}
+    </section>
+  </div>
+);
+
+function PlannerSchedulePage() {
+  const { t } = useTranslation("schedule");
+  const isWide = useBreakpoint("xl");
+  const { view, setView, openKey, locator, show, showRun } = usePlannerPlace(isWide);
+  const zone = useDeviceTimezone();
+  const now = useQuarter();
+  const agents = useWorkspaceStore((state) => state.agents);
+  const { ordered, availability, error, refresh } = useScheduledTasks();
+  const scroller = useRef<HTMLDivElement>(null);
+  const [query, setQuery] = useState("");
+  const [ofAgent, setOfAgent] = useState(ALL);
+  const [chosenRuns, setChosenRuns] = useState<CronRunFilterOption[]>([]);
+  const [runOptions, setRunOptions] = useState<CronRunFilterOption[]>([]);
+  const [discussed, setDiscussed] = useState<string>();
+  const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined);
+  useEffect(() => installPlannerRefreshSchedule(refresh), [refresh]);
+
+  const agentName = useCallback((id: string) => agentNameOf(agents, id), [agents]);
+  const listActions = useMemo(() => ({ ...rowActions, open: show }), [rowActions, show]);
+  const found = useMemo(
+    () => findTasks(ordered, { query, agentId: ofAgent, agentName }),
+    [ordered, query, ofAgent, agentName],
+  );
+  const owners = useMemo(() => [...new Set(ordered.map(agentOf))], [ordered]);
+  const isTasks = view === "tasks";
+
+  const agentFilter = owners.length > 1 && (
+    <ScheduleSelectField
+      label={t("filter.label")}
+      value={ofAgent}
+      options={[{ key: ALL, label: t("filter.all") }, ...owners.map((id) => ({ key: id, label: agentName(id) }))]}
+      onSelect={setOfAgent}
+      placement="bottomRight"
+    />
+  );
+  const runFilter = (
+    <RunFilter options={runOptions} chosen={chosenRuns} agentName={agentName} onChange={setChosenRuns} />
+  );
+  const opened = openKey === undefined ? undefined : ordered.find((job) => orvellJobScopedKey(job) === openKey);
+  // Three sheets are too many: the talk takes the list's place until it is closed.
+  const isDiscussing = opened !== undefined && discussed === openKey;
+  const isBeside = isWide && !isDiscussing;
+  const detail = openKey !== undefined && (
+    <TaskDetailPage
+      key={`${openKey} ${locator?.runId ?? ""}`}
+      job={opened}
+      isLoading={availability === "loading"}
+      isBeside={isBeside}
+      isBusy={busy.some((key) => key.endsWith(openKey))}
+      runLocator={locator}
+      onBack={() => show()}
+      onDiscuss={isDiscussing ? undefined : () => setDiscussed(openKey)}
+      actions={rowActions}
+    />
+  );
+
+  return (
+    <div className="relative flex min-h-0 min-w-0 flex-1 bg-canvas">
+      <Sheet className={detail && !isBeside ? "hidden" : ""}>
+        <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
+          <NewTaskButton onChoose={create} />
+        </PlannerHeader>
+        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+          <div className="mx-auto flex min-h-full w-full max-w-184 flex-col px-6 pt-2 pb-8">
+            <PlannerTabs
+              view={view}
+              onChange={setView}
+              count={ordered.length}
+              filter={isTasks ? agentFilter : runFilter}
+            />
+            {isForeignZone(zone) && (
+              <p className="pt-1 pb-2 text-caption text-tertiary">
+                {isTasks ? t("zoneNote", { zone: zone.replaceAll("_", " ") }) : t("history.localTimes")}
+              </p>
+            )}
+            {isTasks ? (
+              <TaskList
+                tasks={found}
+                count={ordered.length}
+                availability={availability}
+                error={error}
+                agentName={agentName}
+                timezone={zone}
+                now={now}
+                openKey={openKey}
+                busy={busy}
+                actions={listActions}
+                scroller={scroller}
+                newTask={<NewTaskButton look="outline" onChoose={create} />}
+                onRetry={() => void refresh()}
+              />
+            ) : (
+              <CronRunHistory
+                chosen={chosenRuns}
+                onFacets={setRunOptions}
+                agentName={agentName}
+                onOpen={showRun}
+                scroller={scroller}
+              />
+            )}
+          </div>
+        </div>
+      </Sheet>
+      {detail && isBeside && (
+        <SheetBeside
+          label={t("taskDetail.title")}
+          resizeLabel={t("taskDetail.resize")}
+          width={DETAIL_WIDTH}
+          mostFraction={0.5}
+        >
+          {detail}
+        </SheetBeside>
+      )}
+      {detail && !isBeside && <Page>{detail}</Page>}
+      {opened && (
+        <TaskDiscussionDrawer
+          key={openKey}
+          open={isDiscussing}
+          onOpenChange={(open) => setDiscussed(open ? openKey : undefined)}
+          label={opened.name}
+          job={opened}
+        />
+      )}
+      {dialogs}
+    </div>
+  );
+}
+
+/** Takes the place of the list, and gives the focus back to it. */
+function Page({ children }: { children: ReactNode }) {
+  const page = useRef<HTMLDivElement>(null);
+  useFocusReturn(page);
+  return (
+    <div ref={page} className="flex min-w-0 flex-1">
+      <Sheet>{children}</Sheet>
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import { useMemo, useRef, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { t } from "#src/i18n/schedule.ts";
+import {
+  captureDeviceSessionScope,
+  changeFailureText,
+  type DeviceSessionScope,
+  type LocalServerClient,
+  LocalServerError,
+} from "#src/services/local-server/index.ts";
+import { changeTask, removeTask, startTask, turnTask } from "#src/services/schedules/task-changes.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { dropTask, putTask, refreshTasks } from "#src/stores/schedules/tasks.ts";
+import { jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
+import { type OrvellJob, orvellJobAgentId, orvellJobScopedKey, taskOriginSessionId } from "#src/utils/schedule/job.ts";
+import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
+import { deviceTimezone, formatClockInZone } from "#src/utils/schedule/zones.ts";
+import { useOpenConversation } from "../layout/feed/use-open-conversation.ts";
+
+export const agentOf = (job: OrvellJob): string => orvellJobAgentId(job) ?? "main";
+
+/** What the user reads of a failure. The runtime says some things better than we could, the way to it none. */
+export function taskFailureText(error: unknown, otherwise: string): string {
+  if (error instanceof OtherDevice) return t("schedule:errors.otherDevice");
+  const isTold = error instanceof LocalServerError && error.message && !error.message.startsWith("code=");
+  return isTold ? error.message : changeFailureText(error, otherwise);
+}
+
+/** The page works with another device than the one that was meant, or with none. */
+export class OtherDevice extends Error {}
+
+type Work = (client: LocalServerClient, session: DeviceSessionScope) => Promise<unknown>;
+
+/** What can be done with a task wherever it is shown. One thing at a time for each task. */
+export function useTaskActions() {
+  const confirm = useConfirm();
+  const openConversation = useOpenConversation();
+  const running = useRef(new Set<string>());
+  const [busy, setBusy] = useState<readonly string[]>([]);
+
+  const actions = useMemo(() => {
+    /** False when the same is under way already, or went wrong; the user has been told then. */
+    async function act(
+      key: string,
+      noticeId: string,
+      work: Work,
+      // As the user found it when the task was pressed.
+      session = captureDeviceSessionScope(),
+    ): Promise<boolean> {
+      const client = getCurrentLocalServerClient();
+      if (running.current.has(key)) return false;
+      if (!client || !session?.isCurrent()) {
+        notify.error(t("schedule:errors.actionFailed"), { id: noticeId });
+        return false;
+      }
+      running.current.add(key);
+      setBusy([...running.current]);
+      try {
+        await work(client, session);
+        return true;
+      } catch (error) {
+        if (session.isCurrent())
+          notify.error(taskFailureText(error, t("schedule:errors.actionFailed")), { id: noticeId, cause: error });
+        return false;
+      } finally {
+        running.current.delete(key);
+        setBusy([...running.current]);
+        if (session.isCurrent()) void refreshTasks(client);
+      }
+    }
+
+    function runNow(job: OrvellJob): Promise<boolean> {
+      if (job.state === "staged") return Promise.resolve(false);
+      const key = orvellJobScopedKey(job);
+      const id = `schedule-run:${key}`;
+      return act(`run:${key}`, id, async (client, session) => {
+        notify.loading(t("schedule:actions.runSubmitting"), { id });
+        const result = await startTask(client, agentOf(job), job);
+        if (!session.commit(() => putTask(result.job))) return notify.dismiss(id);
+        if (result.runStatus === "already_running") return notify.info(alreadyRunningText(result.runningSince), { id });
+        if (jobSupportsDeliverTargets(result.job)) return notify.info(t("schedule:actions.runStarted"), { id });
+        // Older devices tell the result in the conversation alone.
+        const place = taskOriginSessionId(result.job, agentOf(job));
+        const isThere =
+          place !== undefined &&
+          (await client.getChatSession(agentOf(job), place).then(
+            () => true,
+            () => false,
+          ));
+        if (!session.isCurrent()) return notify.dismiss(id);
+        if (isThere) await openConversation(agentOf(job), place);
+        return notify.info(
+          t(isThere ? "schedule:actions.runSubmitted" : "schedule:actions.runSubmittedWithoutConversation"),
+          { id },
+        );
+      });
+    }
+
+    function toggle(job: OrvellJob): Promise<boolean> {
+      const key = orvellJobScopedKey(job);
+      const how = job.state === "staged" ? "enableStaged" : job.enabled ? "pause" : "resume";
+      return act(key, `schedule-toggle:${key}`, async (client, session) => {
+        const changed = await turnTask(client, agentOf(job), job.id, how);
+        session.commit(() => putTask(changed));
+      });
+    }
+
+    async function remove(job: OrvellJob): Promise<boolean> {
+      const key = orvellJobScopedKey(job);
+      const session = captureDeviceSessionScope();
+      const isSure = await confirm({
+        appearance: "standard",
+        status: "warning",
+        title: t("schedule:delete.title", { name: `\u2068${job.name}\u2069` }),
+        description: t("schedule:delete.description"),
+        confirmLabel: t("schedule:delete.confirm"),
+        cancelLabel: t("schedule:delete.keep"),
+        tone: "destructive",
+      });
+      if (!isSure) return false;
+      const work: Work = async (client) => {
+        await removeTask(client, agentOf(job), job.id);
+        session?.commit(() => dropTask(key));
+      };
+      return act(key, `schedule-delete:${key}`, work, session);
+    }
+
+    /**
+     * Fails when the device didn't take it; forms say so themselves. Ids of tasks mean others on another device, so the
+     * one is named whose task it is.
+     */
+    async function save(deviceSn: string | undefined, job: OrvellJob, change: TaskPatch): Promise<void> {
+      const client = getCurrentLocalServerClient();
+      const session = captureDeviceSessionScope();
+      if (!client || !session || !snMatches(client.deviceSn, deviceSn)) throw new OtherDevice();
+      const changed = await changeTask(client, agentOf(job), job.id, change);
+      session.commit(() => putTask(changed));
+    }
+
+    return { runNow, toggle, remove, save };
+  }, [confirm, openConversation]);
+
+  return { actions, busy };
+}
+export type TaskActions = ReturnType<typeof useTaskActions>["actions"];
+
+/** That nothing was started, because it runs since then. */
+export function alreadyRunningText(since: string | null): string {
+  const time = formatClockInZone(since, deviceTimezone());
+  return time ? t("schedule:actions.runAlreadyRunning", { time }) : t("schedule:actions.runAlreadyRunningNoTime");
+}

@@ -1,0 +1,46 @@
+import { type ReactNode, useCallback, useMemo, useState } from "react";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
+import { CreateByFormDialog, CreateInChatDialog } from "./new-task.tsx";
+import { useTaskActions } from "./use-task-actions.ts";
+import { type LeaveForNavigation, useTaskConversation } from "./use-task-conversation.ts";
+
+/** What can be done from a list of tasks, with the forms that it takes. `agentId` is whose tasks are shown. */
+export function useTaskPanel(agentId: string | undefined, leave?: LeaveForNavigation) {
+  const client = useLocalServerClient();
+  const { actions, busy } = useTaskActions();
+  const conversation = useTaskConversation(leave);
+  const [creating, setCreating] = useState<"chat" | "form">();
+  const [edited, setEdited] = useState<{ job: OrvellJob; deviceSn: string | undefined }>();
+  const edit = useCallback((job: OrvellJob) => setEdited({ job, deviceSn: client?.deviceSn }), [client]);
+  const rowActions = useMemo(
+    () => ({
+      runNow: (job: OrvellJob) => void actions.runNow(job),
+      toggle: (job: OrvellJob) => void actions.toggle(job),
+      remove: (job: OrvellJob) => void actions.remove(job),
+      edit,
+      openConversation: (job: OrvellJob) => void conversation.open(job),
+    }),
+    [edit, conversation, actions],
+  );
+  const close = () => setCreating(undefined);
+  const dialogs: ReactNode = (
+    <>
+      {creating === "chat" && (
+        <CreateInChatDialog agentId={agentId} onClose={close} createInChat={conversation.createInChat} />
+      )}
+      {creating === "form" && <CreateByFormDialog agentId={agentId} onClose={close} />}
+      {edited && (
+        <ScheduledTaskEditDialog
+          open
+          job={edited.job}
+          delivery={edited.job.deliver_targets && {}}
+          onClose={() => setEdited(undefined)}
+          onSave={(patch) => actions.save(edited.deviceSn, edited.job, patch)}
+        />
+      )}
+    </>
+  );
+  return { rowActions, busy, create: setCreating, dialogs };
+}

@@ -1,0 +1,13 @@
+import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
+import { optional, record, text } from "#shared/readers.ts";
+import { workspaceRoute } from "./workspace.tsx";
+
+/** Which of the files are shown: a folder, a kind or a tag. */
+const readSearch = record({ path: optional(text(4096)), view: optional(text(32)), tag: optional(text(256)) });
+
+export const contextRoute = createRoute({
+  getParentRoute: () => workspaceRoute,
+  path: "/context",
+  validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
+  component: lazyRouteComponent(() => import("#src/components/workspace/content/files/files-hub.tsx"), "FilesHub"),
+});

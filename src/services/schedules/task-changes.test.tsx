@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { clientForTest } from "#test/support/device-client.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import type { LocalServerClient } from "../local-server/index.ts";
+import { createCronJobsClient, type NewJob } from "../local-server/domains/cron-jobs.ts";
+import { changeTask, createTask, removeTask, startTask, turnTask } from "./task-changes.ts";
+
+const CHAT = "morvane:u1:main:plans";
+const water: NewJob = {
+  name: "Water",
+  prompt: "Water the plants",
+  schedule: "0 9 * * *",
+  deliver: "origin",
+  origin: { platform: "morvane_agent", chat_id: CHAT, chat_name: "" },
+};
+type Device = Awaited<ReturnType<typeof clientForTest>>["device"];
+
+/** What the user does, again when it fails, and what the device must then have. */
+const flow =
+  (
+    work: (client: LocalServerClient, isAgain: boolean) => Promise<unknown>,
+    state: (device: Device) => unknown,
+    wanted: unknown,
+  ) =>
+  async () => {
+    const { client, device, world } = await clientForTest();
+    await createCronJobsClient(client, "main").create({
+      ...water,
+      name: "Tea",
+      origin: { ...water.origin, chat_id: "x" },
+    });
+    return {
+      world,
+      play: () => work(client, false).catch(() => work(client, true)),
+      wrong: () => {
+        const held = JSON.stringify(state(device));
+        return held === JSON.stringify(wanted) ? undefined : held;
+      },
+    };
+  };
+
+const tea = async (client: LocalServerClient) => (await createCronJobsClient(client, "main").list(true))[0]!;
+
+test("whatever answer is lost, the device has each task once, and each start is one run", async () => {
+  const isMade = (job: { origin?: { chat_id?: string } }) => job.origin?.chat_id === CHAT;
+  const creates = flow(
+    (client, mayExist) => createTask(client, "main", water, { isMade, mayExist }),
+    ({ schedules }) => schedules.jobs.map(({ name }) => name),
+    ["Tea", "Water"],
+  );
+  const changes = flow(
+    async (client) => changeTask(client, "main", (await tea(client)).id, { schedule: "0 10 * * *" }),
+    ({ schedules }) => schedules.jobs.map(({ schedule }) => schedule.display),
+    ["0 10 * * *"],
+  );
+  const starts = flow(
+    async (client, isAgain) => {
+      const job = await tea(client);
+      return isAgain && job.last_run_at ? undefined : startTask(client, "main", job);
+    },
+    ({ schedules }) => schedules.runs.length,
+    1,
+  );
+  const pauses = flow(
+    async (client) => turnTask(client, "main", (await tea(client)).id, "pause"),
+    ({ schedules }) => schedules.jobs.map(({ enabled }) => enabled),
+    [false],
+  );
+  const removes = flow(
+    async (client) => {
+      const job = await tea(client);
+      return job && removeTask(client, "main", job.id);
+    },
+    ({ schedules }) => schedules.jobs.length,
+    0,
+  );
+  for (const begin of [creates, changes, starts, pauses, removes]) expect(await eachCut(begin)).toEqual([]);
+});
+
+test("a lost answer that the device can tell of is no failure", async () => {
+  const { client, device } = await clientForTest();
+  const path = "POST /api/v1/agent/agents/main/cron/jobs";
+  device.fail(path, "lost-answer");
+  const isMade = () => true;
+  const job = await createTask(client, "main", water, { isMade });
+  device.fail(`${path}/:id/run`, "lost-answer");
+  expect((await startTask(client, "main", job)).runStatus).toBe("started");
+  // What was filled in otherwise since then is what the device holds in the end.
+  await createTask(client, "main", { ...water, name: "Rain", repeat: 3 }, { isMade, mayExist: true });
+  expect(device.schedules.jobs.map(({ name, repeat }) => [name, repeat.times])).toEqual([["Rain", 3]]);
+});

@@ -1,0 +1,170 @@
+import { type OrvellJob } from "#src/utils/schedule/job.ts";
+import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
+import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
+import { listCronRuns } from "../local-server/domains/cron-runs.ts";
+import {
+  httpStatusOf,
+  isMissingRouteError,
+  LocalServerError,
+  type LocalServerClient,
+  LocalTransportError,
+} from "../local-server/index.ts";
+
+/*
+ * Changes of scheduled tasks whose answer may get lost. What the device then holds tells whether they happened, so that
+ * nothing is done twice, and nothing that was done is told as failed.
+ */
+
+export const isUnclear = (error: unknown): boolean =>
+  error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+
+/** A task, or a conversation, that the device no longer has. */
+export const isMissingJob = (error: unknown): boolean =>
+  httpStatusOf(error) === 404 || (error instanceof LocalServerError && [20007, 404].includes(Number(error.code)));
+
+async function settled<T>(change: () => Promise<T>, find: () => Promise<T | undefined>): Promise<T> {
+  try {
+    return await change();
+  } catch (error) {
+    const found = isUnclear(error) ? await find().catch(() => undefined) : undefined;
+    if (found === undefined) throw error;
+    return found;
+  }
+}
+
+const scheduleOf = ({ schedule }: OrvellJob) => [schedule?.display, schedule?.expr, schedule?.run_at];
+
+/** Whether the task is as the change wants it. */
+export function isAsWanted(job: OrvellJob, { schedule, repeat, deliver, ...texts }: TaskPatch): boolean {
+  const isPlanned =
+    schedule === undefined ||
+    scheduleOf(job).some((text) => text === schedule || (text && Date.parse(text) === Date.parse(schedule)));
+  return (
+    isPlanned &&
+    (repeat === undefined || job.repeat?.times === repeat.times) &&
+    (deliver === undefined || job.deliver === deliver) &&
+    Object.entries(texts).every(([name, value]) => job[name] === value)
+  );
+}
+
+type Creation = {
+  /** Finds the task among the agent's, if an earlier try has made it. */
+  isMade: (job: OrvellJob) => boolean;
+  /** An earlier try has ended without an answer. */
+  mayExist?: boolean;
+};
+
+/** Makes a task once, however often it is tried. One that an earlier try has made becomes what is wanted now. */
+export async function createTask(
+  client: LocalServerClient,
+  agentId: string,
+  request: NewJob,
+  { isMade, mayExist = false }: Creation,
+): Promise<OrvellJob> {
+  const jobs = createCronJobsClient(client, agentId);
+  const find = async () => (await jobs.list(true)).find(isMade);
+  const known = mayExist ? await find() : undefined;
+  if (!known) return settled(() => jobs.create(request), find);
+  const { origin: _origin, repeat, ...texts } = request;
+  const change = { ...texts, repeat: { times: repeat ?? null, completed: known.repeat?.completed ?? 0 } };
+  return isAsWanted(known, change) ? known : jobs.update(known.id, change);
+}
+
+export async function changeTask(
+  client: LocalServerClient,
+  agentId: string,
+  id: string,
+  change: TaskPatch,
+): Promise<OrvellJob> {
+  const jobs = createCronJobsClient(client, agentId);
+  const job = await settled(
+    () => jobs.update(id, change),
+    async () => {
+      const now = await jobs.get(id);
+      return isAsWanted(now, change) ? now : undefined;
+    },
+  );
+  // Some devices leave a task that had ended switched off, though it has runs again.
+  const hasRunsAgain = change.repeat !== undefined && !job.enabled && job.state === "completed";
+  return hasRunsAgain ? jobs.resume(id).catch(() => job) : job;
+}
+
+/** Also done when the device has no such task any more. */
+export async function removeTask(client: LocalServerClient, agentId: string, id: string): Promise<void> {
+  const jobs = createCronJobsClient(client, agentId);
+  const isGone = () =>
+    jobs.get(id).then(
+      () => undefined,
+      (error: unknown) => isMissingJob(error) || undefined,
+    );
+  try {
+    await settled(() => jobs.remove(id).then(() => true), isGone);
+  } catch (error) {
+    if (!isMissingJob(error)) throw error;
+  }
+}
+
+/** Pauses a task, lets it go on, or says yes to one that waits for that. */
+export async function turnTask(
+  client: LocalServerClient,
+  agentId: string,
+  id: string,
+  how: "pause" | "resume" | "enableStaged",
+): Promise<OrvellJob> {
+  const jobs = createCronJobsClient(client, agentId);
+  return settled(
+    () => jobs[how](id),
+    async () => {
+      const job = await jobs.get(id);
+      return (job.enabled && job.state === "scheduled") === (how !== "pause") ? job : undefined;
+    },
+  );
+}
+
+/** Starts one run. After a lost answer the task itself tells whether it has begun. */
+export async function startTask(
+  client: LocalServerClient,
+  agentId: string,
+  job: OrvellJob,
+  options?: { retryOf?: string },
+): Promise<CronRunNowResult> {
+  const jobs = createCronJobsClient(client, agentId);
+  return settled(
+    () => jobs.runNow(job.id, options),
+    async () => {
+      const now = await jobs.get(job.id);
+      const isNewer = Date.parse(now.last_run_at ?? "") > (Date.parse(job.last_run_at ?? "") || 0);
+      return isNewer ? { job: now, runStatus: "started", runningSince: null } : undefined;
+    },
+  );
+}
+
+export type RetryStart = CronRunNowResult | { runStatus: "retried_already" };
+
+/**
+ * Runs a task once more for a run that has failed. Another window may have done so, and an answer may get lost: the run
+ * itself tells whether it was made up for.
+ */
+export async function retryRun(
+  client: LocalServerClient,
+  agentId: string,
+  jobId: string,
+  filename: string,
+): Promise<RetryStart> {
+  const jobs = createCronJobsClient(client, agentId);
+  const rows = async () => {
+    try {
+      const { runs } = await listCronRuns(client, { agentId, jobId, limit: 50 });
+      return runs.map(({ output_file, retry }) => ({ filename: output_file, retry }));
+    } catch (error) {
+      // Older devices have no such list. Theirs brings whole documents.
+      if (!isMissingRouteError(error)) throw error;
+      return jobs.listRuns(jobId);
+    }
+  };
+  const find = async (): Promise<RetryStart | undefined> => {
+    const state = (await rows()).find((run) => run.filename === filename)?.retry?.state;
+    return state === "running" || state === "done" ? { runStatus: "retried_already" } : undefined;
+  };
+  return (await find()) ?? settled<RetryStart>(() => jobs.runNow(jobId, { retryOf: filename }), find);
+}

@@ -1,0 +1,101 @@
+import type { AgentContextImportSnapshot, AgentId, ConflictChoice } from "#shared/agent-context.ts";
+import { isActive, isTerminal, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
+import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
+import { applySnapshot, stepOf } from "./imports.ts";
+import { closedWizard, host, isAvailable, isOnConnected, now, set, setWizard, type WizardStep } from "./state.ts";
+
+/** The dialog in which the user brings an agent's sessions to the device. */
+
+const isWaiting = (one: AgentContextImportSnapshot | null): one is AgentContextImportSnapshot =>
+  one?.status === "awaiting_confirm";
+
+/** One that was cut, and that the user can still bring to its end. */
+const resumable = () =>
+  now().imports.find((one) => one.status === "interrupted" && !one.settled && isOnConnected(one)) ?? null;
+
+export function openWizard(agent: AgentId | null = null): void {
+  if (!isAvailable()) return;
+  const { active, wizard, imports } = now();
+  const cut = imports.some(isActive) ? null : resumable();
+  if (cut) {
+    set({ active: cut });
+    return setWizard({ open: true, step: "result", agent: cut.agent, error: null });
+  }
+  if (active && (isActive(active) || isWaiting(active)))
+    return setWizard({ open: true, step: stepOf(active, wizard.step), agent: active.agent });
+  if (wizard.busy) return setWizard({ open: true });
+  set({ active: null, wizard: { ...closedWizard, open: true, agent } });
+  void host()
+    ?.probe?.()
+    .then((probe) => set({ probe }))
+    .catch(() => {});
+}
+
+/** The work goes on without it. A plan that nobody has agreed to is taken back. */
+export function closeWizard(): void {
+  const { active } = now();
+  setWizard({ open: false, busy: false });
+  if (isWaiting(active)) void cancelOnConnection(active.importId).then(apply, () => {});
+}
+
+const apply = (one: AgentContextImportSnapshot | undefined) => one && applySnapshot(one, { follow: true });
+
+/** Shows what comes of it; `step` is where the user is when it fails. */
+async function attempt(step: WizardStep, work: () => Promise<AgentContextImportSnapshot | undefined>): Promise<void> {
+  if (now().wizard.busy) return;
+  setWizard({ busy: true, error: null });
+  try {
+    const one = await work();
+    // The plan came after the user had turned away.
+    if (one && isWaiting(one) && !now().wizard.open) return void cancelOnConnection(one.importId).then(apply, () => {});
+    apply(one);
+    setWizard({ busy: false });
+  } catch (error) {
+    const code = parseImportErrorCode(error);
+    console.warn("[agent-context-import] action failed:", code);
+    const { active, wizard } = now();
+    const shown = active && isTerminal(active) && step !== "intro" ? stepOf(active, wizard.step) : step;
+    setWizard({ busy: false, error: code, step: shown });
+  }
+}
+
+export function grantAndScan(agent: AgentId, { recreate = false } = {}): Promise<void> {
+  if (now().wizard.busy) return Promise.resolve();
+  set({ active: null });
+  setWizard({ open: true, step: "scanning", agent });
+  return attempt("intro", async () => {
+    await host()?.setConsent?.("granted");
+    return prepareOnConnection({ agent, recreate });
+  });
+}
+
+export function confirmStart(): Promise<void> {
+  const { active } = now();
+  if (!isWaiting(active)) return Promise.resolve();
+  if (active.counts.conflict > 0) {
+    setWizard({ step: "conflict", error: null });
+    return Promise.resolve();
+  }
+  return attempt("confirm", () => startOnConnection(active));
+}
+
+export function chooseConflict(choice: ConflictChoice): Promise<void> {
+  const { active } = now();
+  return isWaiting(active) ? attempt("conflict", () => startOnConnection(active, choice)) : Promise.resolve();
+}
+
+/** Also while something is under way, which then ends as cancelled. */
+export async function cancelImport(importId = now().active?.importId): Promise<void> {
+  if (importId === undefined) return;
+  try {
+    apply(await cancelOnConnection(importId));
+  } catch (error) {
+    setWizard({ error: parseImportErrorCode(error) });
+  }
+}
+
+export function continueImport(one: AgentContextImportSnapshot): Promise<void> {
+  set({ active: one });
+  setWizard({ open: true, step: "progress", agent: one.agent });
+  return attempt("result", async () => host()?.continue?.({ ...(await connectionFor(one)), importId: one.importId }));
+}

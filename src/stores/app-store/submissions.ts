@@ -1,0 +1,41 @@
+import { useEffect } from "react";
+import { create } from "zustand";
+import type { AppStoreSubmissionList } from "#src/services/local-server/domains/store-submission-records.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+const nothing = { deviceSn: "", list: undefined as AppStoreSubmissionList | undefined };
+const useSubmissions = create(() => nothing);
+let generation = 0;
+subscribeSessionEpochBoundary(() => {
+  generation++;
+  useSubmissions.setState(nothing, true);
+});
+
+async function load(client: LocalServerClient, cached: boolean): Promise<void> {
+  const own = ++generation;
+  try {
+    const list = await client.listAppStoreSubmissions({ cached });
+    if (own === generation) useSubmissions.setState({ deviceSn: client.deviceSn, list });
+  } catch (error) {
+    // What is known stays.
+    if (!isMissingRouteError(error)) console.warn("[app-store-submit] submissions can't be read:", error);
+  }
+}
+
+/** Asks the cloud, too, so that what was done there shows here. */
+export async function refreshSubmissions(): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (client) await load(client, false);
+}
+
+/** How the device's apps stand with the store: at once as the device remembers it, then as the cloud has it. */
+export function useAppStoreSubmissions(): AppStoreSubmissionList | undefined {
+  const client = useLocalServerClient();
+  const { deviceSn, list } = useSubmissions();
+  useEffect(() => {
+    if (client) void load(client, true).then(() => load(client, false));
+  }, [client]);
+  return deviceSn === client?.deviceSn ? list : undefined;
+}

@@ -1,0 +1,36 @@
+import { useEffect } from "react";
+import { create } from "zustand";
+import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+const none: readonly AppDraft[] = [];
+const useDrafts = create<{ deviceSn: string; drafts: readonly AppDraft[] }>(() => ({ deviceSn: "", drafts: none }));
+/** Only the newest reading counts. */
+let generation = 0;
+subscribeSessionEpochBoundary(() => {
+  generation++;
+  useDrafts.setState({ deviceSn: "", drafts: none });
+});
+
+async function load(client: LocalServerClient | undefined): Promise<void> {
+  const own = ++generation;
+  if (!client) return;
+  const drafts = await client.listNasAppDrafts().catch((error: unknown) => {
+    if (own === generation && !isMissingRouteError(error)) console.warn("[nas-app-drafts] list failed:", error);
+    return none;
+  });
+  if (own === generation) useDrafts.setState({ deviceSn: client.deviceSn, drafts });
+}
+
+const forget = (id: string): void =>
+  useDrafts.setState(({ drafts }) => ({ drafts: drafts.filter((draft) => draft.id !== id) }));
+
+/** Apps that an agent has begun on the connected device. Never those of another one: they are discarded by their id. */
+export function useNasAppDrafts() {
+  const client = useLocalServerClient();
+  const held = useDrafts();
+  useEffect(() => void load(client), [client]);
+  return { drafts: held.deviceSn === client?.deviceSn ? held.drafts : none, reload: () => load(client), forget };
+}

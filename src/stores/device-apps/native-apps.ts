@@ -1,0 +1,114 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { snKey } from "#shared/device-serial.ts";
+import type { NativeApp, NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { getRegion, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { sharedStoreCapabilities } from "./store-capabilities.ts";
+
+/** Apps whose screens are part of this application. */
+export type NativeAppsState = { photos: NativeApp | undefined; manage: boolean };
+export const NO_NATIVE_APPS: NativeAppsState = { photos: undefined, manage: false };
+const ALBUM = "photos";
+
+/** Devices without any have a state, too; what can't be read is thrown. */
+export async function fetchNativeAppsState(client: LocalServerClient): Promise<NativeAppsState> {
+  const orNone = (error: unknown) => {
+    if (isMissingRouteError(error)) return undefined;
+    throw error;
+  };
+  const { features = [] } = (await sharedStoreCapabilities(client).catch(orNone)) ?? {};
+  if (!features.includes("native_apps")) return NO_NATIVE_APPS;
+  const apps = await client.listNativeApps().catch(orNone);
+  if (!apps) return NO_NATIVE_APPS;
+  return { photos: apps.find(({ id }) => id === ALBUM), manage: features.includes("native_apps_manage") };
+}
+
+type Entry = {
+  state: NativeAppsState | undefined;
+  running: Promise<void> | undefined;
+  generation: number;
+  /** Rises with each change that was made here. */
+  revision: number;
+  changed: Listeners<[]>;
+};
+const entries = new Map<string, Entry>();
+
+/** Whose device it is, without a ":". */
+const scope = () => encodeURIComponent(`${tokenStorage.getUserSub() ?? ""}@${getRegion()}`);
+const keyOf = (deviceSn: string) => `${scope()}:${snKey(deviceSn)}`;
+const deviceOf = (key: string) => key.slice(key.indexOf(":") + 1);
+
+export function entryFor(key: string): Entry {
+  const known = entries.get(key);
+  if (known) return known;
+  for (const other of entries.keys()) if (deviceOf(other) === deviceOf(key)) entries.delete(other);
+  const entry: Entry = { state: undefined, running: undefined, generation: 0, revision: 0, changed: new Listeners() };
+  entries.set(key, entry);
+  return entry;
+}
+
+export function load(client: LocalServerClient, entry: Entry, mode: "normal" | "ifEmpty" | "force"): Promise<void> {
+  if (mode !== "force" && entry.running) return entry.running;
+  if (mode === "ifEmpty" && entry.state) return Promise.resolve();
+  const generation = ++entry.generation;
+  const { revision } = entry;
+  const read = async () => {
+    try {
+      const state = await fetchNativeAppsState(client);
+      if (entry.generation !== generation || entry.revision !== revision) return;
+      entry.state = state;
+      entry.changed.tell();
+    } catch (error) {
+      if (entry.generation !== generation || error instanceof SessionBoundaryError) return;
+      console.warn("[native-apps] load failed:", error);
+    }
+  };
+  const running = read().finally(() => {
+    if (entry.running === running) entry.running = undefined;
+  });
+  entry.running = running;
+  return running;
+}
+
+/** Changes the album on the device, and shows at once what the device has made of it. */
+async function change(work: (client: LocalServerClient) => Promise<NativeApp>): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (!client) throw new Error("the device isn't connected");
+  const entry = entryFor(keyOf(client.deviceSn));
+  try {
+    const photos = await work(client);
+    entry.revision++;
+    entry.state = { ...(entry.state ?? NO_NATIVE_APPS), photos };
+    entry.changed.tell();
+  } catch (error) {
+    // It may have happened although no answer came.
+    void load(client, entry, "force");
+    throw error;
+  }
+}
+
+export const albumActions = {
+  install: () => change(async (client) => client.installNativeApp(ALBUM)),
+  uninstall: () => change(async (client) => client.uninstallNativeApp(ALBUM)),
+  update: (changes: NativeAppChanges) => change(async (client) => client.updateNativeApp(ALBUM, changes)),
+  pin: (pinned: boolean) => change(async (client) => client.setNativeAppPinned(ALBUM, pinned)),
+};
+
+/** What the connected device knows of the album; undefined until it has said so. */
+export function useNativeApps(): NativeAppsState | undefined {
+  const client = useLocalServerClient();
+  const key = client && keyOf(client.deviceSn);
+  const entry = key === undefined ? undefined : entryFor(key);
+  useEffect(() => {
+    if (client && entry) void load(client, entry, "normal");
+  }, [client, entry]);
+  return useSyncExternalStore(
+    (changed) => entry?.changed.add(changed) ?? (() => {}),
+    () => entry?.state,
+  );
+}
+
+export const refreshNativeApps = (client: LocalServerClient): Promise<void> =>
+  load(client, entryFor(keyOf(client.deviceSn)), "force");

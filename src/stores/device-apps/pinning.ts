@@ -1,0 +1,78 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { create } from "zustand";
+import { t } from "#src/i18n/apps.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { isMissingRouteError } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { isNasAppErrorCode } from "./app-instances.ts";
+import { patchNasApp, useNasAppCatalog } from "./catalog.ts";
+import {
+  applyLocalSidebarAppPin,
+  arePinsMoved,
+  MOST_PINS,
+  readPins,
+  serverSidebarAppPins,
+  type SidebarAppPin,
+  subscribeSidebarAppPins,
+  writePins,
+} from "./local-pins.ts";
+import { albumActions } from "./native-apps.ts";
+import { keepsNoPins, markWithoutPins, migrateLocalAppPinsToServer, PINS_FULL } from "./pin-migration.ts";
+
+/** Rises when it turns out who keeps the pins of a device. */
+const useKeeper = create<{ version: number }>(() => ({ version: 0 }));
+const lookAgain = () => useKeeper.setState(({ version }) => ({ version: version + 1 }));
+
+const tellFull = () => tellUser("info", t("apps:pin.full", { max: MOST_PINS }), { id: "app-pins-full" });
+
+/** The apps that are pinned to the rail, the newest first: as the device has them, or this computer for an older one. */
+export function useAppPins(): readonly SidebarAppPin[] {
+  const client = useLocalServerClient();
+  const deviceSn = client?.deviceSn ?? "";
+  const { apps, status } = useNasAppCatalog();
+  const local = useSyncExternalStore(subscribeSidebarAppPins, () => readPins(deviceSn));
+  useKeeper(({ version }) => version);
+  const isDevices = arePinsMoved(deviceSn);
+  useEffect(() => {
+    if (!apps || status !== "ready" || !client || isDevices) return;
+    const { deviceSn: sn } = client;
+    void migrateLocalAppPinsToServer(sn, apps, {
+      setPinned: async (name, pinned) => client.setNasAppPinned(name, pinned),
+      patchApp: (app, fields) => patchNasApp(sn, app, fields),
+    }).then(lookAgain);
+  }, [apps, status, client, isDevices]);
+  const pins = isDevices && apps ? serverSidebarAppPins(apps) : local;
+  useEffect(() => {
+    // So the rail has them at once the next time.
+    if (isDevices && apps) writePins(deviceSn, serverSidebarAppPins(apps));
+  }, [apps, deviceSn, isDevices]);
+  return pins;
+}
+
+export async function setAppPinned(app: DeviceApp, pinned: boolean): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (!client) return;
+  const { deviceSn } = client;
+  const onThisComputer = () => {
+    if (applyLocalSidebarAppPin(deviceSn, app, pinned) === "limit-reached") tellFull();
+  };
+  if (keepsNoPins(deviceSn)) return onThisComputer();
+  try {
+    const { is_pinned, pinned_at } = await client.setNasAppPinned(app.name, pinned);
+    patchNasApp(deviceSn, app, { is_pinned, pinned_at });
+    if (!arePinsMoved(deviceSn)) applyLocalSidebarAppPin(deviceSn, app, pinned);
+  } catch (error) {
+    if (isMissingRouteError(error)) {
+      markWithoutPins(deviceSn);
+      onThisComputer();
+    } else tellPinFailure(error);
+  }
+}
+
+export const setAlbumPinned = (pinned: boolean): Promise<void> => albumActions.pin(pinned).catch(tellPinFailure);
+
+function tellPinFailure(error: unknown): void {
+  if (isNasAppErrorCode(error, PINS_FULL)) tellFull();
+  else tellUser("error", t("apps:pin.failed"), { cause: error });
+}

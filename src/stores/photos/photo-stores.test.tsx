@@ -1,0 +1,90 @@
+import { act, renderHook, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { loadAiAlbumLanding } from "./ai-landing.ts";
+import { deliverFaceClusterDeepLink, type FaceCluster } from "./people.ts";
+import {
+  readSceneAlbumCover,
+  reconcileDeletedSceneAlbumCovers,
+  removeSceneAlbumCoversForPaths,
+  writeSceneAlbumCover,
+} from "./scene-covers.ts";
+import { usePhotoMapPages } from "./use-photo-map-pages.ts";
+
+test("deleting photos of a place skips none of the next page", async () => {
+  const there = Array.from({ length: 250 }, (_, at) => `${at}`);
+  const load = async (page: number, size: number) => ({
+    items: there.slice((page - 1) * size, page * size),
+    total: there.length,
+  });
+  const keyOf = (item: string) => item;
+  const { result } = renderHook(() => usePhotoMapPages({ load, pageSize: 100, refreshKey: 0, keyOf }));
+  await waitFor(() => expect(result.current.items).toHaveLength(100));
+  const deleted = there.splice(20, 30);
+  act(() => {
+    for (const item of deleted) result.current.removeItem(item);
+  });
+  while (result.current.hasMore) await act(() => result.current.loadMore());
+  expect(result.current.items).toEqual(there);
+  expect(result.current.total).toBe(220);
+});
+
+test("of what a device sorts by itself each part may fail alone", async () => {
+  const fails = () => Promise.reject(new Error("away"));
+  const face = (hidden: boolean) => ({ id: 1, name: "Mia", hidden });
+  const device = (people: () => Promise<{ clusters: { id: number }[] }>, scenes = fails) => ({
+    listFaceClusters: ({ type }: { type?: string } = {}) =>
+      type === "human" ? people() : Promise.resolve({ clusters: [] }),
+    listSceneCategoryCounts: scenes,
+  });
+  const partly = await loadAiAlbumLanding(device(async () => ({ clusters: [face(false)] })));
+  expect(partly.humanClusters.map(({ name }) => name)).toEqual(["Mia"]);
+  expect([partly.error, partly.faceStatus]).toEqual(["aiAlbumPartialUnavailable", { human: "ready", pet: "ready" }]);
+  const hidden = await loadAiAlbumLanding(device(async () => ({ clusters: [face(true)] })));
+  expect([hidden.humanClusters, hidden.hasHiddenClusters]).toEqual([[], { human: true, pet: false }]);
+  const none = await loadAiAlbumLanding({ listFaceClusters: fails, listSceneCategoryCounts: fails });
+  expect([none.error, none.hasHiddenClusters.human]).toEqual(["aiAlbumLoadFailed", undefined]);
+});
+
+test("a link opens somebody at once, hidden or not, and by the voice beyond the device's lists", async () => {
+  const known = { id: 7, name: "Otto", hidden: true, relationship: "", updated_at: 0 };
+  const open = async (id: number, placeholder?: FaceCluster) => {
+    const shown: string[] = [];
+    const client = {
+      listFaceClusters: async ({ hidden }: { hidden?: boolean } = {}) => ({ clusters: hidden ? [known] : [] }),
+      getVoiceFaceLinkByFace: async () => ({
+        link: {
+          voice_person: { id: 1, name: "Ann", meeting_count: 1, snippet_count: 1 },
+          face_person: { id: 900, name: "Ann", photo_count: 4, hidden: false },
+          revision: 1,
+        },
+      }),
+      listFaceUserLabels: () => Promise.reject(new Error("away")),
+    };
+    const isOpen = await deliverFaceClusterDeepLink(client, id, placeholder, ({ name }) => shown.push(name));
+    return [isOpen, shown];
+  };
+  expect(await open(7, { ...known, name: "O." })).toEqual([true, ["O.", "Otto"]]);
+  expect(await open(7, { ...known, id: 8 })).toEqual([true, ["Otto"]]);
+  expect(await open(900)).toEqual([true, ["Ann"]]);
+  expect(await open(12)).toEqual([false, []]);
+});
+
+test("the cover of a scene stays until its file is gone for sure", async () => {
+  await signedInPage();
+  const sn = "MVT1";
+  const owner = "somebody else";
+  writeSceneAlbumCover(sn, "food", "/photos/a.jpg");
+  writeSceneAlbumCover("MVT2", "food", "/photos/a.jpg");
+  expect(() => writeSceneAlbumCover(sn, "food", "a.jpg")).toThrow();
+  removeSceneAlbumCoversForPaths(sn, ["/photos"], owner);
+  expect(readSceneAlbumCover(sn, "food")).toBe("/photos/a.jpg");
+  const look = (answer: () => Promise<unknown>) =>
+    reconcileDeletedSceneAlbumCovers({ deviceSn: sn, getFileDetail: answer } as never, ["/photos/a.jpg"], () => true);
+  await look(() => Promise.resolve({}));
+  await look(() => Promise.reject(new Error("away")));
+  expect(readSceneAlbumCover(sn, "food")).toBe("/photos/a.jpg");
+  await look(() => Promise.reject(new LocalServerError(60_004, "gone")));
+  expect([readSceneAlbumCover(sn, "food"), readSceneAlbumCover("MVT2", "food")]).toEqual([undefined, "/photos/a.jpg"]);
+});

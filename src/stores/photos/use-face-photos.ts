@@ -1,0 +1,93 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { readFacePhoto } from "#src/services/local-server/domains/photos.ts";
+import { type FacePhotoEntry, facePhotosToItems } from "#src/utils/photos/media-converters.ts";
+import { listSource, type MediaSource } from "./media-timeline.ts";
+
+const PAGE = 1000;
+/** So many known pictures may be left below the view before more are asked for. */
+const AHEAD = 200;
+
+const entriesOf = ({ photos }: { photos: readonly unknown[] }): FacePhotoEntry[] =>
+  facePhotosToItems(photos.flatMap((row) => readFacePhoto(row) ?? []));
+/** Somebody may be in one picture twice. */
+const itemsOf = (photos: readonly FacePhotoEntry[]): MediaItem[] => [
+  ...new Map(photos.map(({ media }) => [media.path, media])).values(),
+];
+
+type Listed = { id: number; photos: readonly FacePhotoEntry[]; limit: number; hasMore: boolean; failure?: unknown };
+export type FacePhotos = {
+  source: MediaSource;
+  isRead: boolean;
+  failure: unknown;
+  /** Those faces that these pictures were chosen for. */
+  facesOf: (paths: ReadonlySet<string>) => number[];
+  refresh: () => void;
+  /** Also those that nobody has scrolled to. */
+  loadAll: () => Promise<MediaItem[]>;
+};
+
+/** The pictures of one person. A device tells them from the first one on, so each further page is a longer list. */
+export function useFacePhotos(client: LocalServerClient, id: number, expected: number): FacePhotos {
+  const [listed, setListed] = useState<Listed>();
+  const generation = useRef(0);
+  const isLoading = useRef(false);
+  const own = listed?.id === id ? listed : undefined;
+
+  const read = async (limit: number, [device, face]: readonly [LocalServerClient, number] = [client, id]) => {
+    const asked = ++generation.current;
+    isLoading.current = true;
+    try {
+      const photos = entriesOf(await device.listFaceClusterPhotos(face, limit));
+      if (asked !== generation.current) return;
+      const isFull = photos.length >= limit && (expected <= 0 || photos.length < expected);
+      setListed((before) => {
+        const hasGrown = before?.id !== face || photos.length > before.photos.length || limit <= before.limit;
+        return { id: face, photos, limit, hasMore: isFull && hasGrown };
+      });
+    } catch (failure) {
+      if (asked !== generation.current) return;
+      console.warn("[photos] the pictures of somebody can't be read", failure);
+      setListed((before) =>
+        before?.id === face ? { ...before, failure } : { id: face, photos: [], limit: PAGE, hasMore: false, failure },
+      );
+    }
+    if (asked === generation.current) isLoading.current = false;
+  };
+  const latest = useRef(read);
+  useEffect(() => {
+    latest.current = read;
+  });
+  useEffect(() => {
+    void latest.current(PAGE, [client, id]);
+    const asked = generation;
+    return () => {
+      asked.current++;
+    };
+  }, [client, id]);
+
+  const source = useMemo(() => {
+    const { photos = [], limit = PAGE, hasMore = false } = own ?? {};
+    const items = itemsOf(photos);
+    const next = limit + PAGE;
+    return {
+      ...listSource(items),
+      show: (_: number, end: number) => {
+        if (hasMore && !isLoading.current && end > items.length - AHEAD)
+          void latest.current(expected > limit ? Math.min(next, expected) : next);
+      },
+    };
+  }, [own, expected]);
+  return {
+    source,
+    isRead: own !== undefined,
+    failure: own?.failure,
+    facesOf: (paths) => (own?.photos ?? []).flatMap(({ faceId, media }) => (paths.has(media.path) ? [faceId] : [])),
+    refresh: () => void read(own?.limit ?? PAGE),
+    loadAll: async () =>
+      own?.hasMore
+        ? itemsOf(entriesOf(await client.listFaceClusterPhotos(id, Math.max(expected, own.limit))))
+        : itemsOf(own?.photos ?? []),
+  };
+}

@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+
+type Page<Item> = { items: readonly Item[]; total: number };
+export type LoadPage<Item> = (page: number, size: number) => Promise<Page<Item>>;
+
+type PagesInput<Item> = { load: LoadPage<Item>; pageSize: number; refreshKey: number; keyOf: (item: Item) => string };
+type Listed<Item> = Page<Item> & { loading: boolean; loadingMore: boolean; hasMore: boolean; error?: unknown };
+
+/** A list of the map that comes page by page. Another `load` begins anew. */
+export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: PagesInput<Item>) {
+  const [listed, setListed] = useState<Listed<Item>>({
+    items: [],
+    total: 0,
+    loading: true,
+    loadingMore: false,
+    hasMore: false,
+  });
+  const run = useRef({ generation: 0, nextPage: 2, isContinuing: false, gone: 0 });
+  const [change] = useState(() => (part: Partial<Listed<Item>>) => setListed((before) => ({ ...before, ...part })));
+
+  useEffect(() => {
+    const { current } = run;
+    const own = ++current.generation;
+    Object.assign(current, { nextPage: 2, isContinuing: false, gone: 0 });
+    const begin = async () => {
+      change({ loading: refreshKey >= 0, loadingMore: false, hasMore: false });
+      try {
+        const { items, total } = await load(1, pageSize);
+        if (own !== current.generation) return;
+        setListed({ items, total, loading: false, loadingMore: false, hasMore: pageSize < total });
+      } catch (error) {
+        if (own === current.generation) change({ loading: false, error });
+      }
+    };
+    void begin();
+    return () => {
+      current.generation++;
+    };
+  }, [load, pageSize, refreshKey, change]);
+
+  const { hasMore } = listed;
+  const loadMore = useCallback(async () => {
+    const { current } = run;
+    if (current.isContinuing || !hasMore) return;
+    const own = current.generation;
+    current.isContinuing = true;
+    // What was deleted has moved the rest forward, into pages that were read already.
+    const page = Math.max(1, current.nextPage - Math.ceil(current.gone / pageSize));
+    change({ loadingMore: true });
+    try {
+      const { items, total } = await load(page, pageSize);
+      if (own !== current.generation) return;
+      Object.assign(current, { nextPage: page + 1, gone: 0 });
+      setListed((before) => ({
+        items: mergePage(before.items, items, keyOf),
+        total,
+        loading: false,
+        loadingMore: false,
+        hasMore: items.length > 0 && page * pageSize < total,
+      }));
+    } catch (error) {
+      if (own === current.generation) change({ loadingMore: false, error });
+    }
+    if (own === current.generation) current.isContinuing = false;
+  }, [load, pageSize, keyOf, hasMore, change]);
+
+  return {
+    ...listed,
+    loadMore,
+    removeItem: (key: string) => {
+      run.current.gone++;
+      setListed((before) => ({
+        ...before,
+        items: before.items.filter((item) => keyOf(item) !== key),
+        total: Math.max(before.total - 1, 0),
+      }));
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
+import { clickUntil } from "./click-until.ts";
+
+const open = async (page: Page, title: string) => {
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: `Open ${title}` }).click();
+  return page.frameLocator(`iframe[title="${title}"]`);
+};
+const rent = {
+  kind: "grant",
+  app: "household-budget",
+  action: "calendar.create_event",
+  params: { title: "Rent, January", note: `1180 €, ${"and so on, ".repeat(40)}to the end`, hidden: "a\u202eb" },
+} as const;
+
+test("an app asks before it acts, on whatever page the owner is", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  const dialog = page.getByRole("alertdialog");
+  const budget = await open(page, "Household budget");
+  await clickUntil(budget.getByRole("button", { name: "Remind us of the rent" }), budget.getByText("open"));
+  await dialog.waitFor();
+  await clickUntil(dialog.getByRole("button", { name: "Allow once" }), () =>
+    expect.poll(() => device.acted, { timeout: 2000 }).toHaveLength(1),
+  );
+  await budget.getByText("done").waitFor();
+  await dialog.waitFor({ state: "hidden" });
+
+  await page.getByRole("button", { name: "New chat" }).click();
+  device.askToAct({ ...rent, minutes: 30 });
+  device.askToAct({ ...rent, action: "calendar.delete_event", irreversible: true, minutes: 5 });
+  device.askToAct({ ...rent, action: "lights.off", via: "lan_guest", minutes: 60 });
+  await dialog.getByText("calendar.delete_event").waitFor();
+  await dialog.getByRole("button", { name: "Show everything in full" }).click();
+  await dialog.getByText(/and so on, to the end$/).waitFor();
+  await dialog.getByText("U+202E").waitFor();
+  await dialog.getByText("This can’t be undone.").waitFor();
+  expect(await dialog.getByRole("button", { name: "Always allow" }).count()).toBe(0);
+
+  // Settled by somebody else while it is on screen: the next one comes, and nothing was decided here.
+  const next = () => dialog.getByRole("button", { name: "Don’t allow" });
+  await clickUntil(next(), dialog.getByText("calendar.create_event"));
+  await clickUntil(next(), dialog.getByText("A guest in your network asks"));
+  expect(await dialog.getByRole("button", { name: "Always allow" }).count()).toBe(0);
+  // A key that was meant for the question before decides nothing.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Escape");
+      return dialog.count();
+    })
+    .toBe(0);
+  expect(device.acted).toHaveLength(1);
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("img", { name: "1 question waits" }).waitFor();
+});

@@ -1,0 +1,76 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { expect, test } from "vitest";
+import { signedInApplication } from "../support/signed-in-application.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+/** An app as another device writes it into a file. */
+function packageOf(slug: string, name: string): string {
+  const manifest = JSON.stringify({ app: { slug, name } });
+  const head = Buffer.alloc(512);
+  head.write("manifest.json");
+  head.write(manifest.length.toString(8).padStart(11, "0"), 124);
+  const file = join(temporaryFolder(), `${slug}.qapp`);
+  writeFileSync(file, gzipSync(Buffer.concat([head, Buffer.from(manifest), Buffer.alloc(4096)])));
+  return file;
+}
+
+test("apps come from the store with one press and as a file, and own ones are handed in", async () => {
+  const { page, home } = await signedInApplication();
+  const { holds } = home.world;
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("tab", { name: "All apps" }).click();
+  const soup = page.getByTestId("generated-app.store.soup-of-the-day");
+  await soup.getByRole("button", { name: "Install Soup of the day" }).click();
+  await soup.getByText("Installing 62 %").waitFor();
+  // Only the one that was asked for last opens by itself.
+  await page
+    .getByTestId("generated-app.store.bike-garage")
+    .getByRole("button", { name: /^Install/ })
+    .click();
+  await holds.held("store bike-garage");
+  holds.release("store soup-of-the-day");
+  await page
+    .getByTestId("generated-app.soup-of-the-day")
+    .getByRole("button", { name: "Open Soup of the day" })
+    .first()
+    .waitFor();
+  expect(page.url()).toMatch(/apps$/);
+  holds.release("store bike-garage");
+  await page.frameLocator('iframe[title="Bike garage"]').getByText("It runs since").waitFor();
+
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  const choose = async (file: string) => {
+    await page.getByLabel("Take a file").setInputFiles(file);
+    await page.getByRole("dialog").getByRole("button", { name: "Bring it" }).click();
+  };
+  await choose(packageOf("notes", "Notes of Jon"));
+  await page.getByText("The device has Notes already").waitFor();
+  await page.getByRole("button", { name: "Have both" }).click();
+  await page.getByText("Notes of Jon is on the device, under a new name").waitFor();
+  home.devices[0]?.fail("POST /api/v1/apps/admin/import", "lost-answer");
+  await choose(packageOf("tide-table", "Tide table"));
+  await page.getByText("Tide table is on the device").waitFor();
+  const uploads = home.world.journal.entries.filter(({ path }) => path.endsWith("/apps/admin/import"));
+  expect(uploads).toHaveLength(2);
+
+  await page.getByRole("button", { name: "Open Pantry" }).hover();
+  await page.getByRole("button", { name: "More for Pantry" }).click();
+  await page.getByRole("menuitem", { name: "Hand in to the store" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Hand it in" }).click();
+  await dialog.getByText("Please look at these places first.").waitFor();
+  await dialog.getByRole("checkbox").check();
+  await dialog.getByRole("button", { name: "Hand it in" }).click();
+  await dialog.getByText("The store takes it in").waitFor();
+  await dialog.getByRole("button", { name: "Close" }).last().click();
+  holds.release("submitting pantry");
+  await page.getByTestId("generated-app.pantry").getByText("On its way").waitFor();
+  await page.getByRole("button", { name: "Open Pantry" }).hover();
+  await page.getByRole("button", { name: "More for Pantry" }).click();
+  await page.getByRole("menuitem", { name: "Show the progress" }).click();
+  await dialog.getByText("It is handed in").waitFor();
+  await dialog.getByRole("button", { name: "OK" }).click();
+  await page.getByTestId("generated-app.pantry").getByText("Being reviewed").waitFor();
+});

@@ -1,0 +1,132 @@
+import { appendFile, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { claudeHome, codexHome } from "#sim/agents/homes.ts";
+import { signedInApplication } from "#test/support/signed-in-application.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+
+/** Somebody who works with both agents on this computer, and looks at the library. */
+async function withAgents() {
+  const agents = temporaryFolder();
+  const [codex, claude] = [codexHome(join(agents, "codex")), claudeHome(join(agents, "claude"))];
+  const settings = { CODEX_HOME: codex.path, CLAUDE_CONFIG_DIR: claude.path };
+  const { page, home } = await signedInApplication({ keep: temporaryFolder() }, settings);
+  const context = join(home.devices[0]!.files!, "data/context");
+  /** What the device has of an agent of this computer. */
+  const onDevice = async (agent: string) => {
+    const found = await readdir(context, { recursive: true, withFileTypes: true });
+    const paths = found.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+    const own = paths.filter((path) => path.includes(`/${agent}/`) && !path.includes("Robin’s laptop"));
+    return own.map((path) => path.slice(path.indexOf(`/${agent}/`) + agent.length + 2)).toSorted();
+  };
+  const uploads = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
+  await page.getByText("Library", { exact: true }).first().click();
+  return { page, home, codex, claude, context, onDevice, uploads };
+}
+
+test("the wizard shows what would leave, brings it over, and takes back what nobody agreed to", async () => {
+  const { page, home, claude, onDevice } = await withAgents();
+  const begin = async () => {
+    await page.getByRole("button", { name: "Add to the library" }).click();
+    await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+    await page.getByRole("button", { name: "Look: Claude Code" }).click();
+  };
+  await begin();
+  const plan = page.getByRole("dialog", { name: "Bring these sessions over?" });
+  await plan.getByText("4 files").waitFor();
+  await plan.getByRole("button", { name: "Not now" }).press("Enter");
+  await plan.waitFor({ state: "detached" });
+  await begin();
+  const device = home.devices[0]!;
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  await plan.getByRole("button", { name: "Bring them over" }).click();
+  await home.world.holds.held("sending");
+  await page.getByRole("dialog", { name: /of 4 files/ }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Add to the library" }).click();
+  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+  await page.getByRole("dialog", { name: /of 4 files/ }).waitFor();
+  home.world.holds.release("sending");
+  const result = page.getByRole("dialog", { name: "The sessions are on your device" });
+  await result.getByText("4 files arrived").waitFor();
+  expect(await onDevice("Claude Code")).toEqual(claude.sessions.toSorted());
+  await result.getByRole("button", { name: "Show them" }).click();
+  await page.getByRole("treeitem", { name: "Claude Code" }).waitFor();
+});
+
+test("a backed-up agent's sessions follow by themselves, and go when they are to stay here", async () => {
+  const { page, claude, context, onDevice, uploads } = await withAgents();
+  await page.getByRole("treeitem", { name: "Coding sessions" }).click();
+  await page.getByRole("button", { name: "Turn on" }).click();
+  const backup = page.getByRole("switch", { name: "Back up Claude Code" });
+  await backup.press("Enter");
+  await page.getByText(/^Everything is backed up/).waitFor();
+  const kept = [...claude.sessions, ...claude.context].toSorted();
+  expect(await onDevice("Claude Code")).toEqual(kept);
+  expect(await onDevice("Codex")).toEqual([]);
+
+  const before = uploads();
+  const [session = ""] = claude.sessions;
+  await appendFile(join(claude.path, session), '{"type":"user","sessionId":"x","text":"one more line"}\n');
+  const copy = async () => {
+    const found = (await readdir(context, { recursive: true })).find((path) => path.endsWith(session));
+    return readFile(join(context, found ?? ""), "utf8").catch(() => "");
+  };
+  await expect.poll(copy, { timeout: 20_000 }).toContain("one more line");
+  expect(uploads()).toBe(before + 1);
+
+  await page.getByRole("button", { name: "Delete them" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete them" }).click();
+  await page.getByText("The sessions are gone from your device").waitFor();
+  expect(await onDevice("Claude Code")).toEqual([]);
+  await expect.poll(() => backup.getAttribute("aria-checked")).toBe("false");
+});
+
+test("an import rests while another device is in use, and goes on by itself afterwards", async () => {
+  const { page, home, codex, onDevice } = await withAgents();
+  home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
+  await page.getByRole("button", { name: "Add to the library" }).click();
+  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+  await page.getByRole("button", { name: "Look: Codex" }).click();
+  await page.getByRole("button", { name: "Bring them over" }).click();
+  await home.world.holds.held("sending");
+  await page.keyboard.press("Escape");
+  const use = async (device: string) => {
+    await page.getByRole("button", { name: "Robin Vale" }).click();
+    await page.getByRole("menuitem", { name: "Settings" }).click();
+    await page.getByRole("button", { name: "Devices" }).click();
+    await page.getByRole("button", { name: `Use this one: ${device}` }).click();
+    await page.getByRole("status").filter({ hasText: "In use" }).waitFor();
+    await page.keyboard.press("Escape");
+  };
+  await use("Cabin");
+  home.world.holds.release("sending");
+  const before = await onDevice("Codex");
+  expect(before.length).toBeLessThan(4);
+  await use("Study");
+  await expect.poll(() => onDevice("Codex"), { timeout: 30_000 }).toEqual(codex.sessions.toSorted());
+});
+
+test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {
+  const { page, home, claude, onDevice } = await withAgents();
+  await page.getByRole("treeitem", { name: "Coding sessions" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "What is backed up" }).click();
+  await page.getByRole("switch", { name: "Back up Claude Code" }).click();
+  await page.getByText(/^Everything is backed up/).waitFor();
+  await page.evaluate(() => {
+    globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
+  });
+  const device = home.devices[0]!;
+  device.lan = false;
+  await page.getByRole("button", { name: "Leave out a project" }).click();
+  await page.getByRole("button", { name: "Leave it out" }).click();
+  await page.getByText("Its sessions go from your device after the next connection.").waitFor();
+  device.lan = true;
+  const all = [...claude.sessions, ...claude.context].toSorted();
+  const others = all.filter(
+    (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
+  );
+  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(others);
+  await page.getByRole("button", { name: /^Back up .*kitchen.* again$/ }).click();
+  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(all);
+});

@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+const LIST = "POST /api/v1/file/list";
+
+async function hubPage(files: Record<string, string>) {
+  const chat = await chatPage({ files }, {}, { keep: temporaryFolder() });
+  const { page, home } = chat;
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByRole("button", { name: "Files", exact: true }).click();
+  const row = (name: string) => page.getByRole("row", { name, exact: true });
+  const bar = page.getByRole("toolbar", { name: "Selected files" });
+  const places = page.getByRole("navigation", { name: "Places" });
+  const names = () =>
+    page.locator("[data-place]").evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label") ?? ""));
+  return { ...chat, device: home.devices[0]!, row, bar, places, names, said: bar.getByRole("status") };
+}
+
+test("a folder of thousands is ordered by the device, and chosen from as in a file manager", async () => {
+  const many = Object.fromEntries(
+    Array.from({ length: 1000 }, (_, at) => [`/data/user/Many/${at}.txt`, "x".repeat((at * 7) % 1000)]),
+  );
+  const { page, row, bar, said, names, device } = await hubPage({ ...many, "/data/user/Many/Inside/a.txt": "" });
+  await row("Many").dblclick();
+  await row("0.txt").waitFor();
+  await page.getByRole("button", { name: "Size" }).click();
+  // 857 × 7 ends on 999. Folders stay in front both ways.
+  await expect.poll(async () => (await names()).slice(0, 2)).toEqual(["Inside", "857.txt"]);
+  await row("857.txt").click();
+  await page.keyboard.press("End");
+  await row("0.txt").waitFor();
+  await expect.poll(() => said.textContent()).toBe("1 of 1,001 selected");
+  expect((await names()).length).toBeLessThan(200);
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Shift+ArrowDown");
+  await page.keyboard.press("Shift+ArrowDown");
+  await expect.poll(() => said.textContent()).toBe("3 of 1,001 selected");
+  await row("857.txt").click({ modifiers: ["ControlOrMeta"] });
+  await expect.poll(() => said.textContent()).toBe("2 of 1,001 selected");
+
+  // What lies on top has the keys.
+  await bar.getByRole("button", { name: "Delete" }).click();
+  const question = page.getByRole("alertdialog").or(page.getByRole("dialog"));
+  await question.waitFor();
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await row("Inside").waitFor();
+
+  // A device that doesn't answer has no empty folder.
+  device.fail(LIST, { status: 500 });
+  await row("Inside").dblclick();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await row("a.txt").waitFor();
+});
+
+test("tags are the same everywhere, and kinds and words are found wherever they lie", async () => {
+  const { page, row, bar, places, names } = await hubPage({
+    "/data/user/House/Roof.txt": "slates",
+    "/data/user/House/Song.mp3": "",
+    "/data/user/Away/Plan.txt": "the roof of the cabin",
+    "/data/user/Away/Lake.txt": "water",
+  });
+  await places.getByRole("button", { name: "Documents" }).click();
+  await expect.poll(async () => (await names()).toSorted()).toEqual(["Lake.txt", "Plan.txt", "Roof.txt"]);
+
+  await places.getByRole("button", { name: "New tag" }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("To do");
+  await page.keyboard.press("Enter");
+  const tag = places.getByRole("button", { name: "To do" });
+  await tag.waitFor();
+  await row("Plan.txt").click();
+  await row("Roof.txt").click({ modifiers: ["ControlOrMeta"] });
+  await bar.getByRole("button", { name: "Tags" }).click();
+  await page.getByRole("menuitem", { name: "To do" }).click();
+  await row("Roof.txt").getByRole("img", { name: "Tags: To do" }).waitFor();
+  await tag.click();
+  await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
+  await tag.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Change tag" }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Urgent");
+  await page.keyboard.press("Enter");
+  await places.getByRole("button", { name: "Urgent" }).waitFor();
+  await page.getByRole("heading", { name: "Urgent" }).waitFor();
+
+  await places.getByRole("button", { name: "My files" }).click();
+  await row("House").dblclick();
+  await row("Roof.txt").waitFor();
+  await page.getByPlaceholder("Search").fill("roof");
+  await expect.poll(names).toEqual(["Roof.txt"]);
+  await page.getByRole("button", { name: "Everywhere" }).click();
+  await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
+
+  await places.getByRole("button", { name: "Urgent" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete tag" }).click();
+  await page.getByRole("button", { name: "Delete tag" }).click();
+  await places.getByRole("button", { name: "Urgent" }).waitFor({ state: "detached" });
+});

@@ -1,0 +1,188 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+const RECORD = "/api/v1/file/record";
+const ROOF = "#/workspace/meetings?meetingId=seeded-0";
+/** In the seeded meeting each of four speakers has the word for so long. */
+const TURN_S = 14.5;
+
+async function meetingPage(address = ROOF) {
+  const { page, home } = await chatPage({}, {}, { keep: temporaryFolder() });
+  const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-0`));
+  await page.evaluate((to) => (location.href = to), address);
+  const request = await asked;
+  const headers = { authorization: (await request.allHeaders())["authorization"] ?? "" };
+  /** Asks the device itself. */
+  const onDevice = async (method = "GET", body?: object) => {
+    const options = { method, headers, ...(body && { body: JSON.stringify(body) }) };
+    const answer = (await (await fetch(request.url(), options)).json()) as {
+      data: { meeting: Record<string, string> };
+    };
+    return answer.data.meeting;
+  };
+  await page.getByRole("tab", { name: "Transcript" }).waitFor();
+  return { page, device: home.devices[0]!, onDevice };
+}
+
+const player = (page: Page) => page.locator("audio");
+const placeOf = (page: Page): Promise<number> =>
+  player(page).evaluate((audio) => (audio as HTMLAudioElement).currentTime);
+/** As if so much time had passed. */
+const goOnTo = (page: Page, second: number) =>
+  player(page).evaluate((audio, to) => void ((audio as HTMLAudioElement).currentTime = to), second);
+
+/** Begins to listen. The result tells for how many seconds on end another tone than this one was heard. */
+async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own: number; other: number }>> {
+  await player(page).evaluate(async (audio: HTMLAudioElement, wanted) => {
+    // Only then may the page listen to what comes from the device.
+    audio.crossOrigin = "anonymous";
+    audio.load();
+    await new Promise((resolve) => audio.addEventListener("loadeddata", resolve, { once: true }));
+    const context = new AudioContext();
+    await context.resume();
+    const hears = new AnalyserNode(context, { fftSize: 2048, smoothingTimeConstant: 0 });
+    context.createMediaElementSource(audio).connect(hears).connect(context.destination);
+    // No voice is higher.
+    const levels = new Float32Array(40);
+    const heard = { own: 0, other: 0 };
+    let since = 0;
+    Object.assign(globalThis, { heard });
+    setInterval(() => {
+      hears.getFloatFrequencyData(levels);
+      const loudest = Math.max(...levels);
+      const frequency = (levels.indexOf(loudest) * context.sampleRate) / hears.fftSize;
+      const now = context.currentTime;
+      const isOther = loudest > -60 && Math.abs(frequency - wanted) > 50;
+      if (!isOther) since = now;
+      if (loudest > -60 && !isOther) heard.own++;
+      heard.other = Math.max(heard.other, now - since);
+    }, 25);
+  }, tone);
+  return () => page.evaluate(() => (globalThis as unknown as { heard: { own: number; other: number } }).heard);
+}
+
+test("a meeting is heard from the place that an address names", async () => {
+  const { page } = await meetingPage(`${ROOF}&sourceStart=30`);
+  await expect.poll(() => placeOf(page)).toBe(30);
+  await page.getByRole("button", { name: "Play", exact: true }).click();
+  await expect.poll(() => page.locator("mark").count()).toBe(1);
+});
+
+test("one speaker is heard alone, to the last word", async () => {
+  const { page } = await meetingPage();
+  await page.getByRole("tab", { name: "Speakers 4" }).click();
+  const speaker = page
+    .getByRole("listitem")
+    .filter({ has: page.getByRole("button", { name: "Speaker 4", exact: true }) });
+  const heard = await listenFor(page, 550);
+  await speaker.getByRole("button", { name: /^Only/ }).click();
+  // The fourth turn is the first one of this speaker, the ninth the next, and so on with each eleven.
+  for (const [turn, next] of [
+    [3, 8],
+    [8, 14],
+    [14, 19],
+  ] as const) {
+    await expect.poll(() => placeOf(page)).toBeGreaterThanOrEqual(turn * TURN_S);
+    await goOnTo(page, (turn + 1) * TURN_S - 1);
+    await expect.poll(() => placeOf(page)).toBeGreaterThanOrEqual(next * TURN_S);
+  }
+  const last = speaker.getByRole("button", { name: /from .* to/ }).last();
+  await last.click();
+  const [, minutes, seconds] = /to (\d+):(\d+)/.exec((await last.getAttribute("aria-label")) ?? "") ?? [];
+  const end = Number(minutes) * 60 + Number(seconds);
+  await goOnTo(page, end - 0.5);
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  expect(Math.abs((await placeOf(page)) - end)).toBeLessThan(1.25);
+  const { own, other } = await heard();
+  expect(own).toBeGreaterThan(20);
+  expect(other).toBeLessThan(0.25);
+});
+
+test("names that are given in two windows at once are all there, though answers are lost", async () => {
+  const { page, device, onDevice } = await meetingPage();
+  const many = Object.fromEntries(Array.from({ length: 250 }, (_, at) => [`X${at}`, `Name ${at}`]));
+  await onDevice("PATCH", { speaker_names: JSON.stringify(many) });
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  device.fail(`PATCH ${RECORD}/*`, "lost-answer");
+  const name = async (window: Page, speaker: string, given: string) => {
+    await window.getByRole("tab", { name: "Speakers 4" }).click();
+    await window.getByRole("button", { name: speaker, exact: true }).click();
+    await window.getByRole("textbox", { name: "Name" }).fill(given);
+    await window.getByRole("button", { name: "Save", exact: true }).click();
+    await window.getByRole("button", { name: given, exact: true }).waitFor();
+  };
+  await page.reload();
+  await Promise.all([name(page, "Speaker 4", "Ada"), name(other, "Speaker 2", "周老师")]);
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toEqual({ ...many, S4: "Ada", S2: "周老师" });
+});
+
+test("a speaker is tied to a person, and the tie is taken back", async () => {
+  const { page, onDevice } = await meetingPage();
+  await page.getByRole("tab", { name: "Speakers 4" }).click();
+  await page.getByRole("button", { name: "Confirm" }).click();
+  await page.getByRole("button", { name: "Ines Lopez", exact: true }).waitFor();
+  await page.getByText("Recognised").waitFor();
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines Lopez" });
+  await page.getByRole("button", { name: "Undo" }).click();
+  await page.getByRole("button", { name: "Confirm" }).waitFor();
+  await page.getByRole("button", { name: "Ines Lopez", exact: true }).click();
+  await page.getByRole("button", { name: /It isn’t/ }).click();
+  await page.getByText("Not recognised").waitFor();
+});
+
+test("what is exported is what stands on the screen, and a title stays a title", async () => {
+  const { page, onDevice } = await meetingPage();
+  const title = "![x](http://127.0.0.1/p.png)<script> 屋顶 지붕 \u202Eexe🏠";
+  const { report_json = "" } = await onDevice();
+  await onDevice("PATCH", { title, report_json: report_json.replace("in the Easter holidays", "방학에 寒假") });
+  await page.reload();
+  await page.getByRole("button", { name: "Export" }).click();
+  const dialog = page.getByRole("dialog");
+  const exported = async (content: string, format: string) => {
+    await dialog.getByRole("button", { name: content, exact: true }).click();
+    await dialog.getByRole("button", { name: format, exact: true }).click();
+    await dialog.locator("[data-meeting-export-document]").waitFor();
+    const download = page.waitForEvent("download");
+    await dialog.getByRole("button", { name: "Save", exact: true }).click();
+    const file = await download;
+    expect(file.suggestedFilename()).toMatch(
+      /^!\[x\]\(http 127\.0\.0\.1 p\.png\) script 屋顶 지붕 exe🏠 \d{4}-\d\d-\d\d\.\w+$/u,
+    );
+    const place = join(temporaryFolder(), "exported");
+    await file.saveAs(place);
+    return readFileSync(place);
+  };
+  const pdf = await getDocument({ data: new Uint8Array(await exported("Report", "PDF")) }).promise;
+  const { items } = await (await pdf.getPage(1)).getTextContent();
+  const texts = items.map((item) => ("str" in item ? item.str : "")).join("");
+  expect(texts).toContain("![x](http://127.0.0.1/p.png)<script> 屋顶 지붕 exe");
+  expect(texts).toContain("Brandt gets the roof, if he starts 방학에 寒假");
+  expect(texts).toContain("Accept Brandt’s offer, 48,700 €");
+
+  const markdown = (await exported("Report", "Markdown")).toString();
+  expect(markdown).toMatch(/^# \\!\\\[x\\\]\\\(http\\:\\\/\\\/127\\\.0\\\.0\\\.1\\\/p\\\.png\\\)&lt;script&gt; 屋顶/);
+  const lines = (await exported("Transcript", "Text")).toString().split("\n");
+  expect(lines[3]).toBe(
+    "[00:00] Helen: So, three offers are on the table. The cheapest one is from Lorenz, forty-four and a half thousand.",
+  );
+  expect(lines).toHaveLength(3 + 168 + 1);
+  expect((await exported("Report", "Picture")).subarray(1, 4).toString()).toBe("PNG");
+});
+
+test("a meeting goes into a chat once, however often it is asked for", async () => {
+  const { page } = await meetingPage();
+  const ask = page.getByRole("button", { name: "Ask about it" });
+  await ask.dblclick();
+  const quote = page.locator("[data-meeting-quote-card]");
+  await quote.waitFor();
+  await ask.click();
+  await expect.poll(() => ask.getAttribute("aria-busy")).not.toBe("true");
+  expect(await quote.count()).toBe(1);
+  await page.getByRole("tab", { name: "Report" }).waitFor();
+});

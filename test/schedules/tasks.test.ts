@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+
+const agents = [{ id: "main", name: "Tolv", isMain: true }];
+const task = (at: number) => ({ name: `Task ${at}`, prompt: "Look", schedule: "0 9 * * *", deliver: "origin" });
+
+test("a task from the form runs at its minute, and its report stands in the conversation", async () => {
+  const turns = [{ when: "library books", steps: [{ say: "Two books are due on Friday." }], repeat: true }];
+  const { home, page } = await chatPage({ agents, turns }, { timezoneId: "Pacific/Auckland" });
+  const device = home.devices[0]!;
+  device.schedules.jobs = [];
+  await page.getByRole("button", { name: "Schedules" }).click();
+  await page.getByText("Nothing planned yet").waitFor();
+  await page.getByRole("button", { name: "New task" }).first().click();
+  await page.getByText("Fill in a form").click();
+  const form = page.getByRole("dialog", { name: "New task" });
+  const create = form.getByRole("button", { name: "Create task" });
+  await create.click();
+  await form.getByText("Give the task a name.").waitFor();
+  await page.keyboard.type("Books");
+  await form.getByLabel("What should be done?").fill("Which library books are due?");
+  // Whose nine o'clock is meant is said, since there are two.
+  await form.getByText("The time of your device, as in Europe/Berlin.").waitFor();
+  device.fail("POST /api/v1/agent/agents/main/cron/jobs", "lost-answer");
+  await create.dblclick();
+  await form.waitFor({ state: "detached" });
+  await page.getByText("Every day at 09:00 · Tolv").waitFor();
+  expect(device.schedules.jobs.map(({ name, schedule }) => [name, schedule.expr])).toEqual([["Books", "0 9 * * *"]]);
+
+  await home.world.putForward(86_400_000);
+  await page.getByRole("button", { name: "Books", exact: true }).first().click();
+  await page.getByRole("button", { name: "More", exact: true }).last().click();
+  await page.getByText("Open its chat").click();
+  await page.getByText("Two books are due on Friday.").first().waitFor();
+  expect(device.schedules.runs.filter(({ job_name }) => job_name === "Books")).toHaveLength(1);
+});
+
+test("of a thousand tasks only those in view are drawn, and one that changes alone", async () => {
+  const { home, page } = await chatPage({ agents });
+  const { schedules } = home.devices[0]!;
+  schedules.jobs = [];
+  for (let at = 0; at < 1000; at++) schedules.create("main", task(at));
+  await page.getByRole("button", { name: "Schedules" }).click();
+  const rows = page.locator("[data-task]");
+  await rows.first().waitFor();
+  expect(await rows.count()).toBeLessThan(60);
+  await page.evaluate(() => {
+    const drawn = new Set<string>();
+    const rowOf = (node: Node) =>
+      (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>("[data-task]");
+    new MutationObserver((changes) => {
+      for (const { target } of changes) drawn.add(rowOf(target)?.dataset["task"] ?? "");
+      document.body.dataset["drawn"] = String([...drawn].filter(Boolean).length);
+    }).observe(document.querySelector("[data-module-surface]")!, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    });
+  });
+  const name = await rows.nth(2).locator("[data-task-button]").textContent();
+  schedules.change(
+    schedules.jobs.find((job) => job.name === name)!,
+    { name: "Changed" },
+  );
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByRole("button", { name: "Changed", exact: true }).waitFor();
+  expect(await page.evaluate(() => document.body.dataset["drawn"])).toBe("1");
+});
+
+test("a proposal shows what the device would get, and is carried out once", async () => {
+  const action = {
+    mode: "create",
+    name: "Letters",
+    schedule_human: "Fridays",
+    schedule: "* * * * *",
+    prompt: "Sum up the letters.",
+    deliver: { mode: "origin" },
+  };
+  const say = `Fridays it is.\n\n\`\`\`morvane-cron-action\n${JSON.stringify(action)}\n\`\`\``;
+  const { home, page, composer } = await chatPage({ agents, turns: [{ steps: [{ say }] }] });
+  const { schedules } = home.devices[0]!;
+  schedules.jobs = [];
+  await composer.fill("Every Friday, please");
+  await composer.press("Enter");
+  await page.getByText("Every minute").waitFor();
+  expect([await page.getByText("morvane-cron").count(), schedules.jobs.length]).toEqual([0, 0]);
+  await page.getByRole("button", { name: "Plan it" }).dblclick();
+  await page.getByText("Planned.").waitFor();
+  // Another client, or this one without its memory, sees what the device has.
+  await page.evaluate(() => localStorage.removeItem("morvane_cron_answers"));
+  await page.reload();
+  await page.getByText("Planned.").waitFor();
+  expect(schedules.jobs.map(({ name }) => name)).toEqual(["Letters"]);
+});

@@ -1,0 +1,79 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished } from "vitest";
+import { buildDefaultDeps } from "#main/agent-context/build-default-deps.ts";
+import { createChangedEmitter } from "#main/agent-context/changed-emitter.ts";
+import { DeviceSessions } from "#main/agent-context/device-sessions.ts";
+import { AgentContextOrchestrator } from "#main/agent-context/imports/orchestrator.ts";
+import type { Surroundings } from "#main/agent-context/imports/surroundings.ts";
+import type { AgentContextImportSnapshot, ConflictChoice } from "#shared/agent-context.ts";
+import { claudeHome, codexHome } from "#sim/agents/homes.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
+import type { transferPage } from "./transfer-page.ts";
+
+type Page = Awaited<ReturnType<typeof transferPage>>;
+
+/** Waits are as short as they can be where nothing else depends on them. */
+const QUICK: Surroundings["timing"] = {
+  pollMs: 50,
+  safetyMs: 200,
+  enqueueReconcile: { attempts: 3, delayMs: 50 },
+  sweepRetry: { attempts: 4, delayMs: 20 },
+  vanishRecheckMs: 20,
+  settleWaitMs: 10_000,
+  autoRetryDelaysMs: [50, 100, 200, 400],
+};
+
+const AGENTS = ["codex", "claude_code"] as const;
+type Wishes = {
+  page: Page;
+  /** Holds the agents' homes and what the application keeps. Another start in the same folder goes on there. */
+  folder?: string;
+  changes?: Partial<Surroundings>;
+};
+
+/** Both sample agents on a computer of their own, and an orchestrator that brings their sessions to the page's device. */
+export function startImports({ page, folder = temporaryFolder(), changes = {} }: Wishes) {
+  const { host, session } = page;
+  const isNew = !existsSync(join(folder, "codex"));
+  const [codexPath, claudePath] = [join(folder, "codex"), join(folder, "claude")];
+  const homes = isNew ? { codex: codexHome(codexPath), claude_code: claudeHome(claudePath) } : undefined;
+  const told: AgentContextImportSnapshot[] = [];
+  const sessions = new DeviceSessions((deviceSn) => {
+    queueMicrotask(() => sessions.give(deviceSn, session));
+    return true;
+  });
+  const settings = { ...host.settings, CODEX_HOME: codexPath, CLAUDE_CONFIG_DIR: claudePath };
+  const onChanged = createChangedEmitter((snapshot) => told.push(snapshot));
+  const around: Surroundings = {
+    ...buildDefaultDeps({ ...host, folder, settings }, { sessions, onChanged }),
+    timing: QUICK,
+    ...changes,
+  };
+  around.store.grantConsent();
+  const imports = new AgentContextOrchestrator(around);
+  const end = () => {
+    imports.dispose();
+    around.stager.close();
+  };
+  onTestFinished(end);
+
+  const one = async (importId: string) =>
+    (await imports.list()).imports.find((found) => found.importId === importId) as AgentContextImportSnapshot;
+  /** The import once nothing moves any more. */
+  const ended = async (importId: string) => {
+    await expect
+      .poll(async () => (await one(importId)).status, { timeout: 100_000, interval: 20 })
+      .not.toBe("importing");
+    return one(importId);
+  };
+  const plan = (agent: (typeof AGENTS)[number], folderName = "Laptop") =>
+    imports.prepare({ ...session, agent, folderName, recreate: false });
+  /** From the look at the agent's folder to the end of the upload. */
+  const whole = async (agent: (typeof AGENTS)[number], conflictChoice?: ConflictChoice) => {
+    const { importId } = await plan(agent);
+    await imports.start({ ...session, importId, conflictChoice });
+    return ended(importId);
+  };
+  return { folder, homes, around, imports, told, one, ended, plan, whole, end };
+}
