@@ -1,5 +1,6 @@
 import { captureOperationalFailure } from "#src/services/crash-reporting/index.ts";
 import { describeSurroundingsWith } from "#src/services/crash-reporting/reports.ts";
+import { trackOn } from "#src/services/tracking/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 
@@ -22,6 +23,7 @@ export function followConnectionForReports(): () => void {
       connection: { phase, ...(mode && { mode }), ...(socket && { socket }) },
     };
   });
+  trackOn(() => useConnectionStore.getState().result?.client);
   let last = connectionNow().phase;
   return useConnectionStore.subscribe(() => {
     const { phase, mode = null, socket = null } = connectionNow();
