@@ -12,7 +12,6 @@ const INTENT = `${BASE}/custom-connections/creation-intents/`;
 async function open() {
   const opened = await connectionsPage();
   const { page } = opened;
-  page.setDefaultTimeout(9000);
   const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).click();
   const field = (name: string) => page.getByLabel(name, { exact: true });
   const begin = async (kind: "MCP server" | "Web API") => {
@@ -203,7 +202,6 @@ test("what an agent proposes is on in its chat, also when the page was closed on
   };
   const say = `This would help.\n\n\`\`\`${CONNECTOR_SETUP_DRAFT_FENCE}\n${JSON.stringify(draft)}\n\`\`\``;
   const { page, composer, frames } = await chatPage({ turns: [{ when: "notes", steps: [{ say }] }] });
-  page.setDefaultTimeout(9000);
   await composer.fill("notes");
   await composer.press("Enter");
   const card = page.getByTestId("connector-proposal");

@@ -13,7 +13,6 @@ const PRIVATE = [
 
 test("failures are reported only while the user agrees, with their place in the source and nobody's words", async () => {
   const { home, page } = await signedInApplication();
-  page.setDefaultTimeout(25_000);
   const { crashReports } = home.clouds.Global;
   const fail = (kind: string) =>
     page.evaluate(
@@ -54,7 +53,6 @@ test("failures are reported only while the user agrees, with their place in the 
 
 test("a page that stands still, and one that can't be drawn or crashes, are reported once with their place in the source", async () => {
   const { home, page } = await signedInApplication();
-  page.setDefaultTimeout(25_000);
   const { crashReports } = home.clouds.Global;
   await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
