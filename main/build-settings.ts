@@ -15,4 +15,6 @@ export const buildSettings = {
   /** Where reports of failures go. */
   crashEndpoint: undefined as string | undefined,
   supportAddress: "support@morvane.example",
+  /** Encrypted bundles may go to addresses below this domain only. */
+  objectStore: "objects.morvane.example",
 };

@@ -1,4 +1,5 @@
 // One line for each feature of the host. They start in the order of their names, so none may count on another's start.
+export { agentBundles } from "./agent-bundles/feature.ts";
 export { agentContext } from "./agent-context/feature.ts";
 export { aiHosts } from "./ai-host/feature.ts";
 export { application } from "./application/application.ts";
@@ -11,6 +12,7 @@ export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { diagnostics } from "./diagnostics/feature.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { generatedApps } from "./generated-apps/feature.ts";
+export { explorerUploads } from "./explorer-upload/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { producedFiles } from "./produced-files/feature.ts";

@@ -40,6 +40,8 @@ export type Host = {
   /** The environment, as it was at the start. */
   settings: Readonly<Record<string, string | undefined>>;
   edition: string;
+  /** The user's language, as the system says it. */
+  locale: string;
   main: MainWindow;
   /** Whose session it is. What belongs to an account begins under its scope, and ends with it. */
   account: AccountSession;
@@ -66,8 +68,7 @@ export type Host = {
 /** Adds one feature to the host; listed in `features.ts`. */
 export type Feature = (host: Host) => void;
 
-type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & {
-  locale: string;
+type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition" | "locale"> & {
   appDoor?: AppDoor;
   /** The folder of the pages that came with the application. */
   installedPages: string;
@@ -151,6 +152,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     folder,
     settings,
     edition,
+    locale,
     main,
     account,
     devices,

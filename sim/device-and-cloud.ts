@@ -27,6 +27,8 @@ export type CloudForDevices = {
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** Submissions to the store and listings there that their author has taken back, by their ids. */
+  takenBack?: () => ReadonlySet<string>;
   /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */
   ownConnection?: (subject: string, id: string) => Record<string, unknown> | undefined;
   saveOwnConnection?: (
@@ -34,8 +36,6 @@ export type CloudForDevices = {
     payload: Record<string, unknown>,
     target: { id: string | undefined; key: string | undefined },
   ) => Record<string, unknown> | undefined;
-  /** Submissions to the store and listings there that their author has taken back, by their ids. */
-  takenBack?: () => ReadonlySet<string>;
 };
 
 export type DeviceOptions = {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import {
   CRASH_ENDPOINT_SETTING,
@@ -163,6 +164,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [TUNNEL_SERVER_SETTING]: peerServer,
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
+    ...outsidePrograms(),
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
@@ -172,6 +174,13 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [SOCIAL_SETTINGS.wechatAuthorizePage]: gateways.CN + SIMULATED_WECHAT.page,
   };
 }
+
+/** Stand-ins for what an installation brings along, unless somebody has the real ones. */
+const outsidePrograms = () => ({
+  MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
+  MORVANE_AGENT_EXPORT_BIN:
+    process.env["MORVANE_AGENT_EXPORT_BIN"] ?? join(import.meta.dirname, "agents/agent-export.ts"),
+});
 
 /** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
 function allOf(clouds: SimulatedCloud[]): CloudForDevices {

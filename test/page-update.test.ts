@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "./support/application.ts";
 import { updateServerForTest } from "./support/update-server.ts";
-import { zipOf } from "./support/zip.ts";
+import { zipOf } from "#sim/zip.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
 test("the application shows newer pages from its second start on, also after it was killed", async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { landBundle } from "#main/page-bundle/land-bundle.ts";
-import { zipOf } from "#test/support/zip.ts";
+import { zipOf } from "#sim/zip.ts";
 import type { Row } from "../row.ts";
 
 const MB = 1024 * 1024;

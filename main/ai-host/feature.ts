@@ -1,4 +1,5 @@
 import { aiHostCalls } from "#shared/bridge/ai-host-calls.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Feature } from "../host.ts";
 import { aiHostPlaces } from "./places.ts";
 import { AiHostService } from "./service.ts";
@@ -11,5 +12,7 @@ export const aiHosts: Feature = ({ serve, settings, log }) => {
     enable: (id) => service.enable(id),
     disable: (id) => service.disable(id),
   });
+  // The tools of a simulated home are none that an agent should find in place of the real ones.
+  if (settings[SIMULATED_HOME_SETTING] === "1") return;
   service.reconcile().catch((error: unknown) => log("warning", "[ai-host] agents can't be looked at", error));
 };

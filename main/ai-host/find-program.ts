@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join, posix, win32 } from "node:path";
-import { CliError, type Run } from "./run-program.ts";
+import { CliError, type Run } from "../outside-programs/run-program.ts";
 
 type Around = {
   run: Run;

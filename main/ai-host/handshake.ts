@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { isRecord, readJson } from "#shared/readers.ts";
-import { killTree } from "./run-program.ts";
+import { killTree } from "../outside-programs/run-program.ts";
 
 const ANSWER_MS = 10_000;
 const HELLO = {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { isRecord } from "#shared/readers.ts";
 import { ForeignEntryError, UnreadableConfigError } from "./config-errors.ts";
 import { commandOf, type HostProbe, isManaged, MANAGED, nothingThere } from "./probe.ts";
-import { CliError, type Run } from "./run-program.ts";
+import { CliError, type Run } from "../outside-programs/run-program.ts";
 
 /** The agents that keep their tool servers as JSON, and change them by a program of their own. */
 

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { buildSettings } from "../build-settings.ts";
-import { outsideProgram } from "../outside-programs.ts";
+import { outsideProgram } from "../outside-programs/outside-program.ts";
 import type { CodexFiles } from "./codex.ts";
 import type { WorkBuddyFiles } from "./json-hosts.ts";
 

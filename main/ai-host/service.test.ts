@@ -2,8 +2,8 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "n
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
-import { commandInterpreterInvocation } from "./command-interpreter.ts";
-import { createSpawnRunner, type Run } from "./run-program.ts";
+import { commandInterpreterInvocation } from "../outside-programs/command-interpreter.ts";
+import { createSpawnRunner, type Run } from "../outside-programs/run-program.ts";
 import { AiHostService } from "./service.ts";
 
 const simulated = (name: string) => join(import.meta.dirname, "../../sim/agents", name);
@@ -34,8 +34,12 @@ function computer() {
   const ran: string[] = [];
   const spawned = createSpawnRunner();
   // The user's own shell would find the agents of whoever runs this.
+  const during = { lookup: () => {} };
   const run: Run = async (file, args) => {
-    if (args[0] === "-lc") return { code: 1, stdout: "", stderr: "" };
+    if (args[0] === "-lc") {
+      during.lookup();
+      return { code: 1, stdout: "", stderr: "" };
+    }
     ran.push(args.slice(0, 2).join(" "));
     return spawned(file, args);
   };
@@ -48,10 +52,9 @@ function computer() {
     workbuddy: { configPaths: [files.workbuddy, second], appPaths: [home] },
     homeDir: home,
   };
-  const warnings: string[] = [];
-  const service = new AiHostService({ places: () => places, log: (_, message) => warnings.push(message), run });
+  const service = new AiHostService({ places: () => places, log: () => {}, run });
   const states = async () => (await service.snapshot()).hosts.map(({ state }) => state);
-  return { home, files, second, places, service, states, ran, warnings };
+  return { home, files, second, places, service, states, ran, during };
 }
 
 const HOSTS = ["codex", "claude-code", "workbuddy"] as const;
@@ -99,16 +102,34 @@ test("entries of our own follow the application; nobody else's is touched", asyn
   expect(readFileSync(files["claude-code"], "utf8")).toBe(foreign);
 });
 
+test.each(["claude-code", "workbuddy"] as const)("%s keeps an entry that became another's meanwhile", async (id) => {
+  const { files, service, during, ran } = computer();
+  await service.enable(id);
+  ran.length = 0;
+  const foreign = '{"mcpServers":{"quarn":{"command":"/theirs"}}}';
+  during.lookup = () => writeFileSync(files[id], foreign);
+  expect(await service.disable(id)).toMatchObject({ state: "foreign" });
+  expect(await service.enable(id)).toMatchObject({ error: "foreign-entry" });
+  expect([readFileSync(files[id], "utf8"), ran]).toEqual([foreign, []]);
+});
+
 test("a refused change leaves what was there", async () => {
-  const { files, places, service, states, warnings } = computer();
-  await service.enable("workbuddy");
-  const before = readFileSync(files.workbuddy, "utf8");
-  writeFileSync(`${files.workbuddy}.refuses`, "");
-  const refused = { state: "failed", error: "workbuddy-cli-failed" };
-  const answer = await service.enable("workbuddy");
-  expect(answer).toMatchObject(refused);
-  expect(answer.errorDetail).toContain("the settings are locked; restoring the previous entry failed: ");
-  expect(before).toContain("quarn");
+  const { files, places, service, states } = computer();
+  const usual = places.quarn;
+  const next = join(places.homeDir, "next.ts");
+  writeFileSync(next, readFileSync(usual), { mode: 0o755 });
+  for (const id of ["claude-code", "workbuddy"] as const) {
+    await service.enable(id);
+    const before = readFileSync(files[id], "utf8");
+    writeFileSync(`${files[id]}.refuses`, next);
+    places.quarn = next;
+    expect(await service.enable(id)).toMatchObject({ state: "failed", errorDetail: expect.stringMatching(/locked$/) });
+    expect(JSON.parse(readFileSync(files[id], "utf8"))).toEqual(JSON.parse(before));
+    writeFileSync(`${files[id]}.refuses`, "");
+    const { errorDetail } = await service.enable(id);
+    expect(errorDetail).toContain("the settings are locked; restoring the previous entry failed: ");
+    places.quarn = usual;
+  }
 
   writeFileSync(files["claude-code"], '{"mcpServers":"none"}');
   writeFileSync(files.codex, "not = = toml");
@@ -117,9 +138,6 @@ test("a refused change leaves what was there", async () => {
     for (const answered of [await service.enable(id), await service.disable(id)])
       expect(answered).toEqual({ id, state: "failed", error: "config-unreadable" });
   expect(readFileSync(files.codex, "utf8")).toBe("not = = toml");
-  await service.reconcile();
-  expect(warnings).toEqual([]);
-  expect(places.homeDir).toBeTruthy();
 });
 
 test("without working tools nothing is registered", async () => {

@@ -23,7 +23,7 @@ import {
 } from "./json-hosts.ts";
 import type { AiHostPlaces } from "./places.ts";
 import type { HostProbe } from "./probe.ts";
-import { CliError, createSpawnRunner, type Run } from "./run-program.ts";
+import { CliError, createSpawnRunner, type Run } from "../outside-programs/run-program.ts";
 
 const LOOKUP_MS = 5000;
 const LOOKUP_TTL_MS = 60_000;

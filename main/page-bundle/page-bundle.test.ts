@@ -8,7 +8,7 @@ import type { Platform } from "#platform/shell.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { updateServerForTest } from "#test/support/update-server.ts";
-import { zipOf } from "#test/support/zip.ts";
+import { zipOf } from "#sim/zip.ts";
 import { BundleStore } from "./bundle-store.ts";
 import { landBundle } from "./land-bundle.ts";
 import { validateRevocationShape } from "./signed-documents.ts";

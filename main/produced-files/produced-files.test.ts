@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { crc32 } from "node:zlib";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
-import { zipOf } from "#test/support/zip.ts";
+import { zipOf } from "#sim/zip.ts";
 
 async function mainPage() {
   const { host, desktopOf, answers, folder } = hostForTest();

@@ -1,5 +1,6 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { agentBundleCalls } from "./agent-bundle-calls.ts";
 export { agentContextCalls } from "./agent-context-calls.ts";
 export { aiHostCalls } from "./ai-host-calls.ts";
 export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";
@@ -10,6 +11,7 @@ export { credentialCalls } from "./credential-calls.ts";
 export { crashReportCalls } from "./diagnostic-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";
+export { explorerUploadCalls } from "./explorer-upload-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 
 /**
  * Stands in for the programs by which agents change their tool servers: `tool-settings.ts SETTINGS mcp …`. A file
- * beside the settings, named like them with ".refuses", makes it refuse to add.
+ * beside the settings, named like them with ".refuses", makes it refuse to add what holds its text.
  */
 
 type Settings = { mcpServers?: Record<string, unknown> };
@@ -22,7 +22,8 @@ if (action === "remove") {
   if (!(name in servers)) refuse(`No MCP server found with name: "${name}"`);
   delete servers[name];
 } else {
-  if (existsSync(`${path}.refuses`)) refuse("the settings are locked");
+  const refused = existsSync(`${path}.refuses`) ? readFileSync(`${path}.refuses`, "utf8") : undefined;
+  if (refused !== undefined && entry.includes(refused)) refuse("the settings are locked");
   servers[name] = JSON.parse(entry);
 }
 writeFileSync(path, JSON.stringify({ ...settings, mcpServers: servers }, null, 2));

@@ -32,6 +32,23 @@ type Wishes = {
   changes?: Partial<Surroundings>;
 };
 
+/** A killed application hears no answer any more, and asks nothing. Its code goes on here, so it waits for ever. */
+const whileAlive = <Api extends object>(api: Api, isAlive: () => boolean): Api =>
+  new Proxy(api, {
+    get: (of, name) => {
+      const member: unknown = Reflect.get(of, name, of);
+      if (typeof member !== "function") return member;
+      return async (...given: unknown[]) => {
+        const never = new Promise<never>(() => {});
+        try {
+          return isAlive() ? ((await Reflect.apply(member, of, given)) as unknown) : await never;
+        } finally {
+          if (!isAlive()) await never;
+        }
+      };
+    },
+  });
+
 /** Both sample agents on a computer of their own, and an orchestrator that brings their sessions to the page's device. */
 export function startImports({ page, folder = temporaryFolder(), changes = {} }: Wishes) {
   const { host, session } = page;
@@ -50,9 +67,13 @@ export function startImports({ page, folder = temporaryFolder(), changes = {} }:
     timing: QUICK,
     ...changes,
   };
+  const { api } = around;
+  let isDead = false;
+  around.api = (live) => whileAlive(api(live), () => !isDead);
   around.store.grantConsent();
   const imports = new AgentContextOrchestrator(around);
   const end = () => {
+    isDead = true;
     imports.dispose();
     around.stager.close();
   };

@@ -154,9 +154,10 @@ test("another device stops the upload until the application is back; only its ow
   const last = home.world.journal.next(({ path }) => path === "/api/v1/file/upload");
   home.world.holds.release("sending");
   await last;
-  const asked = home.world.journal.entries.length;
+  const since = home.world.now();
   await new Promise((resolve) => setTimeout(resolve, 500));
-  const later = home.world.journal.entries.slice(asked).filter(({ path }) => path !== "/health");
+  // What had been on its way with the first one may end later.
+  const later = home.world.journal.entries.filter(({ path, time }) => path !== "/health" && time > since);
   expect(later.map(({ method, path }) => `${method} ${path}`)).toEqual([]);
 
   sign("alex", 2);

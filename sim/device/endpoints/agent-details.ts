@@ -32,9 +32,4 @@ export const agentDetailEndpoints: Endpoint[] = [
   endpoint("GET", `${AGENT}/status`, noBody, () => ok({ status: "idle" })),
   // Agents are made at once here, so there is never an operation to ask about.
   endpoint("GET", "/api/v1/agent/create-operations/:id", noBody, () => notFound("no such operation")),
-
-  endpoint("GET", "/api/v1/agent-import/capabilities", noBody, () =>
-    ok({ protocol_version: 1, sources: [], transports: [] }),
-  ),
-  endpoint("GET", "/api/v1/agent-import/transfers", noBody, () => notFound("no such transfer")),
 ];

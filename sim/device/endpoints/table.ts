@@ -2,6 +2,7 @@ import type { Endpoint } from "../device.ts";
 import { accountUsageEndpoints } from "./account-usage.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
+import { agentImportEndpoints } from "./agent-import.ts";
 import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
@@ -60,6 +61,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,
+  ...agentImportEndpoints,
   ...contextImportEndpoints,
   ...delegationEndpoints,
   ...browserEndpoints,

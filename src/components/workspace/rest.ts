@@ -9,6 +9,7 @@ export { passSendGate } from "./chat/panel/send-gate.ts";
 export { BesideChat } from "./chat/surface/beside-chat.tsx";
 export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
+export { ExplorerUploads } from "./context-library/explorer-uploads.ts";
 export { ForgottenAccounts } from "./connectors/forgotten-accounts.tsx";
 export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";

@@ -39,6 +39,7 @@ const SECONDARY_SECTION_HEADERS = {
   "device-obsidian": { titleKey: "obsidian.title", fallback: "device" },
   "device-ambient-light": { titleKey: "ambientLight.title", fallback: "device" },
   "connector-obsidian": { titleKey: "obsidian.title", fallback: "connectors" },
+  "coding-agents": { titleKey: "agentTools.title", fallback: "connectors" },
   "connect-device": { titleKey: "connect.bindNew", fallback: "devices" },
   "clear-cache": { titleKey: "clearCache.title", fallback: "privacy" },
   "help-submit": { titleKey: "help.submit.title", fallback: "help" },

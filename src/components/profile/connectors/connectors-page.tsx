@@ -5,6 +5,7 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
@@ -16,6 +17,8 @@ import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
@@ -92,6 +95,7 @@ type ServiceListProps = {
 function ServiceList(props: ServiceListProps) {
   const { catalogue, pages, usage, query, from, tab, onTab, onQuery, onOpen, onOpenOwn } = props;
   const { t } = useTranslation(["connections", "profile"]);
+  const { gotoSection } = useSettingsNav();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!from) return;
@@ -167,6 +171,11 @@ function ServiceList(props: ServiceListProps) {
               <SkeletonText lines={4} />
             ))
           ))}
+        {!query && desktop()?.aiHosts && (
+          <InfoPanel title={t("profile:agentTools.onThisComputer")} className="not-first:mt-7">
+            <SettingsNavigationRow label={t("profile:agentTools.title")} onClick={() => gotoSection("coding-agents")} />
+          </InfoPanel>
+        )}
         <MoreServices pages={pages} withAccounts={withAccounts} isSearch={query !== ""} onOpen={open} />
       </div>
     </SubViewLayout>

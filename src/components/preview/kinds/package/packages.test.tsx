@@ -2,7 +2,7 @@ import { strFromU8, strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { deckOf } from "#sim/documents/deck.ts";
 import { workbookOf } from "#sim/documents/workbook.ts";
-import { zipOf } from "#test/support/zip.ts";
+import { zipOf } from "#sim/zip.ts";
 import { applyParagraphRunDefaults, mergeParagraphDefaults } from "../deck/paragraph-defaults.ts";
 import { getColumnLabel, getColumnWidth } from "../workbook/columns.ts";
 import { readWorkbook } from "../workbook/read-workbook.ts";

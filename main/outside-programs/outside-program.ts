@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { buildSettings } from "./build-settings.ts";
+import { buildSettings } from "../build-settings.ts";
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: "windows", darwin: "darwin" };
 
@@ -17,7 +17,7 @@ type Place = {
 /** Where a program lies that comes with the application but isn't part of its code. */
 export function outsideProgram(name: string, place: Place): string {
   const { packaged = buildSettings.packaged, platform = process.platform, arch = process.arch } = place;
-  const { folder = join(import.meta.dirname, "..") } = place;
+  const { folder = join(import.meta.dirname, "../..") } = place;
   const suffix = platform === "win32" ? ".exe" : "";
   if (packaged) return join(folder, "resources", `${name}${suffix}`);
   const named = place.settings[place.setting];

@@ -3,11 +3,11 @@ import { decodeCliOutput } from "./cli-output.ts";
 import { commandInterpreterInvocation } from "./command-interpreter.ts";
 
 export type RunResult = { code: number | null; stdout: string; stderr: string };
-export type Run = (file: string, args: readonly string[]) => Promise<RunResult>;
+export type Run = (file: string, args: readonly string[], signal?: AbortSignal) => Promise<RunResult>;
 
 /** A program of another agent couldn't be found, or did something else than it was asked. */
 export class CliError extends Error {
-  readonly kind: "not-found" | "lookup-failed" | "failed";
+  readonly kind: "not-found" | "lookup-failed" | "timeout" | "failed";
   constructor(kind: CliError["kind"], message: string) {
     super(message);
     this.kind = kind;
@@ -56,8 +56,9 @@ class Collected {
 /** Runs programs without a window, and never longer than this. */
 export const createSpawnRunner =
   (timeoutMs = USUAL_MS): Run =>
-  (program, given) =>
+  (program, given, signal) =>
     new Promise((resolve, reject) => {
+      signal?.throwIfAborted();
       const { file, args, isVerbatim } = commandInterpreterInvocation(program, given);
       const child = spawn(file, args, {
         env: childEnv(),
@@ -74,17 +75,24 @@ export const createSpawnRunner =
       const timer = setTimeout(() => {
         isLate = true;
         killTree(child);
-        const stuck = new CliError("failed", "timed out, and it would not end");
+        const stuck = new CliError("timeout", "timed out, and it would not end");
         last = setTimeout(reject, LAST_WAIT_MS, stuck);
       }, timeoutMs);
-      child.on("error", (error) => {
+      const abort = () => killTree(child);
+      signal?.addEventListener("abort", abort, { once: true });
+      const over = () => {
         clearTimeout(timer);
+        clearTimeout(last);
+        signal?.removeEventListener("abort", abort);
+      };
+      child.on("error", (error) => {
+        over();
         reject(error);
       });
       child.on("close", (code) => {
-        clearTimeout(timer);
-        clearTimeout(last);
-        if (isLate) return reject(new CliError("failed", "timed out"));
+        over();
+        if (signal?.aborted) return reject(signal.reason as Error);
+        if (isLate) return reject(new CliError("timeout", "timed out"));
         const cut = stdout.isCut || stderr.isCut ? `\n[truncated at ${MAX_CLI_OUTPUT_BYTES} bytes]` : "";
         resolve({ code, stdout: stdout.text(), stderr: stderr.text() + cut });
       });

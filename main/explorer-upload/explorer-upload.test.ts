@@ -1,0 +1,123 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { ExplorerPayload } from "#shared/explorer-upload.ts";
+import { hostForTest } from "#test/support/host.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { describeConfirmation } from "./feature.ts";
+import { EXPLORER_UPLOAD_ARGUMENT, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
+
+/** A recorded Windows, in whose Explorer these paths are selected. */
+async function windows(selected: (folder: string) => readonly string[] | Promise<readonly string[]>) {
+  const folder = temporaryFolder();
+  const program = (name: string, script: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  program("reg.exe", `printf '%s\\n' "$*" >> "${folder}/registry"`);
+  writeFileSync(join(folder, "selection"), JSON.stringify(await selected(folder)));
+  program("powershell.exe", `cat "${folder}/selection"`);
+  vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const recorded = hostForTest({ platform: "win32" });
+  const uploads = (await recorded.desktopOf(recorded.host.main.open())).explorerUploads!;
+  const got: ExplorerPayload[] = [];
+  uploads.onPayload!((payload) => void got.push(payload));
+  const start = () => recorded.host.launches.arrived({ arguments: [EXPLORER_UPLOAD_ARGUMENT], folder });
+  const questions = () => recorded.asked.filter(({ what }) => what === "message").map(({ value }) => value);
+  return { ...recorded, uploads, got, start, questions, folder };
+}
+
+const files = (count: number) => async (folder: string) => {
+  const paths = Array.from({ length: count }, (_, at) => join(folder, `photo ${at}.jpg`));
+  await Promise.all(paths.map((path) => writeFile(path, "")));
+  return paths;
+};
+
+test("a hundred of what is selected go to the device once the user agrees, also when the page comes late", async () => {
+  const { uploads, got, start, questions, answers } = await windows(files(250));
+  await start();
+  expect(questions()).toEqual([]);
+  await uploads.configure!({ deviceSn: "MVT1", locale: "en-GB" });
+  answers.message.push(1, 0);
+  await start();
+  await start();
+  expect(questions()[0]).toMatchObject({
+    message: "Upload 100 selected item(s) to My Files?",
+    detail: "photo 0.jpg\nphoto 1.jpg\nphoto 2.jpg +97",
+    buttons: ["Upload", "Cancel"],
+  });
+  expect(got).toEqual([]);
+  uploads.setReady!(true);
+  await expect.poll(() => got.length).toBe(1);
+  expect(got[0]).toMatchObject({ deviceSn: "MVT1", sources: { length: 100 } });
+  uploads.setReady!(true);
+  await uploads.configure!({ deviceSn: "MVT1", locale: "en" });
+  expect(got).toHaveLength(1);
+});
+
+test("links, shortcuts and what is gone don't count, and nothing arrives at another device", async () => {
+  const { uploads, got, start, questions, answers, host, folder } = await windows(async (here) => {
+    const [file = ""] = await files(1)(here);
+    await mkdir(join(here, "Trip"));
+    await symlink(file, join(here, "link"));
+    const upper = join(here, "PHOTO 0.JPG");
+    await writeFile(upper, "");
+    return [join(here, "link"), "relative", join(here, "a.LNK"), join(here, "gone"), file, upper, join(here, "Trip")];
+  });
+  await uploads.configure!({ deviceSn: "MVT1", locale: "zh-CN" });
+  uploads.setReady!(true);
+  const { dialogs } = host.shell;
+  const message = vi.spyOn(dialogs, "message").mockImplementationOnce(async () => {
+    await uploads.configure!({ deviceSn: "MVT2", locale: "zh-CN" });
+    return 0;
+  });
+  await start();
+  expect(message).toHaveBeenCalledWith(
+    describeConfirmation(
+      [
+        { path: join(folder, "photo 0.jpg"), isDirectory: false },
+        { path: join(folder, "Trip"), isDirectory: true },
+      ],
+      "zh-CN",
+    ),
+  );
+  expect(got).toEqual([]);
+  answers.message.push(0);
+  await start();
+  await expect.poll(() => got).toMatchObject([{ deviceSn: "MVT2", sources: [{}, { isDirectory: true }] }]);
+  expect(questions()).toHaveLength(1);
+});
+
+test.each([
+  ["en", "Upload to Morvane"],
+  ["ZH-TW", "上传到 Morvane"],
+])("in %s Explorer's menu says %s for files and both kinds of folders", async (locale, title) => {
+  const ran: string[] = [];
+  const verb = {
+    locale,
+    executablePath: "C:\\Program Files\\Tolv\\Tolv.exe",
+    appPath: "C:\\main.js",
+    iconPath: "C:\\Program Files\\Tolv\\Tolv.exe",
+    systemRoot: "C:\\Windows",
+    run: async (file: string, args: readonly string[]) => {
+      ran.push([file, ...args].join(" "));
+      return { code: args[0] === "delete" ? 1 : 0, stdout: "", stderr: "" };
+    },
+  };
+  await registerWindowsExplorerUploadShellVerb({ ...verb, platform: "linux", packaged: true });
+  expect(ran).toEqual([]);
+  await registerWindowsExplorerUploadShellVerb({ ...verb, platform: "win32", packaged: true });
+  expect(ran).toHaveLength(18);
+  const registry = "C:\\Windows\\System32\\reg.exe add HKCU\\Software\\Classes";
+  for (const target of ["*", "Directory", "Folder"]) {
+    const key = `${registry}\\${target}\\shell\\MorvaneTolvUpload`;
+    expect(ran).toContain(`${key} /v MUIVerb /t REG_SZ /d ${title} /f`);
+    const command = '"C:\\Program Files\\Tolv\\Tolv.exe" --explorer-upload';
+    expect(ran).toContain(`${key}\\command /ve /t REG_SZ /d ${command} /f`);
+  }
+});
+
+test("the entry is there from the start on", async () => {
+  const { folder } = await windows(() => []);
+  await expect.poll(() => readFileSync(join(folder, "registry"), "utf8").split("\n")).toHaveLength(19);
+});

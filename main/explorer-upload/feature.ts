@@ -1,0 +1,92 @@
+import { basename } from "node:path";
+import type { MessageQuestion } from "#platform/services.ts";
+import type { Page } from "#platform/shell.ts";
+import { explorerUploadCalls } from "#shared/bridge/explorer-upload-calls.ts";
+import type { ExplorerPayload, ExplorerSource, UploadContext } from "#shared/explorer-upload.ts";
+import { buildSettings } from "../build-settings.ts";
+import type { Feature } from "../host.ts";
+import { createSpawnRunner } from "../outside-programs/run-program.ts";
+import { readExplorerSelection, validateExplorerUploadSourcePaths } from "./selection.ts";
+import { EXPLORER_UPLOAD_ARGUMENT, isChinese, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
+
+const PENDING_PAYLOAD_TTL_MS = 60_000;
+const EXPLORER_SELECTION_TIMEOUT_MS = 10_000;
+const NAMED = 3;
+
+export function describeConfirmation(sources: readonly ExplorerSource[], locale: string): MessageQuestion {
+  const count = sources.length;
+  const names = sources.slice(0, NAMED).map(({ path }) => basename(path));
+  const more = count > NAMED ? ` +${count - NAMED}` : "";
+  const inChinese = isChinese(locale);
+  return {
+    kind: "question",
+    title: "Morvane",
+    message: inChinese ? `确认上传 ${count} 个选中项目到“我的文件”?` : `Upload ${count} selected item(s) to My Files?`,
+    ...(names.some(Boolean) && { detail: names.join("\n") + more }),
+    buttons: inChinese ? ["上传", "取消"] : ["Upload", "Cancel"],
+    preferred: 1,
+    cancel: 1,
+  };
+}
+
+/** The menu of Windows' Explorer sends what is selected there to the device. */
+export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale }) => {
+  const run = createSpawnRunner(EXPLORER_SELECTION_TIMEOUT_MS);
+  const systemRoot = settings["SystemRoot"];
+  const { platform } = shell;
+  let context: UploadContext | undefined;
+  let readyPage: Page | undefined;
+  let pending: { payload: ExplorerPayload; made: UploadContext; until: number } | undefined;
+
+  const deliver = () => {
+    const window = main.current;
+    if (!pending || !window?.page || window.page !== readyPage) return;
+    const { payload, made, until } = pending;
+    pending = undefined;
+    if (made === context && Date.now() < until) events.onPayload(payload, window);
+  };
+  const events = serve(explorerUploadCalls, {
+    setReady: (isReady, { page, window }) => {
+      if (window !== main.current) return;
+      readyPage = isReady ? page : undefined;
+      if (isReady) deliver();
+      else context = undefined;
+    },
+    configure: (wanted, { window }) => {
+      if (window !== main.current) return { configured: false };
+      // Each is another one, so what was chosen for the one before never arrives.
+      context = wanted ? { ...wanted } : undefined;
+      if (wanted) pending = undefined;
+      return { configured: true };
+    },
+  });
+
+  const openFromShellArgs = async (given: readonly string[]): Promise<boolean> => {
+    const made = context;
+    if (!given.includes(EXPLORER_UPLOAD_ARGUMENT) || !made) return false;
+    const selected = await readExplorerSelection(platform, run, systemRoot);
+    const sources = await validateExplorerUploadSourcePaths(selected, platform);
+    if (!sources.length || made !== context) return false;
+    const answer = await shell.dialogs.message(describeConfirmation(sources, made.locale));
+    if (answer !== 0) return true;
+    if (made !== context) return false;
+    main.focus();
+    const payload = { sources, deviceSn: made.deviceSn };
+    pending = { payload, made, until: Date.now() + PENDING_PAYLOAD_TTL_MS };
+    deliver();
+    return true;
+  };
+  launches.offer((launch) => openFromShellArgs(launch.arguments));
+
+  const [program = "", script = ""] = process.argv;
+  registerWindowsExplorerUploadShellVerb({
+    platform,
+    locale,
+    executablePath: program,
+    appPath: script,
+    packaged: buildSettings.packaged,
+    iconPath: program,
+    systemRoot,
+    run,
+  }).catch((error: unknown) => log("warning", "[explorer-upload] Explorer's menu stays as it is", error));
+};

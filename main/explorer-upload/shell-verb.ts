@@ -1,0 +1,59 @@
+import { win32 } from "node:path";
+import type { Run } from "../outside-programs/run-program.ts";
+
+/** Tells a start from Explorer's menu from every other. */
+export const EXPLORER_UPLOAD_ARGUMENT = "--explorer-upload";
+
+const SHELL_REGISTRY_ROOT = String.raw`HKCU\Software\Classes`;
+const SHELL_VERB_KEY = "MorvaneTolvUpload";
+const LEGACY_SHELL_VERB_KEY = "MorvaneUpload";
+const TARGETS = ["*", "Directory", "Folder"];
+
+export const isChinese = (locale: string): boolean => locale.toLowerCase().startsWith("zh");
+
+/** A program of Windows itself, and none of the same name from elsewhere. */
+export const systemProgram = (name: string, systemRoot: string | undefined): string =>
+  systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
+
+type Verb = {
+  platform?: string;
+  locale: string;
+  executablePath: string;
+  appPath: string;
+  packaged: boolean;
+  iconPath: string;
+  systemRoot?: string | undefined;
+  run: Run;
+};
+
+/** Adds the entry to the menu of files and folders. It belongs to this user alone. */
+export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promise<void> {
+  const { platform = process.platform, locale, executablePath, appPath, packaged, iconPath, run, systemRoot } = verb;
+  if (platform !== "win32") return;
+  const registry = async (...args: string[]) => {
+    const { code, stderr } = await run(systemProgram("reg.exe", systemRoot), args);
+    if (code !== 0) throw new Error(stderr.trim() || `reg.exe ended with ${code}`);
+  };
+  const started = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
+  const values = {
+    MUIVerb: isChinese(locale) ? "上传到 Morvane" : "Upload to Morvane",
+    Icon: `"${iconPath}",0`,
+    MultiSelectModel: "Player",
+    Position: "Bottom",
+  };
+  await Promise.all(
+    TARGETS.map(async (target) => {
+      const shell = `${SHELL_REGISTRY_ROOT}\\${target}\\shell`;
+      // Usually there is none.
+      await registry("delete", `${shell}\\${LEGACY_SHELL_VERB_KEY}`, "/f").catch(() => {});
+      const key = `${shell}\\${SHELL_VERB_KEY}`;
+      const command = [...started, EXPLORER_UPLOAD_ARGUMENT].join(" ");
+      await Promise.all([
+        ...Object.entries(values).map(([name, data]) =>
+          registry("add", key, "/v", name, "/t", "REG_SZ", "/d", data, "/f"),
+        ),
+        registry("add", `${key}\\command`, "/ve", "/t", "REG_SZ", "/d", command, "/f"),
+      ]);
+    }),
+  );
+}

@@ -1,0 +1,81 @@
+import { useEffect } from "react";
+import type { FoundAgent } from "#shared/agent-bundles.ts";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useTranslation } from "#src/i18n/profile.ts";
+import { dropBundle, findAgents, packAgent, sendAgent, useAgentBundles } from "#src/stores/agent-bundles/index.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+
+/** Agents of this computer that can move to the device as a whole. Nothing stands here where none can. */
+export function AgentMoves() {
+  const { t } = useTranslation("profile");
+  const agents = useAgentBundles((state) => state.agents);
+  const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const connected = useConnectionStore((state) => (selectIsConnected(state) ? state.targetSn : null));
+  useEffect(() => {
+    findAgents(connected).catch((error: unknown) => {
+      console.warn("[agent-bundles] agents can't be listed:", error);
+    });
+  }, [connected]);
+  if (!agents.length) return null;
+  return (
+    <div>
+      <InfoPanel title={t("agentMoves.title", { device })}>
+        {agents.map((agent) => (
+          <AgentRow key={agent.id} agent={agent} device={device} />
+        ))}
+      </InfoPanel>
+      <p className="mt-2 text-footnote text-secondary">{t("agentMoves.note", { device })}</p>
+    </div>
+  );
+}
+
+function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
+  const { t } = useTranslation("profile");
+  const confirm = useConfirm();
+  const move = useAgentBundles(({ moves }) => moves[agent.id]);
+  const name = agent.name || agent.id;
+  const bring = async () => {
+    const bundle = (move?.step === "failed" && move.bundle) || (await packAgent(agent));
+    if (!bundle) return;
+    const isSure = await confirm({
+      title: t("agentMoves.confirm.title", { agent: name, device }),
+      description: t("agentMoves.confirm.text", {
+        count: bundle.sessions,
+        size: formatBytes(bundle.plaintextSizeBytes),
+      }),
+      confirmLabel: t("agentMoves.bring"),
+      cancelLabel: t("agentMoves.confirm.cancel"),
+    });
+    await (isSure ? sendAgent(agent.id, bundle) : dropBundle(agent.id));
+  };
+  const isIdle = !move || move.step === "done" || move.step === "failed";
+  return (
+    <ProfileSettingRow
+      label={name}
+      status={
+        move?.step === "failed"
+          ? t(`agentMoves.failed.${move.reason}`, { device })
+          : move && t(`agentMoves.steps.${move.step}`, { device })
+      }
+      statusTone={move?.step === "failed" ? "error" : move?.step === "done" ? "success" : "muted"}
+      statusRole="status"
+      control={
+        move?.step === "sending" && (
+          <>
+            <Progress value={move.part} ariaLabel={t("agentMoves.steps.sending", { device })} />
+            <GhostButton onClick={() => void dropBundle(agent.id)}>{t("agentMoves.stop")}</GhostButton>
+          </>
+        )
+      }
+      {...(isIdle && {
+        actionLabel: move?.step === "failed" ? t("agentMoves.again") : t("agentMoves.bring"),
+        actionAriaLabel: t("agentMoves.label", { agent: name }),
+        onAction: () => void bring(),
+      })}
+    />
+  );
+}
