@@ -8,10 +8,10 @@ export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
-export { startCrashConsentSync } from "./stores/improvement-consent/index.ts";
-export { followConnectionForReports } from "./stores/improvement-consent/surroundings.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
+
+export { startReports } from "./stores/improvement-consent/surroundings.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>

@@ -91,17 +91,14 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.startDeviceTimezone();
-if (role === "main") {
-  later.startAppGatewaySync();
-  later.startCrashConsentSync();
-}
-later.followConnectionForReports();
+if (role === "main") later.startAppGatewaySync();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
+later.startReports(role === "main");
 if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

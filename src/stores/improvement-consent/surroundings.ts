@@ -3,6 +3,7 @@ import { describeSurroundingsWith } from "#src/services/crash-reporting/reports.
 import { trackOn } from "#src/services/tracking/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
+import { startCrashConsentSync } from "./index.ts";
 
 const word = (value: unknown) =>
   typeof value === "string" && /^[a-z][a-z0-9_-]{0,31}$/.test(value) ? value : undefined;
@@ -14,7 +15,7 @@ function connectionNow() {
 }
 
 /** Says in each report how the page is connected, and reports a device that no way has reached. */
-export function followConnectionForReports(): () => void {
+function followConnection(): () => void {
   describeSurroundingsWith(() => {
     const { phase, mode, socket, sn } = connectionNow();
     const deviceSn = tokenStorage.getUserSub() && sn && /^[A-Z0-9]{6,32}$/.test(sn) ? sn : undefined;
@@ -37,4 +38,10 @@ export function followConnectionForReports(): () => void {
     }
     last = phase;
   });
+}
+
+/** The main window also says whether anything may leave. */
+export function startReports(isMain: boolean): void {
+  if (isMain) startCrashConsentSync();
+  followConnection();
 }
