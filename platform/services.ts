@@ -84,6 +84,8 @@ export type Secrets = {
 export type Notifications = {
   /** Whether the system has taken it. */
   show(notification: Notification): Promise<boolean>;
+  /** What our windows say of their focus is true then. The system doesn't always tell by itself that it went elsewhere. */
+  refreshFocus(): Promise<void>;
   dismiss(id: string): void;
   /** `button` is the index of the pressed button; absent for a click on the notification itself. */
   onPressed(listener: (pressed: { id: string; button?: number }) => void): Off;

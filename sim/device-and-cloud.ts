@@ -1,3 +1,4 @@
+import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
@@ -65,6 +66,17 @@ export type DeviceOptions = {
   onChange?: (memory: () => DeviceMemory) => void;
 };
 
+export type BesideApp = {
+  /** The versions that it ran one after the other since the device was new, by their numbers. */
+  readonly ran: readonly number[];
+  /** An agent changes it. */
+  publish: (note: string) => void;
+  /** Begins a run of a task, or ends it. */
+  turnTask: (id: string, error?: string) => void;
+  /** The device puts its conversation away by itself. */
+  rotate: (reason: string) => void;
+};
+
 /** A running device, as the home and its control address steer it. */
 export type SimulatedDevice = {
   readonly sn: string;
@@ -94,6 +106,10 @@ export type SimulatedDevice = {
   askToAct: (asked: AskedAction) => string;
   /** What apps have really done in the owner's name, as "app action". */
   readonly acted: readonly string[];
+  /** What happens beside an app without the client that is tested. */
+  besideApp: (name: string) => BesideApp;
+  /** What it doesn't have beside its apps, as an older one. */
+  readonly lacksBeside: Set<BesidePart>;
   /** What goes wrong with the next app that comes from the store: one of the device's codes. */
   storeFault: string;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */

@@ -91,7 +91,10 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.startDeviceTimezone();
-if (role === "main") later.startAppGatewaySync();
+if (role === "main") {
+  later.startAppGatewaySync();
+  later.startNoticePreferences();
+}
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();

@@ -1,22 +1,12 @@
 import { fileURLToPath } from "node:url";
-import type { Page } from "playwright-core";
 import { serveComponentPage } from "#test/support/component-page.ts";
 import { openBrowser } from "../browser.ts";
 import type { Row } from "../row.ts";
+import { scriptClock } from "../script-clock.ts";
 
 declare const openFolder: (times: number) => Promise<void>;
 
 const TIMES = 10;
-
-/** What the processor has done for the scripts of a page so far, in milliseconds. */
-async function scriptClock(page: Page): Promise<() => Promise<number>> {
-  const inspector = await page.context().newCDPSession(page);
-  await inspector.send("Performance.enable", { timeDomain: "threadTicks" });
-  return async () => {
-    const { metrics } = await inspector.send("Performance.getMetrics");
-    return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN) * 1000;
-  };
-}
 
 export default {
   name: "a folder with 10,000 known entries is opened and closed: script of the page",

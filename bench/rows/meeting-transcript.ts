@@ -2,12 +2,12 @@ import { parseMeetingTranscript } from "#src/utils/meetings/transcript/read-tran
 import { type Row, timeOf } from "../row.ts";
 
 const said =
-  "We could ask the neighbours whether they would pay for a part of the pipe, or else wait until the autumn comes.";
+  "We could ask the neighbours whether they would pay for a part of the pipe, or else wait until autumn comes.";
 const segments_json = JSON.stringify(
   Array.from({ length: 12_000 }, (_, at) => ({
     speaker: `S${at % 4}`,
-    start: at * 1.2,
-    end: at * 1.2 + 1,
+    start: at,
+    end: at + 1,
     text: said,
   })),
 );

@@ -4,6 +4,7 @@ import type { Feature } from "../host.ts";
 import { APP_NAME_PATTERN, deviceLabelFor, frameOrigin } from "./addresses.ts";
 import { AppClientAccess } from "./client-access.ts";
 import { AppGateway } from "./gateway.ts";
+import { pickerScript } from "./element-picker.ts";
 import { guardScript, mediaScript } from "./media-guard.ts";
 
 const PREVIEW_TARGET_WIDTH = 480;
@@ -92,6 +93,10 @@ export const generatedApps: Feature = ({ serve, shell, log, outside, appDoor }) 
       const picture = app && (await window.frames.picture(app.origin, PREVIEW_TARGET_WIDTH));
       if (!picture?.length || picture.length > MAX_PREVIEW_JPEG_BYTES) return null;
       return `data:image/jpeg;base64,${Buffer.from(picture).toString("base64")}`;
+    },
+    setPicking: (src, isOn, { window, page }) => {
+      const [, app] = findShown(page, src) ?? [];
+      if (app) window.frames.run(app.origin, pickerScript(isOn));
     },
     setMediaSuspended: (src, suspended, { window, page }) => {
       const [appName, app] = findShown(page, src) ?? [];

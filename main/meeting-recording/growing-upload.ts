@@ -97,11 +97,18 @@ export class GrowingUploads {
       }
       const [file] = (await transfers.filesRaw(task.id, 0, 1)).items;
       if (!file?.done || !file.serverPath) throw new Error("the device doesn't say where it is");
+      const { serverPath } = file;
+      const asked = { path: serverPath, md5: await digest };
       const answer = await askDevice(line, {
         method: "POST",
         path: `${recordPath(meetingId)}/audio-path${sourceQuery(owner)}`,
         timeoutMs: ATTACH_MS,
-        json: { path: file.serverPath, md5: await digest },
+        json: asked,
+      }).catch(async (error: unknown) => {
+        // Nobody else knows of it, and it will be sent once more.
+        const isRefused = error instanceof MeetingUploadFailure && error.code !== "offline" && error.code !== "auth";
+        if (isRefused && posix.dirname(serverPath) === manifest.recordsDir) await deleteFile(line, serverPath);
+        throw error;
       });
       await transfers.remove(task.id).catch(() => {});
       return meetingOf(answer);
@@ -206,6 +213,11 @@ async function recordsFolder(line: DeviceLine): Promise<string> {
   const json = { path: user, name: RECORDS };
   await askDevice(line, { method: "POST", path: "/api/v1/file/folder", timeoutMs: ASK_MS, json });
   return posix.join(user, RECORDS);
+}
+
+async function deleteFile(line: DeviceLine, path: string): Promise<void> {
+  const json = { paths: [path], delete_mod: 1, behavior: "delete" };
+  await askDevice(line, { method: "DELETE", path: "/api/v1/file/delete", timeoutMs: ASK_MS, json }).catch(() => {});
 }
 
 async function md5Of(path: string): Promise<string> {

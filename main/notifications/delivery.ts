@@ -28,6 +28,7 @@ export class NotificationDelivery {
   /** By event: when it was shown. */
   readonly #told = new BoundedMap<string, number>(MAX_RETAINED_NOTIFICATIONS);
   readonly #shown: BoundedMap<string, DesktopNotificationTarget | undefined>;
+  #session = 0;
   /** None as long as the user's wishes aren't known. */
   preferences: readonly DesktopNotificationPreference[] | undefined;
 
@@ -48,6 +49,9 @@ export class NotificationDelivery {
   async deliver(notice: DesktopSystemNotification): Promise<Delivery> {
     const { system, isWatched, log } = this.#around;
     const { eventId, title, body, target, preference } = notice;
+    const session = this.#session;
+    await system?.refreshFocus();
+    if (session !== this.#session) return "skipped";
     if (!system || isWatched() || !desktopNotificationPreferenceEnabled(preference, this.preferences)) return "skipped";
     const toldAt = this.#told.get(eventId);
     if (toldAt !== undefined && Date.now() - toldAt < DEDUPE_TTL_MS) return "skipped";
@@ -65,6 +69,7 @@ export class NotificationDelivery {
 
   /** Another account mustn't read what was for this one, and a press on it leads nowhere any more. */
   endSession(): void {
+    this.#session += 1;
     this.preferences = undefined;
     for (const id of this.#shown.keys()) this.#around.system?.dismiss(id);
     this.#shown.clear();

@@ -341,13 +341,14 @@ export class ChromiumShell {
     for (const listener of this.#helperListeners) listener(event);
     if (event.kind === "windows") {
       for (const look of this.#looks) clearTimeout(look);
-      this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.#lookAtWindows()), after));
+      this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.lookAtWindows()), after));
     } else if (event.kind === "displays") {
       quietly(this.displays().then((displays) => this.#model()?.displaysAre(displays)));
     }
   }
 
-  async #lookAtWindows(): Promise<void> {
+  /** The browser doesn't always tell when another program comes to the front. */
+  async lookAtWindows(): Promise<void> {
     const { helper } = await this.#life;
     const windows = await helper.call(listWindows);
     for (const window of this.#windows) window.systemReports(windows);

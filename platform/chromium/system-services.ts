@@ -49,6 +49,7 @@ export function systemServices(chromium: ChromiumShell): {
           return false;
         }
       },
+      refreshFocus: () => chromium.lookAtWindows().catch(() => {}),
       dismiss: (id) => chromium.quietly(({ helper }) => helper.call(dismissNotification, id)),
       onPressed: (listener) =>
         hear("notification-pressed", ({ id, button }) => listener({ id, ...(button === undefined ? {} : { button }) })),

@@ -42,6 +42,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         note("notify", notification);
         return true;
       },
+      refreshFocus: async () => {},
       dismiss: (id) => note("dismiss notification", id),
       onPressed: (listener) => {
         pressListeners.add(listener);

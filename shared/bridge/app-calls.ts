@@ -43,6 +43,8 @@ export const generatedAppCalls = group("generatedApps", {
   /** A JPEG as a data address; null when the app isn't in view. */
   capturePreview: request({ accepts: text(4096), answers: text(140_000), refused: null, from: appWindows }),
   setMediaSuspended: oneWay({ accepts: [text(4096), flag], from: appWindows }),
+  /** The app's page tells its frame's owner at what the user points next. */
+  setPicking: oneWay({ accepts: [text(4096), flag], from: appWindows }),
   onFrameLost: subscription({
     gives: record({ src: text(4096), reason: oneOf("crashed", "hangs", "answers-again") }),
     to: appWindows,

@@ -83,7 +83,8 @@ export type DesktopSystemNotification = ReadBy<typeof desktopNotification>;
 /** As a page sends it: with the account session under which it was made. */
 export const pageNotification = sound(record({ ...fields, sessionEpoch: count }), places);
 
-const preference = record({ category, channel, kind: optional(kind), enabled: flag });
+/** One switch of the user's: for a kind, or without one for the whole category. */
+export const preference = sound(record({ category, channel, kind: optional(kind), enabled: flag }), { kind });
 export type DesktopNotificationPreference = ReadBy<typeof preference>;
 
 /** What the page knows of the user's wishes, and its words for notices that the host makes itself. */

@@ -1,5 +1,6 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
+import { Billing } from "./billing/billing.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
@@ -27,6 +28,7 @@ export type Cloud = {
   social: SocialSignIns;
   devices: Devices;
   connectors: Connectors;
+  billing: Billing;
   customConnections: CustomConnections;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
@@ -48,6 +50,7 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
+    billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
     crashReports: [],
   };

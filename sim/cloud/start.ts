@@ -7,6 +7,7 @@ import type { Incoming, Reply } from "../http/serve.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import type { AccountSeed } from "./accounts.ts";
+import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
@@ -46,6 +47,9 @@ const families: Family[] = [
   connectors,
   customConnections,
   connectorCompletion,
+  billing,
+  billingPortal,
+  billingPages,
   servicePages,
   cloudModels,
   speech,
@@ -111,6 +115,7 @@ export async function startCloud(options: CloudOptions) {
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], ...seed } of options.accounts ?? []) {
     const account = cloud.accounts.seed(seed);
+    if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
 
@@ -159,6 +164,13 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** What an account has of credits and plan, to look at and to change. */
+    credits: (identifier: string) => {
+      const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
+      return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
+    },
+    /** What goes wrong with plans and credits. */
+    billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
     connectorTrouble: cloud.connectors.trouble,
     /** The last try to connect such an account. */
@@ -244,6 +256,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }

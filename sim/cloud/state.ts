@@ -78,6 +78,33 @@ const connection = record({
 });
 export type Connection = ReadBy<typeof connection>;
 
+/** What an account has of credits and plan. Times are seconds since 1970, amounts thousandths of a credit. */
+const creditBook = record({
+  owner: filledText(64),
+  begunAt: count,
+  /** It has used credits for more than a year before. */
+  hasPast: flag,
+  plan: optional(
+    record({
+      code: filledText(64),
+      cycle: oneOf("monthly", "yearly"),
+      /** "wechat" and "alipay" sell single periods, the others renew by themselves. */
+      provider: oneOf("stripe", "paypal", "alipay", "wechat"),
+      startsAt: count,
+      endsAt: count,
+      isCancelled: optional(flag),
+      /** The next period is bought already. */
+      hasNext: optional(flag),
+      /** The provider hasn't confirmed the renewal. */
+      isUnconfirmed: optional(flag),
+      blockedBy: optional(text(100)),
+    }),
+  ),
+  bought: list(record({ at: count, milli: count, expiresAt: optional(count) })),
+  spent: list(record({ at: count, milli: count })),
+});
+export type CreditBook = ReadBy<typeof creditBook>;
+
 /** All that a cloud remembers from one run to the next. It holds no usable secret. */
 export const cloudState = record({
   accounts: list(account),
@@ -90,6 +117,7 @@ export const cloudState = record({
   customConnections: (value): Record<string, unknown>[] => list(plainRecord)(value) ?? [],
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
+  creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -101,5 +129,6 @@ export const emptyState = (): CloudState => ({
   loginRecords: [],
   connections: [],
   connectionsBegun: [],
+  creditBooks: [],
   customConnections: [],
 });

@@ -4,7 +4,10 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
-import { appsOf } from "./apps/apps.ts";
+import { appsOf, findApp } from "./apps/apps.ts";
+import { lacksBeside, rotateSession } from "./apps/beside.ts";
+import { turnTask } from "./apps/tasks.ts";
+import { publish, versionsOf } from "./apps/versions.ts";
 import { deviceStoreOf } from "./apps/store.ts";
 import { askToAct, platformActionsOf } from "./apps/platform-actions.ts";
 import { dropConnections, keepAlive } from "./chat/connections.ts";
@@ -130,6 +133,19 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       deviceStoreOf(device).fault = fault;
     },
     askToAct: (asked) => askToAct(device, asked).id,
+    lacksBeside: lacksBeside(device),
+    besideApp(name) {
+      const app = findApp(device, name);
+      if (!app) throw new Error(`there is no app ${name}`);
+      return {
+        get ran() {
+          return versionsOf(device, app).ran;
+        },
+        publish: (note) => void publish(device, app, { "src/style.css": `/* ${note} */\n` }, note),
+        turnTask: (id, error) => turnTask(device, app, id, error),
+        rotate: (reason) => void rotateSession(device, app, reason),
+      };
+    },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
     },

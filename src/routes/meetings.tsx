@@ -1,22 +1,30 @@
 import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
-import { finite, mapped, optional, record } from "#shared/readers.ts";
 import { workspaceRoute } from "./workspace.tsx";
 
-const second = mapped(finite, (value) => (value >= 0 ? value : undefined));
+/** A place in a recording, in seconds. Addresses have it as a text. */
+function parseEvidenceSecond(value: unknown): number | undefined {
+  const second = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof second === "number" && Number.isFinite(second) && second >= 0 ? second : undefined;
+}
 
-const readSearch = record({
-  /** The meeting that is opened, */
-  meetingId: optional(normalizeMeetingId),
-  /** and the passage of it, in seconds, to which the address leads. */
-  sourceStart: optional(second),
-  sourceEnd: optional(second),
-});
+/** The meeting that is opened, and the passage of it to which the address leads. */
+function parseMeetingsSearch({ meetingId, sourceStart, sourceEnd }: Record<string, unknown>) {
+  const start = parseEvidenceSecond(sourceStart);
+  const end = parseEvidenceSecond(sourceEnd);
+  // What isn't named here would stay as the address has it.
+  return {
+    meetingId: normalizeMeetingId(meetingId),
+    sourceStart: start,
+    sourceEnd: start !== undefined && end !== undefined && end >= start ? end : undefined,
+  };
+}
+type MeetingsSearch = Partial<ReturnType<typeof parseMeetingsSearch>>;
 
 export const meetingsRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/meetings",
-  validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
+  validateSearch: (search: Record<string, unknown>): MeetingsSearch => parseMeetingsSearch(search),
   component: lazyRouteComponent(
     () => import("#src/components/workspace/meeting/list/meetings-page.tsx"),
     "MeetingsPage",

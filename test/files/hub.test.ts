@@ -97,3 +97,55 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await page.getByRole("button", { name: "Delete tag" }).click();
   await places.getByRole("button", { name: "Urgent" }).waitFor({ state: "detached" });
 });
+
+test("what is made in a folder stands there at once, and the keys stay with the list", async () => {
+  const { page, row, bar } = await hubPage({ "/data/user/House/Roof.txt": "slates", "/data/user/House/Wall.txt": "" });
+  await row("House").dblclick();
+  await row("Roof.txt").click();
+  await page.keyboard.press("ControlOrMeta+a");
+  await bar.getByRole("button", { name: "Compress" }).click();
+  await row("Roof.zip").waitFor();
+
+  await page.locator("[data-file-list]").click({ button: "right", position: { x: 200, y: 400 } });
+  await page.getByRole("menuitem", { name: "New folder" }).click();
+  await page.getByRole("textbox", { name: "Rename" }).fill("Bills");
+  await page.keyboard.press("Enter");
+  await row("Bills").waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("role"))).toBe("grid");
+
+  const dropped = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(["tiles"], "Floor.txt"));
+    return data;
+  });
+  // It arrives only when its folder is already open.
+  const isOpen = Promise.withResolvers<void>();
+  await page.route("**/api/v1/file/upload*", async (route) => {
+    await isOpen.promise;
+    await route.continue();
+  });
+  await row("Bills").dispatchEvent("dragover", { dataTransfer: dropped });
+  await row("Bills").dispatchEvent("drop", { dataTransfer: dropped });
+  await row("Bills").dblclick();
+  await page.getByText("Nothing in here yet").waitFor();
+  isOpen.resolve();
+  await row("Floor.txt").waitFor();
+});
+
+test("a picture that the device hasn't made yet appears by itself", async () => {
+  const { page, row } = await hubPage({ "/data/user/Lake/Boat.png": "" });
+  const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  let asked = 0;
+  await page.route("**/api/v1/file/thumbnail?*", (route) =>
+    route.fulfill(++asked < 3 ? { status: 404 } : { contentType: "image/png", body: Buffer.from(png, "base64") }),
+  );
+  await row("Lake").dblclick();
+  await page.getByRole("group", { name: "View" }).getByRole("button", { name: "Pictures" }).click();
+  const picture = row("Boat.png").locator("img");
+  await expect
+    .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)), {
+      timeout: 15_000,
+    })
+    .toEqual([1]);
+  expect(asked).toBe(3);
+});

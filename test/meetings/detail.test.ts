@@ -12,8 +12,8 @@ const ROOF = "#/workspace/meetings?meetingId=seeded-0";
 const TURN_S = 14.5;
 
 async function meetingPage(address = ROOF) {
-  const { page, home } = await chatPage({}, {}, { keep: temporaryFolder() });
-  const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-0`));
+  const { page, home, frames } = await chatPage({}, {}, { keep: temporaryFolder() });
+  const asked = page.waitForRequest((request) => request.url().includes(`${RECORD}/seeded-`));
   await page.evaluate((to) => (location.href = to), address);
   const request = await asked;
   const headers = { authorization: (await request.allHeaders())["authorization"] ?? "" };
@@ -26,7 +26,7 @@ async function meetingPage(address = ROOF) {
     return answer.data.meeting;
   };
   await page.getByRole("tab", { name: "Transcript" }).waitFor();
-  return { page, device: home.devices[0]!, onDevice };
+  return { page, device: home.devices[0]!, onDevice, frames };
 }
 
 const player = (page: Page) => page.locator("audio");
@@ -66,11 +66,35 @@ async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own:
   return () => page.evaluate(() => (globalThis as unknown as { heard: { own: number; other: number } }).heard);
 }
 
-test("a meeting is heard from the place that an address names", async () => {
-  const { page } = await meetingPage(`${ROOF}&sourceStart=30`);
+test("the passage that an address names is heard to its end", async () => {
+  const { page } = await meetingPage(`${ROOF}&sourceStart=30&sourceEnd=32`);
   await expect.poll(() => placeOf(page)).toBe(30);
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => page.locator("mark").count()).toBe(1);
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  await expect.poll(() => placeOf(page)).toBe(30);
+});
+
+test("a sound that the device couldn't give is there at the next try", async () => {
+  const { page, device } = await meetingPage();
+  await page.getByRole("button", { name: "All meetings" }).click();
+  device.fail("GET /api/v1/file/view", { status: 500 });
+  await page.getByRole("button", { name: /^Allotment society/ }).click();
+  await page.getByText("can’t be played now").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Play", exact: true }).click();
+  await expect.poll(() => placeOf(page)).toBeGreaterThan(0.2);
+});
+
+test("a token that ends while a meeting plays isn't noticed", async () => {
+  const { page, device } = await meetingPage("#/workspace/meetings?meetingId=seeded-1");
+  await page.getByRole("button", { name: "Play", exact: true }).click();
+  await expect.poll(() => placeOf(page)).toBeGreaterThan(0);
+  device.forgetOwner();
+  await page.getByRole("slider", { name: "Position" }).fill("12000");
+  // A browser alone would ask for half a minute before it gives up.
+  await expect.poll(() => placeOf(page), { timeout: 15_000 }).toBeGreaterThan(12_000.5);
+  await page.getByRole("button", { name: "Pause", exact: true }).waitFor();
 });
 
 test("one speaker is heard alone, to the last word", async () => {
@@ -126,14 +150,21 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   const { page, onDevice } = await meetingPage();
   await page.getByRole("tab", { name: "Speakers 4" }).click();
   await page.getByRole("button", { name: "Confirm" }).click();
-  await page.getByRole("button", { name: "Ines Lopez", exact: true }).waitFor();
-  await page.getByText("Recognised").waitFor();
-  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines Lopez" });
+  await page.getByRole("button", { name: "Ines V.", exact: true }).waitFor();
+  await page.getByText("Recognised", { exact: true }).waitFor();
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines V." });
   await page.getByRole("button", { name: "Undo" }).click();
   await page.getByRole("button", { name: "Confirm" }).waitFor();
-  await page.getByRole("button", { name: "Ines Lopez", exact: true }).click();
+  await page.getByRole("button", { name: "Ines V.", exact: true }).click();
   await page.getByRole("button", { name: /It isn’t/ }).click();
   await page.getByText("Not recognised").waitFor();
+
+  await page.getByRole("button", { name: "Robin", exact: true }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Robin Vale");
+  await page.getByRole("checkbox", { name: /Recognise this voice/ }).check();
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByText("Recognised", { exact: true }).waitFor();
+  expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S2: "Robin Vale" });
 });
 
 test("what is exported is what stands on the screen, and a title stays a title", async () => {
@@ -176,7 +207,7 @@ test("what is exported is what stands on the screen, and a title stays a title",
 });
 
 test("a meeting goes into a chat once, however often it is asked for", async () => {
-  const { page } = await meetingPage();
+  const { page, frames } = await meetingPage();
   const ask = page.getByRole("button", { name: "Ask about it" });
   await ask.dblclick();
   const quote = page.locator("[data-meeting-quote-card]");
@@ -185,4 +216,9 @@ test("a meeting goes into a chat once, however often it is asked for", async () 
   await expect.poll(() => ask.getAttribute("aria-busy")).not.toBe("true");
   expect(await quote.count()).toBe(1);
   await page.getByRole("tab", { name: "Report" }).waitFor();
+  await page.locator("[data-context-chat] [data-chat-composer]").fill("Who keeps the key?");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => JSON.stringify(frames("chat.send"))).toContain('"meeting_id":"seeded-0"');
+  await page.getByRole("button", { name: /^Meeting: School roof/ }).click();
+  expect(page.url()).toContain("meetingId=seeded-0");
 });

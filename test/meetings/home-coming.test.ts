@@ -85,6 +85,16 @@ test("most of a recording is on the device before it ends, also when a token end
   expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
 });
 
+test("a recording whose sound arrived damaged is sent once more, and nothing is left of the first time", async () => {
+  const { home, keep, page, here } = await recordingUser({ isStreaming: true });
+  home.devices[0]?.fail(`POST ${RECORD}/*`, { status: 422, json: { code: 97004, msg: "checksum mismatch" } });
+  const pieces: Buffer[] = [];
+  await listenToPieces(page, pieces);
+  await record(page);
+  await expect.poll(here).toEqual([]);
+  expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
+});
+
 test("what the device refuses for good stays here and isn't sent again by itself", async () => {
   const { home, page, application, start, here } = await recordingUser();
   home.devices[0]?.fail(`POST ${RECORD}/*`, { status: 422, json: { code: 97005, msg: "audio too long" } });

@@ -56,3 +56,19 @@ test("a sound file becomes one meeting though answers are lost, and an address l
   await expect.poll(() => player.evaluate((audio) => (audio as HTMLAudioElement).currentTime)).toBe(2);
   await page.getByRole("heading", { name: "Roof 屋顶" }).waitFor();
 });
+
+test("another sound takes the place of a meeting's own, once, though the answer is lost", async () => {
+  const { page, home } = await chatPage({}, {}, { keep: temporaryFolder() });
+  await page.getByRole("button", { name: "Meetings" }).click();
+  const row = page.getByRole("button", { name: /^School roof, three offers/ });
+  await row.hover();
+  await page.getByRole("main").getByRole("button", { name: "More", exact: true }).first().click();
+  await page.getByRole("menuitem", { name: "Replace its sound" }).click();
+  home.devices[0]!.fail(`POST ${RECORD}/*`, "lost-answer");
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Choose a file" }).click();
+  await (await chooser).setFiles({ name: "better.wav", mimeType: "audio/wav", buffer: wav() });
+  await page.getByText(/Transcribing|Summing up/).waitFor();
+  await row.click();
+  await expect.poll(() => page.locator("audio").getAttribute("src")).toContain("better.wav");
+});

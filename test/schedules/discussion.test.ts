@@ -2,6 +2,35 @@ import { expect, test } from "vitest";
 import { composerOf } from "../support/sign-in.ts";
 import { chatPage } from "../support/chat-page.ts";
 
+test("a chat about a new task begins with a few words, and never over what one has written there", async () => {
+  const plans = { agent: "main", title: "Plans", turns: [{ user: "Hello", steps: [{ say: "Hi." }] }] };
+  const { page } = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }], sessions: [plans] });
+  const tell = async (place?: string) => {
+    await page.getByRole("button", { name: "Schedules" }).click();
+    await page.getByRole("button", { name: "New task" }).first().click();
+    await page.getByText("Tell an agent").click();
+    const dialog = page.getByRole("dialog", { name: "Who should do it?" });
+    if (place) {
+      await dialog.getByRole("button", { name: /^Chat/ }).click();
+      await page.getByRole("option", { name: place }).click();
+    }
+    await dialog.getByRole("button", { name: "Go to the chat" }).click();
+    await dialog.waitFor({ state: "detached" });
+  };
+  const composer = composerOf(page);
+  const written = () =>
+    composer.evaluate((element) => (element instanceof HTMLTextAreaElement ? element.value : element.textContent));
+  await tell();
+  await expect.poll(written).toMatch(/^Plan a task for me/);
+  expect(await page.getByRole("status", { name: /Loading/ }).count()).toBe(0);
+
+  await page.getByRole("button", { name: "Plans", exact: true }).click();
+  await page.getByText("Hi.").first().waitFor();
+  await composer.fill("My own words");
+  await tell("Plans");
+  await expect.poll(written).toBe("My own words");
+});
+
 test("a task is talked about beside it, and the talk keeps its width and its draft", async () => {
   const { page } = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }] });
   await page.getByRole("button", { name: "Schedules" }).click();

@@ -10,7 +10,7 @@ test("a task from the form runs at its minute, and its report stands in the conv
   const device = home.devices[0]!;
   device.schedules.jobs = [];
   await page.getByRole("button", { name: "Schedules" }).click();
-  await page.getByText("Nothing planned yet").waitFor();
+  await page.getByText("Nothing planned yet").first().waitFor();
   await page.getByRole("button", { name: "New task" }).first().click();
   await page.getByText("Fill in a form").click();
   const form = page.getByRole("dialog", { name: "New task" });

@@ -73,7 +73,7 @@ async function soak(): Promise<void> {
   ends.defer(home.close);
   const folder = mkdtempSync(join(tmpdir(), "soak-"));
   ends.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  const application = await launchApplication(folder, home.settings, HOST_OPTIONS);
+  const application = await launchApplication(folder, home.settings, { nodeOptions: HOST_OPTIONS });
   ends.defer(async () => {
     await application.end();
   });

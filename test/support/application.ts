@@ -11,8 +11,12 @@ export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
 };
 
 /** The application, which ends with the test. */
-export async function startApplication(folder: string, settings: Record<string, string> = {}): Promise<Application> {
-  const { browser, pages, ...launched } = await launchApplication(folder, settings);
+export async function startApplication(
+  folder: string,
+  settings: Record<string, string> = {},
+  headless = true,
+): Promise<Application> {
+  const { browser, pages, ...launched } = await launchApplication(folder, settings, { headless });
   for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE);
   onTestFailed(() => console.error(`The application said:\n${launched.log()}`));
   onTestFinished(() => void launched.end());

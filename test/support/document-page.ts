@@ -27,6 +27,7 @@ export async function documentPage(files: Record<string, string | Uint8Array>, o
     await writeFile(placeOf(name), content);
   };
   for (const [name, content] of Object.entries(files)) await write(name, content);
+  // The place of that name in the rail is folded away.
   await page.getByText("Files", { exact: true }).filter({ visible: true }).first().click();
   const beside = page.locator("[data-right-workspace]");
   /** The file as it stands beside the chat. */

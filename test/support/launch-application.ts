@@ -16,13 +16,13 @@ export type Launched = {
   pid: number;
 };
 
-/** Runs the built application without a display, as a process of its own. Whoever starts it ends it. */
+/** Runs the built application as a process of its own, without a display unless told otherwise. Whoever starts it ends it. */
 export async function launchApplication(
   folder: string,
   settings: Record<string, string> = {},
-  nodeOptions: string[] = [],
+  { nodeOptions = [], headless = true }: { nodeOptions?: string[]; headless?: boolean } = {},
 ): Promise<Launched> {
-  const child = spawn(process.execPath, [...nodeOptions, host, "--headless", "--control"], {
+  const child = spawn(process.execPath, [...nodeOptions, host, ...(headless ? ["--headless"] : []), "--control"], {
     stdio: ["ignore", "ignore", "pipe", "ipc"],
     env: { ...process.env, MORVANE_DESKTOP_USER_DATA_DIR: folder, ...settings },
   });

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { startImports } from "#test/support/agent-imports.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { transferPage } from "#test/support/transfer-page.ts";
+import { importRecord } from "./import-record.ts";
 
 const filesBelow = async (folder: string) =>
   (await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []))
@@ -108,7 +109,16 @@ test("a folder of somebody else is never written to", async () => {
     await writeFile(join(page.there, "data/context", name, "Codex/theirs"), "x");
   };
   await taken("Laptop");
-  expect(await startImports({ page }).whole("codex")).toMatchObject({ agentDir: "/data/context/Laptop (1)/Codex" });
+  const { holds } = page.home.world;
+  page.device.fail("POST /api/v1/file/list", { hold: "looking" });
+  const killed = startImports({ page });
+  void killed.plan("codex");
+  await holds.held("looking");
+  killed.end();
+  holds.release("looking");
+  const { imports, whole } = startImports({ page, folder: killed.folder });
+  await imports.recoverOnBoot();
+  expect(await whole("codex")).toMatchObject({ agentDir: "/data/context/Laptop (1)/Codex" });
   for (let at = 2; at < 10; at++) await taken(`Laptop (${at})`);
   const { plan, around } = startImports({ page });
   await expect(plan("codex")).rejects.toThrow("ROOT_UNAVAILABLE: no empty folder");
@@ -228,4 +238,35 @@ test("nobody else uploads into the folder of an import, and an import waits for 
   home.world.holds.release("ours");
   expect(await ended(importId)).toMatchObject({ status: "completed" });
   await upload();
+});
+
+test("whatever the device still waits for is remembered; of all else only the latest", async () => {
+  const page = await transferPage();
+  const { around, imports, plan } = startImports({ page });
+  const kept = async (at: number, isOpen: boolean) => {
+    const record = importRecord({
+      importId: `${isOpen ? "open" : "old"}-${at}`,
+      serverImportId: `run-${at}`,
+      sourceId: "s",
+      agent: "codex",
+      deviceSn: page.session.deviceSn,
+      baseUrl: page.session.baseUrl,
+      ownerId: "robin",
+      home: "/h",
+      deviceName: "Laptop",
+      status: isOpen ? "interrupted" : "completed",
+      serverImportCreated: true,
+      serverFinished: !isOpen,
+      createdAt: at,
+      updatedAt: at,
+    });
+    await around.records.save(record!);
+  };
+  for (let at = 0; at < 40; at++) await kept(at, false);
+  for (let at = 0; at < 22; at++) await kept(at, true);
+  await imports.recoverOnBoot();
+  await plan("codex");
+  const left = (await imports.list()).imports.map(({ importId }) => importId.split("-")[0]);
+  expect(left.filter((kind) => kind === "open")).toHaveLength(22);
+  expect(left.filter((kind) => kind === "old")).toHaveLength(0);
 });

@@ -42,7 +42,9 @@ export class ImportTarget {
       });
       const { status, agent_dir: agentDir, target_path: targetPath } = source;
       if (status === "missing" || !agentDir || !targetPath) return source;
-      const isOurs = !created || remembered?.agentDirs[agent] === agentDir || (await api.isDirEmpty(agentDir));
+      // An earlier start may have ended between naming the folder and looking into it.
+      const wasUsed = !created && source.last_status !== "";
+      const isOurs = wasUsed || remembered?.agentDirs[agent] === agentDir || (await api.isDirEmpty(agentDir));
       if (isOurs) {
         settings.rememberLocation(deviceSn, agent, posix.basename(targetPath), agentDir);
         return source;

@@ -65,7 +65,7 @@ type Need = { id: string; label: string; kind: "connector" | "channel"; target: 
 /** What apps of the store can't do without. */
 const needs: Record<string, Need[]> = {
   "bike-garage": [
-    { id: "calendar", label: "Google Calendar", kind: "connector", target: "google_calendar" },
+    { id: "errands", label: "Todoist", kind: "connector", target: "todoist" },
     { id: "family-chat", label: "Telegram", kind: "channel", target: "telegram" },
   ],
 };

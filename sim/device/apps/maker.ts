@@ -49,8 +49,8 @@ function besideApp(device: Device, app: SimulatedApp, text: string, element: unk
   const what = isRecord(element) && typeof element["text"] === "string" ? ` “${element["text"]}”` : "";
   if (INTRODUCTION.test(text))
     return [
-      { say: `${app.display_name} is there. It works best with your calendar and the family's chat.` },
-      { card: { kind: "connector.connect", v: 2, payload: { providers: ["google_calendar"] } } },
+      { say: `${app.display_name} is there. It works best with your errands and the family's chat.` },
+      { card: { kind: "connector.connect", v: 2, payload: { providers: ["todoist"] } } },
     ];
   if (RECHECK.test(text)) return [{ say: "One connection is missing now. I have put its card here." }];
   if (QUESTION.test(text)) return [{ say: `Nothing has to be changed for that${what && `:${what} says it`}.` }];

@@ -1,5 +1,6 @@
-import { copyFile, mkdir } from "node:fs/promises";
+import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, posix } from "node:path";
+import { zipSync } from "fflate";
 import { LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
@@ -18,10 +19,38 @@ const CHUNK = 65_536;
 type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
 const tasksOf = keptFor(() => new Map<number, Task>());
 
+/** Packs all of it into one archive, which is named after the first entry. */
+async function pack({ files }: Device, { source_paths: sources, target_path: folder }: Task): Promise<boolean> {
+  const entries: Record<string, Uint8Array> = {};
+  const add = async (from: string, name: string) => {
+    const real = realPath(files, from);
+    if (real !== undefined) entries[name] = await readFile(real);
+  };
+  for (const source of sources) {
+    const found = await entryOf(files, source);
+    if (!found) return false;
+    const above = posix.dirname(source).length + (posix.dirname(source) === "/" ? 0 : 1);
+    if (!found.is_dir) await add(source, posix.basename(source));
+    else for await (const item of walk(files, source)) if (!item.is_dir) await add(item.path, item.path.slice(above));
+  }
+  const [first = "Archive"] = sources;
+  const place = await freePath(files, posix.join(folder, `${posix.parse(first).name}.zip`));
+  const real = realPath(files, place);
+  if (real === undefined) return false;
+  await writeFile(real, zipSync(entries));
+  await files.update(place);
+  return true;
+}
+
 /** Copies or moves at once; what can't be done is told by the task's status. */
-function runTask({ files }: Device, task: Task): Promise<Task> {
+function runTask(device: Device, task: Task): Promise<Task> {
+  const { files } = device;
   const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
   return storing.run("", async () => {
+    if (task.type === LocalTaskType.Compress)
+      return Object.assign(task, {
+        status: (await pack(device, task)) ? LocalTaskStatus.Finish : LocalTaskStatus.Fail,
+      });
     let hasFailed = false;
     // One after the other, or two sources of one name would find the same place free.
     for (const source of task.source_paths) {

@@ -8,7 +8,8 @@ import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import { laySound } from "../meetings/seeded-meetings.ts";
-import { candidatesOf, personOf, voicesOf, withName, withVoice } from "../meetings/voices.ts";
+import { addVoice, candidatesOf, personOf, withName, withVoice } from "../meetings/voices.ts";
+import { peopleOf } from "../people/people.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
@@ -121,24 +122,40 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
     change(device, params.id, { summary_name_state: "refreshing" }),
   ),
-  endpoint("POST", `${SPEAKER}/rename`, plainRecord, ({ params, body }, device) => {
+  endpoint("POST", `${SPEAKER}/rename`, plainRecord, async ({ params, body }, device) => {
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
     const { speaker } = params;
     const { name, voice_library_action: action, person_id } = body;
-    const { people, add } = voicesOf(device);
+    const people = await peopleOf(device);
     const person =
       action === "create"
-        ? add(String(name))
+        ? addVoice(people, String(name))
         : action === "none"
           ? undefined
-          : people.find(({ id }) => id === person_id);
+          : people.voices.find(({ id }) => id === person_id);
     if (action === "attach_existing" && !person) return notFound("no such person");
     const named = withName(meeting, speaker, text()(name) ?? person?.name ?? "");
     return change(device, params.id, {
       ...named,
       ...(person && withVoice(meeting, speaker, { person_id: person.id })),
     });
+  }),
+  endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, async ({ params, body }, device) => {
+    const people = await peopleOf(device);
+    const meeting = meetingsOf(device).get(params.id);
+    const face = people.find(Number(body["face_cluster_id"]));
+    if (!meeting || !face) return notFound("no such meeting or face");
+    const person = addVoice(people, text()(body["name"]) ?? "");
+    const { id: voice, name } = person;
+    people.links.push({ voice, face: face.id, name, revision: 1, updated: device.world.now() });
+    people.changed();
+    const { speaker } = params;
+    meetingsOf(device).change(params.id, {
+      ...withName(meeting, speaker, person.name),
+      ...withVoice(meeting, speaker, { person_id: person.id }),
+    });
+    return ok({ link: { voice_person: person, face_person: face, revision: 1 } });
   }),
   endpoint("POST", `${SPEAKER}/ignore-voice`, or(plainRecord, {}), ({ params, body }, device) => {
     const meeting = meetingsOf(device).get(params.id);
@@ -155,19 +172,20 @@ export const meetingEndpoints: Endpoint[] = [
     meetingsOf(device).change(params.id, withVoice(meeting, params.speaker, {}));
     return ok();
   }),
-  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, ({ params }, device) => {
+  endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, async ({ params }, device) => {
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
-    return ok({ candidates: candidatesOf(meetingsOf(device).shown(meeting), meeting, voicesOf(device)) });
+    const { voices: people } = await peopleOf(device);
+    return ok({ candidates: candidatesOf(meetingsOf(device).shown(meeting), meeting, people) });
   }),
   endpoint("GET", `${VOICE}/config`, noBody, (_, device) => ok(voices(device))),
   endpoint("PATCH", `${VOICE}/config`, plainRecord, ({ body }, device) => ok(Object.assign(voices(device), body))),
-  endpoint("GET", `${VOICE}/people`, noBody, ({ query }, device) => {
+  endpoint("GET", `${VOICE}/people`, noBody, async ({ query }, device) => {
     const words = (query.get("q") ?? "").toLowerCase();
-    return ok({ people: voicesOf(device).people.filter(({ name }) => name.toLowerCase().includes(words)) });
+    return ok({ people: (await peopleOf(device)).voices.filter(({ name }) => name.toLowerCase().includes(words)) });
   }),
-  endpoint("GET", `${VOICE}/people/:id`, noBody, ({ params }, device) => {
-    const person = voicesOf(device).people.find(({ id }) => id === Number(params.id));
+  endpoint("GET", `${VOICE}/people/:id`, noBody, async ({ params }, device) => {
+    const person = (await peopleOf(device)).voices.find(({ id }) => id === Number(params.id));
     return person ? ok({ person }) : notFound("no such person");
   }),
   endpoint("GET", `${VOICE}/pending-groups`, noBody, () => ok({ groups: [], total: 0 })),

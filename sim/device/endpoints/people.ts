@@ -151,7 +151,7 @@ export const peopleEndpoints: Endpoint[] = [
         const link = people.links.find(({ face }) => face === one.id);
         return { ...rowOf(people, one), ...(link && { linked_voice_person_id: link.voice }) };
       });
-    return ok({ people: rows });
+    return ok({ people: rows, create_capability: "identity.voice_face_create_link.v1" });
   }),
   endpoint("GET", `${LINKS}/voice-candidates`, noBody, async ({ query }, device) => {
     const people = await peopleOf(device);

@@ -1,25 +1,16 @@
 import { isRecord, plainRecord, readJson, text } from "#shared/readers.ts";
-import { keptFor } from "../device.ts";
 import type { StoredMeeting } from "./meeting-store.ts";
 
 type Voice = { person_id?: number; ignored?: boolean };
 type Person = { id: number; name: string };
 
-/** Whom the device knows by their voice. */
-export const voicesOf = keptFor(() => {
-  const people: Person[] = ["Helen Maurer", "Robin Vale", "Karl Brandt", "Ines Lopez", "周老师"].map((name, at) => ({
-    id: at + 1,
-    name,
-  }));
-  return {
-    people,
-    add: (name: string): Person => {
-      const person = { id: people.length + 1, name };
-      people.push(person);
-      return person;
-    },
-  };
-});
+/** The device knows one voice more. */
+export function addVoice({ voices, changed }: { voices: Person[]; changed: () => void }, name: string): Person {
+  const person = { id: Math.max(0, ...voices.map(({ id }) => id)) + 1, name };
+  voices.push(person);
+  changed();
+  return person;
+}
 
 const namesIn = (meeting: StoredMeeting) => readJson(text()(meeting["speaker_names"]) || "{}", plainRecord) ?? {};
 const tied = (meeting: StoredMeeting): Record<string, Voice> =>
@@ -37,7 +28,7 @@ export const personOf = (meeting: StoredMeeting, label: string): number | undefi
 export function candidatesOf(
   shown: Record<string, unknown>,
   meeting: StoredMeeting,
-  { people }: { people: readonly Person[] },
+  people: readonly Person[],
 ): object[] {
   const segments = JSON.parse(text(8_000_000)(shown["segments_json"]) || "[]") as { speaker: string }[];
   const labels = [...new Set(segments.map(({ speaker }) => speaker))].toSorted();
@@ -45,7 +36,7 @@ export function candidatesOf(
   return labels.map((label, at) => {
     const { person_id, ignored = false } = voices[label] ?? {};
     const person = people.find(({ id }) => id === person_id);
-    const suggested = at === labels.length - 1 && at > 0 ? people[3] : undefined;
+    const suggested = at === labels.length - 1 && at > 0 ? people[2] : undefined;
     return {
       meeting_id: meeting.id,
       speaker_label: label,

@@ -326,7 +326,7 @@ function tellRuns({ chat }: Device, job: Job, runs: Run[]): void {
   for (const [at, run] of runs.slice(0, 12).toReversed().entries()) {
     const isNewest = at === Math.min(runs.length, 12) - 1;
     const task = { job_id: job.id, name: job.name, schedule: job.schedule.display, last_run_result: run.status };
-    const text = `\`\`\`cron-summary\n${JSON.stringify(task)}\n\`\`\`\n\n${run.summary}`;
+    const text = `\`\`\`cron-summary\n${JSON.stringify(task)}\n\`\`\`\n\n${run.status === "failed" ? "It didn’t work this time." : run.summary}`;
     const files =
       job.id === "report" && isNewest
         ? [

@@ -227,7 +227,7 @@ export class ScheduleStore {
     let at = now;
     while (taken.has(documentName(at, zone))) at += 1000;
     const card = targets.includes("origin")
-      ? this.#tell(job, error ? `It didn’t work: ${error}` : text, files)
+      ? this.#tell(job, error ? "It didn’t work this time." : text, files)
       : undefined;
     const items = files.flatMap(({ payload }) =>
       isRecord(payload) && Array.isArray(payload["items"]) ? payload["items"] : [],

@@ -20,3 +20,4 @@ export { ConversationSearchShortcut } from "./layout/feed/conversation-search-sh
 export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";
 export { RailTransfers, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";
+export { CreditsFigure } from "#src/components/profile/credits/credits-figure.tsx";

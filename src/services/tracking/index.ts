@@ -34,6 +34,13 @@ export const trackSessionStartOnce = (): void => {};
 /** Records something that the user did with recordings. */
 export const trackRecordEvent = (name: string, properties: Properties): void => trackEvent("record", name, properties);
 
+/** What kind of work ran out of credits. */
+export type CreditScene = "chat" | "transcription" | "site" | "scheduled_task";
+
+/** Records that the user was told so. */
+export const trackCreditInsufficient = (scene: CreditScene): void =>
+  trackEvent("credits", "tolv_credits_insufficient", { scene, entry: "credit_gate" });
+
 /** Records something that the user did with apps. */
 export const trackSiteEvent = (name: string, properties: Properties): void => trackEvent("site", name, properties);
 

@@ -11,7 +11,7 @@ import {
 import { desktop } from "#src/utils/desktop.ts";
 import { pathName } from "#src/utils/device-files/paths.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
+import { isInvalidMediaUploadError, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 import { notifyFileOpError } from "./file-operations.ts";
 import { resolveFileConflictPolicy } from "./name-conflicts.ts";
 
@@ -27,6 +27,7 @@ export async function uploadDroppedSources(
   dir: string,
   sources: readonly UploadSource[],
   onUploaded: () => void,
+  { validateMedia = false } = {},
 ): Promise<boolean> {
   if (!desktopTasksAvailable() || sources.length === 0) return false;
   try {
@@ -38,7 +39,14 @@ export async function uploadDroppedSources(
     for (const conflictPolicy of ["keep_both", "overwrite"] satisfies SameNamePolicy[]) {
       const files = sources.filter((_, at) => policies[at] === conflictPolicy);
       if (files.length === 0) continue;
-      const request = { baseUrl, deviceSn, targetDir: dir, files, conflictPolicy };
+      const request = {
+        baseUrl,
+        deviceSn,
+        targetDir: dir,
+        files,
+        conflictPolicy,
+        ...(validateMedia && { validateMedia }),
+      };
       const task = await useTaskCenterStore.getState().enqueueUpload(request, accessToken);
       if (task) tasks.push(task);
     }
@@ -47,6 +55,7 @@ export async function uploadDroppedSources(
   } catch (error) {
     const key = taskCenterErrorToastKey(error);
     if (key) tellUser("error", t(key));
+    else if (isInvalidMediaUploadError(error)) tellUser("error", t("content:photoAlbum.upload.notMedia"));
     else notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
     return false;
   }

@@ -5,9 +5,10 @@ import { readFacePhoto } from "#src/services/local-server/domains/photos.ts";
 import { type FacePhotoEntry, facePhotosToItems } from "#src/utils/photos/media-converters.ts";
 import { listSource, type MediaSource } from "./media-timeline.ts";
 
-const PAGE = 1000;
-/** So many known pictures may be left below the view before more are asked for. */
-const AHEAD = 200;
+const PAGE = 2500;
+/** What was read is drawn before more comes. */
+const REST_MS = 300;
+const ANOTHER_TRY_MS = 3000;
 
 const entriesOf = ({ photos }: { photos: readonly unknown[] }): FacePhotoEntry[] =>
   facePhotosToItems(photos.flatMap((row) => readFacePhoto(row) ?? []));
@@ -32,12 +33,10 @@ export type FacePhotos = {
 export function useFacePhotos(client: LocalServerClient, id: number, expected: number): FacePhotos {
   const [listed, setListed] = useState<Listed>();
   const generation = useRef(0);
-  const isLoading = useRef(false);
   const own = listed?.id === id ? listed : undefined;
 
   const read = async (limit: number, [device, face]: readonly [LocalServerClient, number] = [client, id]) => {
     const asked = ++generation.current;
-    isLoading.current = true;
     try {
       const photos = entriesOf(await device.listFaceClusterPhotos(face, limit));
       if (asked !== generation.current) return;
@@ -53,7 +52,6 @@ export function useFacePhotos(client: LocalServerClient, id: number, expected: n
         before?.id === face ? { ...before, failure } : { id: face, photos: [], limit: PAGE, hasMore: false, failure },
       );
     }
-    if (asked === generation.current) isLoading.current = false;
   };
   const latest = useRef(read);
   useEffect(() => {
@@ -67,18 +65,17 @@ export function useFacePhotos(client: LocalServerClient, id: number, expected: n
     };
   }, [client, id]);
 
-  const source = useMemo(() => {
-    const { photos = [], limit = PAGE, hasMore = false } = own ?? {};
-    const items = itemsOf(photos);
-    const next = limit + PAGE;
-    return {
-      ...listSource(items),
-      show: (_: number, end: number) => {
-        if (hasMore && !isLoading.current && end > items.length - AHEAD)
-          void latest.current(expected > limit ? Math.min(next, expected) : next);
-      },
-    };
+  // All of them come by themselves: the track beside them stands for the whole list.
+  useEffect(() => {
+    if (!own?.hasMore) return undefined;
+    const next = own.limit + PAGE;
+    const limit = expected > own.limit ? Math.min(next, expected) : next;
+    const timer = setTimeout(() => void latest.current(limit), own.failure ? ANOTHER_TRY_MS : REST_MS);
+    return () => clearTimeout(timer);
   }, [own, expected]);
+
+  const photos = own?.photos;
+  const source = useMemo(() => listSource(itemsOf(photos ?? [])), [photos]);
   return {
     source,
     isRead: own !== undefined,

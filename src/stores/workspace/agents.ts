@@ -79,7 +79,9 @@ export class AgentList {
       .map((row) => toAgentFromLocal(row, client, deviceSn));
     // Mostly they are as they were last seen, and nothing has to be drawn anew.
     const agents = sameData(before, told) ? before : told;
-    const currentAgentId = currentAmong(agents, wished);
+    // An app's own agent stands in no list. Its page has chosen it, and gives it up.
+    const isHidden = wished !== null && before.length > 0 && !before.some(({ id }) => id === wished);
+    const currentAgentId = isHidden ? wished : currentAmong(agents, wished);
     this.#store.setState({ agents, currentAgentId, agentsLoadedDeviceSn: deviceSn });
     this.#remember();
     return true;

@@ -72,7 +72,7 @@ function AgentRow({ status: { id, state, command }, failure, isReady, isPending,
   return (
     <ProfileSettingRow
       label={NAMES[id]}
-      description={state !== "failed" && t(`agentTools.states.${state}`, { command })}
+      description={state !== "failed" && !failure && t(`agentTools.states.${state}`, { command })}
       status={failure && t(`agentTools.failed.${failure.error ?? "unknown"}`, { detail: failure.errorDetail })}
       statusTone="error"
       statusRole="alert"

@@ -10,7 +10,6 @@ import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { buildTimelineYearSummaries } from "#src/utils/photos/media-groups.ts";
 import { getPhotoTileSize, MOST_ZOOM } from "#src/utils/photos/tile-size.ts";
 import { AlbumsHome } from "./albums/albums-home.tsx";
-import { usePhotoUpload } from "./albums/use-photo-upload.tsx";
 import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
 import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
@@ -20,6 +19,7 @@ import { useLinkedPerson } from "./use-linked-person.ts";
 import { firstOf, PhotoTimelineScrubber } from "./timeline/photo-timeline-scrubber.tsx";
 import type { GridHandle } from "./timeline/media-timeline-grid.tsx";
 import { TimelineYearGrid } from "./timeline/timeline-year-grid.tsx";
+import { useContentUpload } from "./upload/use-content-upload.tsx";
 import { usePictureSearch } from "./use-picture-search.ts";
 
 const VIEWS = [
@@ -50,7 +50,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
   };
 
-  const upload = usePhotoUpload({ client, onUploaded: () => void timeline.refresh() });
+  const upload = useContentUpload(client, () => void timeline.refresh());
 
   const find = (text: string) => {
     leave();
@@ -120,7 +120,11 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       </section>
     );
   return (
-    <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+    <section
+      aria-label={t("photoAlbum.title")}
+      className="@container relative flex min-h-0 flex-1 flex-col after:pointer-events-none after:absolute after:inset-0 after:z-50 data-dropping:after:rounded-card data-dropping:after:inset-ring-2 data-dropping:after:inset-ring-accent"
+      {...upload.area}
+    >
       <DesktopModuleHeader
         titlebar={!inputs.belowTitleBar}
         start={

@@ -1,6 +1,6 @@
 import { AppWindow, CircleAlert, CloudOff, KeyRound, type LucideIcon } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { isRecord } from "#shared/readers.ts";
+import { filledText, isRecord, record, text, type ReadBy } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
@@ -26,6 +26,10 @@ const AGAIN_MS = 5000;
 
 type Trouble = "failed" | "away" | "expired" | "lost" | "hangs";
 
+/** Something in an app's page. */
+const pickedElement = record({ tag: filledText(32), text: text(512) });
+export type PickedElement = ReadBy<typeof pickedElement>;
+
 type GeneratedAppFrameProps = {
   title: string;
   /** Answers the address that a frame of this name loads; each is good for one load. */
@@ -37,6 +41,10 @@ type GeneratedAppFrameProps = {
   onShown?: (src: string) => void;
   /** Leads to the user's accounts with outside services. */
   onConnectorSettings?: (() => void) | undefined;
+  /** The user points at something in the app. */
+  isPicking?: boolean;
+  /** Nothing when the user has given it up. */
+  onPicked?: (element: PickedElement | undefined) => void;
 };
 
 /** An app in a frame that is apart from everything else in this window. */
@@ -88,6 +96,8 @@ function FrameAttempt({
   language,
   onShown,
   onConnectorSettings,
+  isPicking = false,
+  onPicked,
   onExpired,
   onRetry,
 }: FrameAttemptProps) {
@@ -117,6 +127,8 @@ function FrameAttempt({
     if (!isRecord(data) || source !== frame.current?.contentWindow) return;
     if (data["type"] === "morvane:access-expired" && !onExpired()) setTrouble("expired");
     if (data["type"] === "morvane:unreachable") setTrouble("away");
+    // An app can't put anything into the chat that the user hasn't pointed at.
+    if (data["type"] === "morvane:picked" && isPicking) onPicked?.(pickedElement(data["picked"]));
     if (isConnectorWish(data)) setWish((first) => first ?? ({ type: data["type"], data } as ConnectorWish));
   });
   const onLost = useEffectEvent((lost: { src: string; reason: string }) => {
@@ -133,6 +145,12 @@ function FrameAttempt({
       off?.();
     };
   }, []);
+
+  useEffect(() => {
+    if (!isPicking || src === undefined) return undefined;
+    desktop()?.generatedApps?.setPicking?.(src, true);
+    return () => desktop()?.generatedApps?.setPicking?.(src, false);
+  }, [isPicking, src]);
 
   const isGone = trouble !== undefined && trouble !== "hangs";
   return (

@@ -13,17 +13,26 @@ import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/c
 import { findLiveApp, type KeptApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { AppSidebarIcon } from "#src/components/workspace/beside/side-drawer.tsx";
 import { GeneratedAppFrame } from "./app-frame.tsx";
 import { keepGeneratedAppPreview, loadGeneratedAppPreview } from "./app-preview.ts";
 import { AppGone, AppState } from "./app-state.tsx";
 import { AppTitleBar } from "./app-title-bar.tsx";
-import { useNasAppAiFix } from "./use-app-ai-fix.ts";
+import type { Offer } from "./sidebar/app-chat.tsx";
+import type { SidebarTab } from "./sidebar/app-sidebar.tsx";
+import { useAppGuide } from "./sidebar/use-app-guide.ts";
+import { useAppSession } from "./sidebar/use-app-session.ts";
+import { useAppSessionTurnReload } from "./chat/use-turn-reload.ts";
+import { buildAiFixPrompt, LOG_LINES } from "./use-app-ai-fix.ts";
 import { useAppSharingCapabilities } from "./use-app-capabilities.ts";
 import { useAppWakeGate } from "./use-wake-gate.ts";
 
 /** By then a page has usually drawn what it shows. */
 const BEFORE_PREVIEW_MS = 2500;
 
+const AppSidebar = laterComponent(async () => (await import("./sidebar/app-sidebar.tsx")).AppSidebar);
 const AppShareDialog = laterComponent(async () => (await import("./app-share-dialog.tsx")).AppShareDialog);
 
 /** One app with its title bar, or what keeps it from being shown. */
@@ -37,7 +46,24 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const capabilities = useAppSharingCapabilities(client);
   const [reloadToken, setReloadToken] = useState(0);
   const [isSharing, setIsSharing] = useState(false);
-  const fix = useNasAppAiFix();
+  const [isOpen, setOpen] = useState(false);
+  const [tab, setTab] = useState<SidebarTab>("chat");
+  const [offered, setOffered] = useState<Offer>();
+  const [isPicking, setPicking] = useState(false);
+  const [wasOpen, setWasOpen] = useState(false);
+  if (isOpen && !wasOpen) setWasOpen(true);
+  const { session, look } = useAppSession(client, app, { isWanted: wasOpen, isShown: isOpen && isActive });
+  const loadAgain = () => setReloadToken((before) => before + 1);
+  const turns = useAppSessionTurnReload(session.status === "ready" ? session.sessionId : null, () => {
+    void reload();
+    void look();
+    // The device doesn't say whether the app has changed.
+    if (app && !app.current_version_id) loadAgain();
+  });
+  const openChat = () => {
+    setTab("chat");
+    setOpen(true);
+  };
   const { openSettings } = useSettingsNav();
 
   /** A new frame for each load. The way to the device may have changed since the last one. */
@@ -55,6 +81,19 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   if (isShown !== wasShown) setWasShown(isShown);
 
   const version = app?.current_version_id ?? "";
+  const [shownVersion, setShownVersion] = useState(version);
+  if (version && version !== shownVersion) {
+    setShownVersion(version);
+    // Nothing was shown before the first one.
+    if (shownVersion) loadAgain();
+  }
+  useAppGuide({ client, app, isActive: isActive && isShown, isOpen, session, stamp: turns, onOpen: openChat });
+  /** The question stands in the composer, and nothing is sent. */
+  const fix = async () => {
+    const logs = await client?.getNasAppLogs(name, LOG_LINES).catch(() => "");
+    setOffered({ text: buildAiFixPrompt(title, logs ?? "") });
+    openChat();
+  };
   const takePreview = async (src: string) => {
     await pause(BEFORE_PREVIEW_MS);
     const picture = await desktop()?.generatedApps?.capturePreview?.(src);
@@ -71,7 +110,19 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (!(await desktop()?.appGateway?.openInBrowser?.(name))) notify.error(t("apps:page.browserFailed"));
   };
   const actions = [
-    { key: "reload", label: t("apps:page.reload"), onClick: () => setReloadToken((before) => before + 1) },
+    { key: "reload", label: t("apps:page.reload"), onClick: loadAgain },
+    ...(desktop()?.generatedApps?.setPicking && isShown
+      ? [
+          {
+            key: "pick",
+            label: t("apps:page.pick"),
+            onClick: () => {
+              openChat();
+              setPicking(true);
+            },
+          },
+        ]
+      : []),
     ...(desktop() ? [{ key: "window", label: t("apps:page.ownWindow"), onClick: () => void inOwnWindow() }] : []),
     // Without the device's ticket another browser sees nothing.
     ...(desktop() && capabilities?.clientAccess === false
@@ -80,53 +131,87 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   ];
 
   return (
-    <>
-      <AppTitleBar
-        title={title}
-        onBack={back}
-        backLabel={t("apps:page.back")}
-        end={
-          app && (
-            <>
-              {capabilities?.supported && (
-                <Button
-                  variant="ghost"
-                  size="toolbar-icon"
-                  aria-label={t("apps:share.action")}
-                  data-titlebar-control=""
-                  onClick={() => setIsSharing(true)}
-                >
-                  <Share2 />
-                </Button>
-              )}
-              <Dropdown items={actions} onSelect={() => {}} placement="bottomRight">
-                <Button variant="ghost" size="toolbar-icon" aria-label={t("apps:page.more")} data-titlebar-control="">
-                  <Ellipsis />
-                </Button>
-              </Dropdown>
-            </>
-          )
-        }
-      />
-      <div className="min-h-0 flex-1">
-        {apps && !app ? (
-          <AppGone onBack={() => void navigate({ to: "/workspace/apps" })} />
-        ) : isShown ? (
-          <GeneratedAppFrame
-            title={title}
-            prepareSrc={prepare}
-            reloadToken={reloadToken}
-            preview={loadGeneratedAppPreview(deviceSn, name, version)}
-            onShown={(src) => isActive && void takePreview(src)}
-            onConnectorSettings={() => openSettings("connectors")}
-          />
-        ) : (
-          app &&
-          phase !== "mount" && (
-            <AppState name={name} title={title} phase={phase} reload={reload} onFix={() => fix(client, name, title)} />
-          )
+    <div className="flex h-full">
+      <ModuleFrame>
+        <AppTitleBar
+          title={title}
+          onBack={back}
+          backLabel={t("apps:page.back")}
+          end={
+            app && (
+              <>
+                {capabilities?.supported && (
+                  <Button
+                    variant="ghost"
+                    size="toolbar-icon"
+                    aria-label={t("apps:share.action")}
+                    data-titlebar-control=""
+                    onClick={() => setIsSharing(true)}
+                  >
+                    <Share2 />
+                  </Button>
+                )}
+                <Dropdown items={actions} onSelect={() => {}} placement="bottomRight">
+                  <Button variant="ghost" size="toolbar-icon" aria-label={t("apps:page.more")} data-titlebar-control="">
+                    <Ellipsis />
+                  </Button>
+                </Dropdown>
+                {!isOpen && (
+                  <IconTooltipButton
+                    label={t("apps:chatSidebar.open")}
+                    data-titlebar-control=""
+                    className="grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
+                    onClick={openChat}
+                  >
+                    <AppSidebarIcon className="size-4" />
+                  </IconTooltipButton>
+                )}
+              </>
+            )
+          }
+        />
+        {isPicking && (
+          <p role="status" className="shrink-0 bg-brand-soft px-6 py-2 text-footnote text-primary">
+            {t("apps:page.picking")}
+          </p>
         )}
-      </div>
+        <div className="min-h-0 flex-1">
+          {apps && !app ? (
+            <AppGone onBack={() => void navigate({ to: "/workspace/apps" })} />
+          ) : isShown ? (
+            <GeneratedAppFrame
+              title={title}
+              prepareSrc={prepare}
+              reloadToken={reloadToken}
+              preview={loadGeneratedAppPreview(deviceSn, name, version)}
+              onShown={(src) => isActive && void takePreview(src)}
+              onConnectorSettings={() => openSettings("connectors")}
+              isPicking={isPicking && isActive}
+              onPicked={(element) => {
+                setPicking(false);
+                if (element) setOffered({ element });
+              }}
+            />
+          ) : (
+            app && phase !== "mount" && <AppState name={name} title={title} phase={phase} reload={reload} onFix={fix} />
+          )}
+        </div>
+      </ModuleFrame>
+      {app && client && wasOpen && (
+        <AppSidebar
+          // Out of sight it gives the window's chat back.
+          open={isOpen && isActive}
+          onOpenChange={setOpen}
+          tab={tab}
+          onTabChange={setTab}
+          client={client}
+          app={app}
+          session={session}
+          offered={offered}
+          onOfferTaken={() => setOffered(undefined)}
+          onChanged={() => void reload()}
+        />
+      )}
       {app && client && capabilities && (
         <AppShareDialog
           open={isSharing}
@@ -136,7 +221,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
           capabilities={capabilities}
         />
       )}
-    </>
+    </div>
   );
 }
 

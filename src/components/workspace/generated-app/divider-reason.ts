@@ -31,6 +31,10 @@ export function dividerReason(body: string): DividerReason | undefined {
 
 export const dividerLabelKey = (reason: DividerReason) => LABELS[reason];
 
+/** The chat that was put away, as far as the card names it. */
+export const archivedSessionOf = (text: string): string | undefined =>
+  /"archived_session_id"\s*:\s*"([^"\\]{1,512})"/.exec(text)?.[1];
+
 const CARD = new RegExp(`^\\s*\`\`\`${CARD_FENCE}[^\\S\\n]*\\n(.*?)(?:\\n\`\`\`\\s*)?$`, "s");
 
 /** The same for a whole message. One that says anything else is no divider, or its words would be lost. */

@@ -1,7 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useKeptApps } from "#src/stores/device-apps/index.ts";
 import { shownAppOf } from "../layout/rail/rail-pinned-apps.tsx";
@@ -31,9 +30,7 @@ export function KeptAliveAppHost() {
             className={cn("absolute inset-0", isActive ? "z-100" : "pointer-events-none invisible z-0 opacity-0")}
           >
             <AppFrameActiveContext value={isActive}>
-              <ModuleFrame>
-                <GeneratedAppRunner {...app} isActive={isActive} />
-              </ModuleFrame>
+              <GeneratedAppRunner {...app} isActive={isActive} />
             </AppFrameActiveContext>
           </div>
         );

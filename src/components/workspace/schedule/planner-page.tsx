@@ -6,6 +6,7 @@ import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { useScheduledTasks } from "#src/hooks/use-scheduled-tasks.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { isForeignZone, useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
@@ -28,6 +29,7 @@ import { agentOf } from "./use-task-actions.ts";
 import { useTaskPanel } from "./use-task-panel.tsx";
 
 const ALL = "";
+const NONE: CronRunFilterOption[] = [];
 const DETAIL_WIDTH = { storageKey: STORAGE_KEYS.taskDetailWidth, cssVar: "--task-detail-width" } as const;
 
 /** The tasks of all agents, what they have done, and the one that is looked at. */
@@ -58,7 +60,10 @@ function PlannerSchedulePage() {
   const scroller = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");
   const [ofAgent, setOfAgent] = useState(ALL);
-  const [chosenRuns, setChosenRuns] = useState<CronRunFilterOption[]>([]);
+  // What was chosen on another device names nothing here, though ids may be the same.
+  const deviceSn = useConnectionStore(({ targetSn }) => targetSn);
+  const [choice, setChoice] = useState<{ deviceSn: string | null; runs: CronRunFilterOption[] }>();
+  const chosenRuns = choice && choice.deviceSn === deviceSn ? choice.runs : NONE;
   const [runOptions, setRunOptions] = useState<CronRunFilterOption[]>([]);
   const [discussed, setDiscussed] = useState<string>();
   const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined);
@@ -83,7 +88,12 @@ function PlannerSchedulePage() {
     />
   );
   const runFilter = (
-    <RunFilter options={runOptions} chosen={chosenRuns} agentName={agentName} onChange={setChosenRuns} />
+    <RunFilter
+      options={runOptions}
+      chosen={chosenRuns}
+      agentName={agentName}
+      onChange={(runs) => setChoice({ deviceSn, runs })}
+    />
   );
   const opened = openKey === undefined ? undefined : ordered.find((job) => orvellJobScopedKey(job) === openKey);
   // Three sheets are too many: the talk takes the list's place until it is closed.
@@ -91,13 +101,16 @@ function PlannerSchedulePage() {
   const isBeside = isWide && !isDiscussing;
   const detail = openKey !== undefined && (
     <TaskDetailPage
-      key={`${openKey} ${locator?.runId ?? ""}`}
+      key={`${deviceSn} ${openKey} ${locator?.runId ?? ""}`}
       job={opened}
       isLoading={availability === "loading"}
       isBeside={isBeside}
       isBusy={busy.some((key) => key.endsWith(openKey))}
       runLocator={locator}
-      onBack={() => show()}
+      onBack={() => {
+        setDiscussed(undefined);
+        show();
+      }}
       onDiscuss={isDiscussing ? undefined : () => setDiscussed(openKey)}
       actions={rowActions}
     />
@@ -163,7 +176,7 @@ function PlannerSchedulePage() {
       {detail && !isBeside && <Page>{detail}</Page>}
       {opened && (
         <TaskDiscussionDrawer
-          key={openKey}
+          key={`${deviceSn} ${openKey}`}
           open={isDiscussing}
           onOpenChange={(open) => setDiscussed(open ? openKey : undefined)}
           label={opened.name}

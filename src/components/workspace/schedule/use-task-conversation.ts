@@ -43,6 +43,8 @@ export function useTaskConversation(leave: LeaveForNavigation = (step) => step()
           notify.warning(t(DRAFT_NOT_SAVED), { id: DRAFT_NOT_SAVED });
           return false;
         }
+        // A new one has nothing to load, so nobody would ever say that it has come.
+        useChatStore.getState().setActiveConversation(sessionId);
         await openConversation(agentId, sessionId);
         useChatStore.getState().requestComposerFocus(sessionId);
         return true;

@@ -9,9 +9,11 @@ import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
+import credits from "./credits.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
+import notifications from "./notifications.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
 import error from "./error.json" with { type: "json" };
 import errorFirst from "./error.first.json" with { type: "json" };
@@ -35,8 +37,10 @@ export default {
   agent,
   profile: joined(profileFirst, profile),
   connections,
+  credits,
   content,
   store,
+  notifications,
   schedule,
   error: joined(errorFirst, error),
   snapshot,

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
+import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { useChatNavigation } from "./navigation.ts";
 
 /** When the agent of the page is deleted elsewhere, the page turns to the one that takes its place. */

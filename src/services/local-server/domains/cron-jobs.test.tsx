@@ -94,6 +94,28 @@ test("the device's tasks and their runs are listed, without those of the system 
   expect([last?.card?.status, last?.content.includes("(FAILED)")]).toEqual(["failed", true]);
 });
 
+test("what happened once happens again on its new day, and daily from then on", async () => {
+  const start = Date.parse("2026-04-15T10:00:00Z");
+  const begun = Date.now();
+  const world = newWorld(() => start + Date.now() - begun);
+  const { client, device } = await clientForTest({ world });
+  const { id } = await createCronJobsClient(client, "main").create(task("2026-04-15T10:05:00Z", { repeat: 1 }));
+  const days = 86_400_000;
+  const job = () => device.schedules.find("main", id)!;
+  const change = (next: Partial<TaskDraft>) => {
+    const known = job() as unknown as OrvellJob;
+    const before = jobToTaskDraft(known, new Date(world.now()))!;
+    device.schedules.change(job(), taskDraftToUpdate({ ...before, ...next }, before, known, new Date(world.now())));
+  };
+  await world.putForward(days);
+  change({ onceDate: dateIn(1, new Date(world.now())) });
+  await world.putForward(2 * days);
+  expect(device.schedules.runs).toHaveLength(2);
+  change({ scheduleKind: "daily", time: "12:00" });
+  await world.putForward(5 * days);
+  expect([device.schedules.runs.length, job().state]).toEqual([7, "scheduled"]);
+});
+
 // From the saturday before the clocks go forward, and from the one before they go back.
 test.each([
   ["2026-03-25T10:00:00Z", "Europe/Berlin"],

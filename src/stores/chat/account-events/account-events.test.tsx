@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
-import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
+import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
 import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";

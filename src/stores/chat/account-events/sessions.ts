@@ -1,5 +1,6 @@
 import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protocol.ts";
-import { notifyAgentRemotelyDeleted, notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
+import { notifyAgentRemotelyDeleted } from "#src/services/notifications/agent-deleted.ts";
+import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
 import { isScheduledReport } from "../converters/history-row.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
@@ -28,9 +29,8 @@ export function onMessageAppended(event: ChatEvent): void {
   );
   if (!agentId) return;
   if (isScheduledReport(kind)) {
-    const sourceId = String(msg_id);
-    const eventId = `cron:${sourceId}`;
-    void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId, sourceId });
+    const eventId = `cron:${String(msg_id)}`;
+    void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId });
   }
   // Some devices only tell that there is a message.
   if (!isListed(agentId, sessionId) || typeof content !== "string") refreshSessionsForAgent(agentId);

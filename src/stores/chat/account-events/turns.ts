@@ -1,6 +1,6 @@
 import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
-import { notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
+import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
@@ -99,7 +99,7 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
     if (hasFailed || data["reason"] !== "interrupt") {
       const outcome = hasFailed ? "failed" : "completed";
       const eventId = `${turnId}:terminal`;
-      void notifyDesktopAgentTurn({ eventId, kind: "agent.task.done", outcome, agentId, sessionId, sourceId: turnId });
+      void notifyDesktopAgentTurn({ eventId, kind: "agent.task.done", outcome, agentId, sessionId });
     }
     if (isLocal) checkLocalTurnSoon(turnId, sessionId);
     else if (!hasWholeAnswer(sessionId, turnId)) refreshOpenHistory(sessionId);

@@ -23,38 +23,52 @@ export function boundedText(value: unknown, most: number): string {
   return trimmed.slice(0, most).replace(/[\uD800-\uDBFF]$/, "");
 }
 
-export function jsonRecord(text: string | null | undefined): Record<string, unknown> | undefined {
-  if (!text) return undefined;
+/** The text up to its last whole value, with everything closed that was open there. */
+function mended(text: string): string | undefined {
+  const open: string[] = [];
+  let end = 0;
+  let closers = "";
+  for (let at = 0; at < text.length; at++) {
+    const mark = text[at];
+    if (mark === '"') {
+      // Marks within what somebody said are none.
+      for (at++; at < text.length && text[at] !== '"'; at++) if (text[at] === "\\") at++;
+      continue;
+    }
+    if (mark === "{" || mark === "[") open.push(mark === "{" ? "}" : "]");
+    const isClosed = mark === "}" || mark === "]";
+    if (isClosed && open.pop() !== mark) break;
+    if (!isClosed && !(mark === "," && open.length === 1)) continue;
+    end = isClosed ? at + 1 : at;
+    closers = open.toReversed().join("");
+  }
+  return end > 0 ? text.slice(0, end) + closers : undefined;
+}
+
+/** What a text of JSON holds. Of one that was cut off, all that is whole. */
+export function readCutJson(text: string): { value: unknown; isCut: boolean } {
   try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
+    return { value: JSON.parse(text) as unknown, isCut: false };
   } catch {
-    return undefined;
+    const whole = mended(text);
+    try {
+      return whole === undefined
+        ? { value: undefined, isCut: false }
+        : { value: JSON.parse(whole) as unknown, isCut: true };
+    } catch {
+      return { value: undefined, isCut: false };
+    }
   }
 }
 
-/** How often a text that was cut off is tried at an earlier end. */
-const MOST_ENDS = 40;
+export function jsonRecord(text: string | null | undefined): Record<string, unknown> | undefined {
+  const { value } = readCutJson(text ?? "");
+  return isRecord(value) ? value : undefined;
+}
 
-/** The elements of a list. Of one that was cut off, all that are whole. */
 export function jsonList(text: string): { list: unknown[]; isCut: boolean } {
-  try {
-    const value: unknown = JSON.parse(text);
-    return { list: Array.isArray(value) ? value : [], isCut: false };
-  } catch {
-    if (!text.trimStart().startsWith("[")) return { list: [], isCut: false };
-  }
-  let end = text.length;
-  for (let tries = 0; tries < MOST_ENDS; tries++) {
-    end = text.lastIndexOf("}", end - 1);
-    if (end < 0) break;
-    try {
-      return { list: JSON.parse(`${text.slice(0, end + 1)}]`) as unknown[], isCut: true };
-    } catch {
-      // That one stands within what somebody said.
-    }
-  }
-  return { list: [], isCut: false };
+  const { value, isCut } = readCutJson(text);
+  return Array.isArray(value) ? { list: value, isCut } : { list: [], isCut: false };
 }
 
 /** The names that the user gave, by label. */

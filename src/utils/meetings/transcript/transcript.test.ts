@@ -85,6 +85,12 @@ test("the report is read part by part, and speakers have their names", () => {
       ],
     },
   ]);
+  // One that was cut off says what it can.
+  const cut = { report_json: JSON.stringify(report).slice(0, JSON.stringify(report).indexOf('"soon"')) };
+  expect(buildMeetingReportSections(cut).map(({ id, items }) => [id, items.length])).toEqual([
+    ["overview", 1],
+    ["decisions", 1],
+  ]);
   const { summaries } = parseMeetingSpeakerTrackSource({ ...full, summary_per_speaker_json: '{"A":"old","C":"only"}' });
   expect(Object.fromEntries(summaries)).toEqual({
     A: { overview: "asks" },

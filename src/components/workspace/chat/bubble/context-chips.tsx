@@ -2,6 +2,7 @@ import { Crosshair, Paperclip } from "lucide-react";
 import { isRecord } from "#shared/readers.ts";
 import { t, useTranslation } from "#src/i18n/chat.ts";
 import type { ChatContextEntry, Message } from "#src/stores/chat/timeline/records.ts";
+import { usePrivateAgentPath } from "../private-agent-path.tsx";
 
 type Chip = { text: string; element: boolean };
 
@@ -27,7 +28,11 @@ export function contextChipLabel({ kind, ref }: ChatContextEntry): Chip | undefi
 
 export function MessageContextChips({ message }: { message: Message }) {
   useTranslation("chat");
-  const chips = (message.context ?? []).flatMap((entry) => contextChipLabel(entry) ?? []);
+  const isBesideApp = usePrivateAgentPath() !== undefined;
+  const chips = (message.context ?? [])
+    .flatMap((entry) => ({ kind: entry.kind, chip: contextChipLabel(entry) }))
+    // Beside its app each message would name it.
+    .flatMap(({ kind, chip }) => (chip && (!isBesideApp || kind !== "app_sidebar" || chip.element) ? [chip] : []));
   if (chips.length === 0) return null;
   return (
     <div data-chat-context-chips="" className="flex w-90 max-w-full flex-wrap justify-end gap-2">

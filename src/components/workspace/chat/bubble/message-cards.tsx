@@ -15,6 +15,7 @@ import { hasRenderableNotice } from "../attachments/notice.ts";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
+import { CreditGateCard, isOutOfCredits } from "../cards/credit-gate-card.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
@@ -142,20 +143,24 @@ function Attachments({ message, placedIds }: Pick<MessageCardsProps, "message" |
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { canRecover, onErrorRecoveryAction } = useMessageContext();
+  const { canRecover, conversationId, onErrorRecoveryAction } = useMessageContext();
   // Once the conversation has gone on, an old failure asks for nothing.
   const isLatest = useIsLatest(message);
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
   const tryAgain = useAnswerAgain(message);
+  const onAction =
+    isLatest && cta && canRecover?.(cta.kind)
+      ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
+      : undefined;
+  if (isOutOfCredits(recovery)) {
+    const failed = ["message", conversationId, message.turnId ?? message.id].join(" ");
+    return <CreditGateCard recovery={recovery} onAction={onAction} onRetry={tryAgain} exposureKey={failed} />;
+  }
   return (
     <ErrorRecoveryCard
       recovery={recovery}
-      onAction={
-        isLatest && cta && canRecover?.(cta.kind)
-          ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
-          : undefined
-      }
+      onAction={onAction}
       onRetry={recovery.errorType === "unrecoverable" || !tryAgain ? undefined : () => void tryAgain()}
     />
   );

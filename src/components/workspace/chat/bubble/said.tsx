@@ -16,6 +16,7 @@ import { PictureRow } from "./pictures/picture-row.tsx";
 import { pictureOfAttachment, resolveBubbleImageSource } from "./pictures/sources.ts";
 import { MeetingQuoteCard } from "../quotes/meeting-quote-card.tsx";
 import { quotePreview } from "../quotes/quote-preview.ts";
+import { useOpenMeeting } from "../quotes/use-open-meeting.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 
@@ -26,6 +27,7 @@ export function Said({ message }: { message: Message }) {
   const { content, quotes = [], media = [], userStatus } = message;
   const client = useLocalServerClient();
   const preview = useFilePreview();
+  const openMeeting = useOpenMeeting();
   const images = resolveBubbleImageSource({
     attachments: message.attachments ?? [],
     mediaCount: media.length,
@@ -58,6 +60,7 @@ export function Said({ message }: { message: Message }) {
                 key={index}
                 title={meetingTitle ?? quotePreview(text)}
                 durationLabel={meetingDuration}
+                onOpen={openMeeting && (() => openMeeting(meetingId))}
               />
             ) : (
               <MessageChip key={index} icon={<Quote aria-hidden />} label={quotePreview(text)} />

@@ -36,6 +36,8 @@ import { useViewScope } from "./use-view-scope.ts";
 import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
 
+type Files = readonly MessageAttachment[];
+
 export type ChatPanelProps = {
   agent: { id: string; name: string };
   /** Null is a chat that doesn't exist yet. */
@@ -50,8 +52,8 @@ export type ChatPanelProps = {
   place?: string | undefined;
   /** Stands above the composer of a chat in which nothing was said yet. */
   intro?: ReactNode;
-  /** What goes along with every message; a function is asked when it is sent. */
-  context?: ChatSendContext | (() => ChatSendContext);
+  /** What goes along with every message; a function is asked when it is sent, with what the composer held. */
+  context?: ChatSendContext | ((files: Files) => ChatSendContext);
   /** A text for the composer of a new chat, that another feature has offered. */
   landingPrompt?: string | undefined;
   onLandingPromptConsumed?: () => void;
@@ -65,8 +67,6 @@ export type ChatPanelProps = {
   onMessageAccepted?: (() => void) | undefined;
   composerRef?: Ref<ChatInputHandle>;
 };
-
-type Files = readonly MessageAttachment[];
 
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
@@ -256,7 +256,9 @@ function useSend(
         blankChat,
         preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
-        ...(context && { context: typeof context === "function" ? context() : context }),
+        ...(context && {
+          context: typeof context === "function" ? context(options.includePendingAttachments || []) : context,
+        }),
         sourceIsCurrent,
         onAccepted,
       })

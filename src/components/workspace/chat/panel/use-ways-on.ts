@@ -2,6 +2,7 @@ import { type RefObject, useMemo } from "react";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { creditsViewToBuy } from "#src/hooks/credits/use-credit-plan.ts";
 import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
@@ -23,7 +24,7 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
       },
       switch_model: () => composer.current?.chooseModel(),
       relogin: () => void signOut(),
-      ...(settingsPages.credits && { top_up: () => openSettings("credits") }),
+      ...(settingsPages.credits && { top_up: () => openSettings("credits", { creditsView: creditsViewToBuy() }) }),
       ...(settingsPages["device-ai-models"] && {
         configure_model: () => openSettings("device-ai-models"),
         reconfigure_provider: () => openSettings("device-ai-models"),

@@ -1,4 +1,5 @@
 import {
+  Archive,
   ClipboardPaste,
   Copy,
   Download,
@@ -24,6 +25,7 @@ type MenuActions = {
   /** The folder that is shown, if something can be put there. */
   folder: string | undefined;
   tagMenu: (items: readonly NasFileItem[]) => readonly MenuItem[];
+  onCompress: (items: readonly NasFileItem[], folder: string) => void;
   onOpen: (item: NasFileItem) => void;
   onUpload: (folder: string) => void;
   onNewFolder: (folder: string) => void;
@@ -107,6 +109,12 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     { key: "copy", label: words("copy"), icon: <Copy />, extra: "Ctrl+C", onClick: () => actions.copy(items) },
     ...(canChange ? [cut] : []),
     paste,
+    {
+      key: "compress",
+      label: t("content:files.compress"),
+      icon: <Archive />,
+      ...into((to) => on.onCompress(items, to)),
+    },
     { key: "tags", label: t("content:tags.title"), icon: <Tag />, children: on.tagMenu(items) },
     ...(only || canChange ? [line("d1")] : []),
     ...about,

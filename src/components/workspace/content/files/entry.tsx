@@ -16,16 +16,20 @@ import { TilePicture } from "../tiles/tile-picture.tsx";
 const LIST_THUMB = 120;
 const GRID_THUMB = 400;
 
+/** Making one takes longer than drawing the row that needs it. */
+const formats = new Map<string, Intl.DateTimeFormat>();
+
 /** Of this year without the year. */
 export function formatFinderDate(seconds: number | undefined): string {
   if (!seconds) return "";
   const date = new Date(seconds > 1e12 ? seconds : seconds * 1000);
   const isThisYear = date.getFullYear() === new Date().getFullYear();
-  return date.toLocaleDateString(uiLocale(), {
-    day: "numeric",
-    month: "short",
-    ...(!isThisYear && { year: "numeric" }),
-  });
+  const key = `${uiLocale()} ${isThisYear}`;
+  const format =
+    formats.get(key) ??
+    new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
+  formats.set(key, format);
+  return format.format(date);
 }
 
 export const changedAt = ({ mtime, updated_at, created_at }: NasFileItem): number => mtime || updated_at || created_at;
@@ -48,7 +52,13 @@ function Thumb({ item, client, isGrid, waits }: ThumbProps) {
       {sign}
       {media && (
         <span className="absolute inset-0 bg-fill">
-          <TilePicture client={client} item={media} size={isGrid ? GRID_THUMB : LIST_THUMB} waits={waits} />
+          <TilePicture
+            key={item.path}
+            client={client}
+            item={media}
+            size={isGrid ? GRID_THUMB : LIST_THUMB}
+            waits={waits}
+          />
         </span>
       )}
       {isGrid && kind === FileType.Video && (

@@ -26,6 +26,8 @@ type FileSurfaceProps = {
   rowAt: (index: number) => NasFileItem | undefined;
   isGrid: boolean;
   selection: ReturnType<typeof useListSelection>;
+  /** An entry that has to be seen now; -1 for none. */
+  shown?: number;
   /** These places are in view. */
   onView: (from: number, to: number) => void;
   renderEntry: (item: NasFileItem | undefined, state: { selected: boolean; waits: boolean }) => ReactNode;
@@ -51,13 +53,13 @@ const EDGE = 32;
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
 export function FileSurface(props: FileSurfaceProps) {
-  const { label, total, rowAt, isGrid, selection, onView, renderEntry, onOpen, menuOf } = props;
+  const { label, total, rowAt, isGrid, selection, shown = -1, onView, renderEntry, onOpen, menuOf } = props;
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const width = useElementWidth(body) ?? 0;
   const layout = layoutOf(width, isGrid);
-  const [view, setView] = useState({ from: 0, to: 60, waits: false });
+  const [view, setView] = useState({ from: 0, to: 60, most: 60, waits: false });
   const [band, setBand] = useState<Box>();
   const [menu, setMenu] = useState<{ at: DOMRect; items: readonly MenuItem[]; byKey: boolean }>();
   const [dropFolder, setDropFolder] = useState<string>();
@@ -67,7 +69,11 @@ export function FileSurface(props: FileSurfaceProps) {
     const area = scroller.current;
     if (!area || width === 0) return;
     const next = placesInView(area.scrollTop, area.clientHeight, total, layout);
-    setView((now) => (now.from === next.from && now.to === next.to && now.waits === waits ? now : { ...next, waits }));
+    setView((now) =>
+      now.from === next.from && now.to === next.to && now.most === next.most && now.waits === waits
+        ? now
+        : { ...next, waits },
+    );
     if (!waits) onView(next.from, next.to);
   };
   // The list has another length or shape, so other entries are in view.
@@ -96,6 +102,8 @@ export function FileSurface(props: FileSurfaceProps) {
     else if (top + layout.rowHeight > area.scrollTop + area.clientHeight - BAR)
       area.scrollTop = top + layout.rowHeight - area.clientHeight + BAR;
   };
+  const onShown = useEffectEvent((index: number) => index >= 0 && reveal(index));
+  useEffect(() => void onShown(shown), [shown]);
   const indexAt = (event: { target: EventTarget }): number | undefined => {
     const element = (event.target as Element).closest<HTMLElement>("[data-place]");
     return element ? Number(element.dataset["place"]) : undefined;
@@ -245,13 +253,17 @@ export function FileSurface(props: FileSurfaceProps) {
     scroller.current?.focus({ preventScroll: true });
   };
   const entries: ReactNode[] = [];
+  let isOverEntry = false;
   for (let index = view.from; index < Math.min(view.to, total); index++) {
     const item = rowAt(index);
     const isSelected = item !== undefined && selection.selected.has(item.path);
+    const isUnderDrop = item !== undefined && dropFolder === item.path;
+    isOverEntry ||= isUnderDrop;
     const isWith = (other: number) => selection.selected.has(rowAt(other)?.path ?? "");
     entries.push(
       <div
-        key={index}
+        // What leaves the page at one end comes back into it at the other.
+        key={index % view.most}
         id={`${id}-${index}`}
         role="row"
         aria-rowindex={index + 1}
@@ -265,7 +277,7 @@ export function FileSurface(props: FileSurfaceProps) {
           !isGrid && (isSelected ? "bg-said" : "rounded-control"),
           !isGrid && isSelected && !isWith(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isWith(index + 1) && "rounded-b-control",
-          item && dropFolder === item.path && "outline-2 outline-accent",
+          isUnderDrop && "outline-2 outline-accent",
           !isGrid &&
             index === selection.focus &&
             "group-focus-visible/files:outline-2 group-focus-visible/files:-outline-offset-2 group-focus-visible/files:outline-accent",
@@ -308,7 +320,9 @@ export function FileSurface(props: FileSurfaceProps) {
           if (item) props.onDragStart(selection.selected.has(item.path) ? chosen() : [item], event);
         }}
         onDragOver={onDragOver}
-        onDragLeave={() => setDropFolder(undefined)}
+        onDragLeave={({ currentTarget, relatedTarget }) => {
+          if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setDropFolder(undefined);
+        }}
         onDrop={(event) => {
           if (dropFolder === undefined) return;
           event.preventDefault();
@@ -328,6 +342,12 @@ export function FileSurface(props: FileSurfaceProps) {
           )}
         </div>
       </div>
+      {dropFolder !== undefined && !isOverEntry && (
+        <div
+          aria-hidden
+          className="pointer-events-none absolute inset-0 z-20 rounded-card inset-ring-2 inset-ring-accent"
+        />
+      )}
       {menu && (
         <Menu
           open={menu.items.length > 0}

@@ -1,7 +1,7 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { ChevronDown, History, LayoutGrid, List } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
-import type { NasFileItem } from "#shared/device-files.ts";
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -13,6 +13,7 @@ import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -20,6 +21,7 @@ import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import {
   ContextConnectionPlaceholder,
   useLibraryClient,
@@ -27,6 +29,7 @@ import {
 } from "../../context-library/connection-state.tsx";
 import { FileDetailDrawer } from "../../context-library/details/file-detail-drawer.tsx";
 import { useContextItemActions } from "../../context-library/operations/use-item-actions.ts";
+import { withoutMarks } from "../../context-library/search/search-result.tsx";
 import { useShownPlace } from "../../context-library/search/shown-place.ts";
 import { ContextUploadMenu } from "../../context-library/sidebar/add-menu.tsx";
 import { useUploads } from "../../context-library/sidebar/use-uploads.ts";
@@ -49,9 +52,10 @@ import { HubSidebar } from "./hub-sidebar.tsx";
 import {
   type HubPlace,
   LENSES,
+  type Look,
+  readLook,
   nextSort,
   readHubSearch,
-  type Sort,
   SORT_MODES,
   type SortMode,
   sourceOf,
@@ -113,8 +117,12 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const folder = isFolder ? (place.path ?? userRoot?.path) : undefined;
   const root = folder === undefined ? undefined : findRootForPath(roots, folder);
 
-  const [sort, setSort] = useState<Sort>({ mode: "name", direction: "asc" });
-  const [isGrid, setGrid] = useState(false);
+  const [{ sort, isGrid }, setLook] = useState(readLook);
+  const look = (change: Partial<Look>) => {
+    const next = { sort, isGrid, ...change };
+    setLook(next);
+    storage.keep(STORAGE_KEYS.filesView, next);
+  };
   const [isOfAgents, setOfAgents] = useState(false);
   const [scope, setScope] = useState<SearchScope>("current");
   const [opened, setOpened] = useState<NasFileItem>();
@@ -136,21 +144,36 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     : { total: rows.total ?? 0, rowAt: rows.rowAt };
   const selection = useListSelection(list);
   const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
+  const placeKey = JSON.stringify(place);
+  const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
   const [shownKey, setShownKey] = useState(listKey);
   if (shownKey !== listKey) {
     // What isn't to be seen any more can't be deleted by a key either.
     setShownKey(listKey);
+    if (placeKey !== shownPlaceKey) {
+      setShownPlaceKey(placeKey);
+      // What was looked for belongs to the place before.
+      setQuery("");
+    }
     selection.restart();
   }
 
   const { reload } = rows;
-  const onMutated = (dirs: readonly string[]) => {
+  const [changes, setChanges] = useState(0);
+  const onChange = useEffectEvent((count: number) => count > 0 && reload());
+  useEffect(() => void onChange(changes), [changes]);
+  // An upload may end in a folder that has been opened since it began.
+  const reloadShown = () => setChanges((count) => count + 1);
+  const onArrived = (dirs: readonly string[]) => {
     new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
+    reloadShown();
+  };
+  const onMutated = (dirs: readonly string[]) => {
     selection.clear();
-    reload();
+    onArrived(dirs);
   };
   const actions = useContextItemActions({ client, ensureFresh: disks.ensureFresh, onMutated, onRenamed: () => {} });
-  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated });
+  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated: onArrived });
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const shownPlace = useShownPlace();
   useEffect(() => {
@@ -194,11 +217,26 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     actions.rename.start(path, true);
   };
 
+  const compress = async (chosen: readonly NasFileItem[], to: string) => {
+    const [first] = chosen;
+    const name = chosen.length === 1 && first ? first.filename : t("fileOps.batchName", { count: chosen.length });
+    const paths = chosen.map(({ path }) => path);
+    await runFileOpTask(
+      client,
+      LocalTaskType.Compress,
+      paths,
+      to,
+      { name, type: "archive" },
+      { onSettled: reloadShown },
+    );
+  };
+
   const menuOf = (items: readonly NasFileItem[]) =>
     entryMenu(items, {
       actions,
       folder: canWrite ? folder : undefined,
       tagMenu,
+      onCompress: (chosen, to) => void compress(chosen, to),
       onOpen: (item) => void open(item),
       onUpload: uploads.choose,
       onNewFolder: (dir) => void makeFolder(dir),
@@ -214,8 +252,11 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
 
   const nameOf = (item: NasFileItem): ReactNode =>
     actions.rename.field?.path === item.path ? <ContextTreeRenameInput {...actions.rename.field} /> : undefined;
-  const placeText = (item: NasFileItem) => (search || !isFolder ? shownPlace(item.path) : undefined);
-  const mode = (next: SortMode) => setSort(nextSort(sort, next));
+  const placeText = (item: FoundFile) => {
+    if (!search && isFolder) return undefined;
+    return [shownPlace(item.path), item.snippet && withoutMarks(item.snippet)].filter(Boolean).join(" · ");
+  };
+  const mode = (next: SortMode) => look({ sort: nextSort(sort, next) });
   const title =
     place.tag === undefined
       ? t(`hub.${place.view ?? "mine"}`)
@@ -256,7 +297,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   { value: "list", label: <List className="size-4" aria-hidden />, ariaLabel: t("files.list") },
                   { value: "grid", label: <LayoutGrid className="size-4" aria-hidden />, ariaLabel: t("files.grid") },
                 ]}
-                onChange={(next) => setGrid(next === "grid")}
+                onChange={(next) => look({ isGrid: next === "grid" })}
               />
             )}
             <ContextUploadMenu
@@ -278,7 +319,10 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           onReloadTags={tags.reload}
           onPlace={go}
         />
-        <div className="@container relative flex min-h-0 min-w-0 flex-1 flex-col pt-2">
+        <div
+          className="@container relative flex min-h-0 min-w-0 flex-1 flex-col pt-2"
+          data-focus-home="[data-file-list]"
+        >
           {place.view === "recycle" && (
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
@@ -327,6 +371,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   isGrid={isGrid}
                   selection={selection}
                   onView={search ? noView : rows.want}
+                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : -1}
                   onOpen={(item) => void open(item)}
                   menuOf={menuOf}
                   onCommand={onCommand}
@@ -349,7 +394,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                     const Entry = isGrid ? FileCard : FileRow;
                     return (
                       <Entry
-                        key={item?.path}
                         item={item}
                         client={client}
                         tagsOf={tags.tagsOf}

@@ -1,7 +1,8 @@
 import { FileType } from "#shared/device-files.ts";
-import { filledText, oneOf, optional, record } from "#shared/readers.ts";
+import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { RowSource } from "./use-file-rows.ts";
 
 export const LENSES = ["images", "videos", "audios", "documents", "others"] as const;
@@ -30,6 +31,15 @@ export const SORT_MODES = ["name", "size", "type", "time"] as const;
 export type SortMode = (typeof SORT_MODES)[number];
 export type Sort = { mode: SortMode; direction: "asc" | "desc" };
 const SORT_TYPE: Record<SortMode, number> = { name: 1, size: 2, type: 3, time: 5 };
+
+/** How the user looks at files, wherever that is. */
+export type Look = { sort: Sort; isGrid: boolean };
+const kept = record({
+  sort: record({ mode: oneOf(...SORT_MODES), direction: oneOf("asc", "desc") }),
+  isGrid: flag,
+});
+export const readLook = (): Look =>
+  kept(storage.getObject(STORAGE_KEYS.filesView)) ?? { sort: { mode: "name", direction: "asc" }, isGrid: false };
 
 /** The same column once more turns the order round. */
 export const nextSort = (now: Sort, mode: SortMode): Sort =>

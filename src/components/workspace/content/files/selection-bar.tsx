@@ -10,7 +10,7 @@ import type { Selected } from "./use-selection.ts";
 
 type SelectionBarProps = { selected: Selected; total: number; menu: readonly MenuItem[]; onClose: () => void };
 
-const SHOWN = ["copy", "cut", "tags", "delete"];
+const SHOWN = ["copy", "cut", "tags", "compress", "delete"];
 
 /** How much is selected, of how much, and what can be done with it. */
 export function SelectionBar({ selected, total, menu, onClose }: SelectionBarProps) {
@@ -36,7 +36,7 @@ export function SelectionBar({ selected, total, menu, onClose }: SelectionBarPro
           {download.label}
         </Button>
       )}
-      {actions.map((item) => SHOWN.includes(item.key) && <BarButton key={item.key} item={item} />)}
+      {actions.map((item) => SHOWN.includes(item.key) && !item.disabled && <BarButton key={item.key} item={item} />)}
       <BarButton item={{ key: "close", label: common("close"), icon: <X />, onClick: onClose }} />
     </div>
   );

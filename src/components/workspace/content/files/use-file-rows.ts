@@ -108,6 +108,14 @@ export function useFileRows(source: RowSource | null) {
       total,
       failure,
       rowAt: (index: number): NasFileItem | undefined => pages.get(Math.floor(index / PAGE) + 1)?.[index % PAGE],
+      /** -1 where it isn't known. */
+      indexOf: (path: string): number => {
+        for (const [page, items] of pages) {
+          const at = items.findIndex((item) => item.path === path);
+          if (at >= 0) return (page - 1) * PAGE + at;
+        }
+        return -1;
+      },
       loaded: [...pages].toSorted(([one], [other]) => one - other).flatMap(([, items]) => items),
     }),
     [rows, total, pages, failure],

@@ -12,8 +12,13 @@ export type PictureClient = LocalServerClient;
  * it has; asked for by the old one, it takes them from its store.
  */
 const lasting = new BoundedMap<string, string>(20_000);
-/** These aren't asked for again while somebody scrolls over them. */
-const broken = new BoundedMap<string, true>(2000);
+/** Until when these aren't asked for again, while somebody scrolls over them. */
+const broken = new BoundedMap<string, number>(2000);
+const BROKEN_MS = 5 * 60_000;
+const isGivenUp = (key: string) => (broken.get(key) ?? 0) > Date.now();
+
+/** A device makes one picture after the other, and says the same of one to come as of one that it can't make. */
+const LATER_MS = [1500, 4000, 10_000, 20_000];
 
 /**
  * A device may refuse a token that this computer takes for good, and a picture can't say why it didn't come. An ordinary
@@ -37,6 +42,9 @@ export const MediaDefaultCover = () => (
   </span>
 );
 
+/** A picture that has left the page would go on loading, and hold up those that are looked at. */
+const endOnLeave = (element: HTMLImageElement) => () => element.removeAttribute("src");
+
 type TilePictureProps = {
   client: PictureClient;
   item: MediaItem;
@@ -49,32 +57,43 @@ type TilePictureProps = {
 export function TilePicture({ client, item, size, waits = false }: TilePictureProps) {
   const key = `${client.deviceSn} ${size} ${item.path} ${item.updated_at}`;
   const [tried, setTried] = useState({ key, address: "", attempt: 0 });
-  const [isBroken, setBroken] = useState(() => broken.has(key));
+  const [isBroken, setBroken] = useState(() => isGivenUp(key));
+  const [isToCome, setToCome] = useState(false);
+  const later = useRef<ReturnType<typeof setTimeout>>(undefined);
   const known = lasting.get(key);
-  const image = useRef<HTMLImageElement>(null);
   // Found anew at each look, as nothing else tells that there is a token.
   const [fresh] = useState(() => addressOf(client, item, size));
   const address = tried.address || known || (waits ? "" : fresh);
 
+  const isGone = useRef(false);
   useEffect(() => {
-    const element = image.current;
-    // A picture that has left the page would go on loading, and hold up those that are looked at.
-    return () => element?.removeAttribute("src");
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+      clearTimeout(later.current);
+    };
   }, []);
 
   // What lies in the bin has no place at which it could be asked for.
-  if (isBroken || (!item.thumbnail_url && !item.path.startsWith("/"))) return <MediaDefaultCover />;
+  if (isBroken || isToCome || (!item.thumbnail_url && !item.path.startsWith("/"))) return <MediaDefaultCover />;
   if (!address) return null;
   const fail = () => {
     lasting.delete(key);
     const again = async () => {
       await renewToken(client);
+      if (isGone.current) return;
       const next = addressOf(client, item, size);
-      if (next !== address && tried.attempt < 2) setTried({ key, address: next, attempt: tried.attempt + 1 });
-      else {
-        broken.set(key, true);
+      const delay = next === address ? LATER_MS[tried.attempt] : 0;
+      if (delay === undefined || tried.attempt >= LATER_MS.length) {
+        broken.set(key, Date.now() + BROKEN_MS);
         setBroken(true);
+        return;
       }
+      setToCome(delay > 0);
+      later.current = setTimeout(() => {
+        setTried({ key, address: next, attempt: tried.attempt + 1 });
+        setToCome(false);
+      }, delay);
     };
     void again();
   };
@@ -84,7 +103,7 @@ export function TilePicture({ client, item, size, waits = false }: TilePicturePr
     );
   return (
     <img
-      ref={image}
+      ref={endOnLeave}
       alt=""
       src={address}
       decoding="async"

@@ -1,13 +1,14 @@
 import { useLayoutEffect } from "react";
 import { conversationActivationPatch } from "#src/stores/chat/activation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { currentAmong } from "#src/stores/workspace/agent.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 type Selection = { agentId: string | null; conversationId: string | null };
 
 const select = ({ agentId, conversationId }: Selection) => {
-  const { currentAgentId, switchAgent } = useWorkspaceStore.getState();
-  if (agentId !== null && agentId !== currentAgentId) switchAgent(agentId);
+  // The next page begins with the agent that the user has chosen, not with this one.
+  if (agentId !== null) useWorkspaceStore.setState({ currentAgentId: agentId });
   useChatStore.setState((state) =>
     state.activeConversationId === conversationId ? state : conversationActivationPatch(state, conversationId),
   );
@@ -28,7 +29,9 @@ export function useBorrowedChat(agentId: string | undefined, conversationId: str
     select({ agentId, conversationId });
     return () => {
       const now = selected();
-      if (now.agentId === agentId && now.conversationId === conversationId) select(before);
+      if (now.agentId !== agentId || now.conversationId !== conversationId) return;
+      const { agents } = useWorkspaceStore.getState();
+      select({ ...before, agentId: agents.length ? currentAmong(agents, before.agentId) : before.agentId });
     };
   }, [agentId, conversationId, isWanted]);
 }

@@ -4,13 +4,14 @@ import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
+import { Tabs, useTabs } from "#src/components/ui/tabs.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { AppSideDrawer, AppSideDrawerHeader, AppSidebarIcon } from "#src/components/workspace/beside/side-drawer.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { buildAppCreationContext } from "#src/stores/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { findLiveApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -19,6 +20,7 @@ import { AppTitleBar } from "../app-title-bar.tsx";
 import { SessionChat } from "../chat/session-chat.tsx";
 import { useAppSessionTurnReload } from "../chat/use-turn-reload.ts";
 import { useOpenGeneratedApp } from "../rail-apps.ts";
+import { AppFiles } from "../details/app-files.tsx";
 import { CreationHero } from "./creation-hero.tsx";
 import { rememberCreation, reportSiteCreateSuccess } from "./creation-sessions.ts";
 import { useCreationApp } from "./use-creation-app.ts";
@@ -53,6 +55,8 @@ export function CreationPage({ session }: CreationPageProps) {
 function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBack: () => void }) {
   const { t } = useTranslation(["common", "apps"]);
   const [isOpen, setOpen] = useState(true);
+  const tabs = useTabs("chat");
+  const client = useLocalServerClient();
   const open = useOpenGeneratedApp();
   const agent = useWorkspaceStore(({ agents }) => agents.find((one) => one.id === agentId));
   const { apps, reload } = useNasAppCatalog();
@@ -121,9 +125,25 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
         sheetTestId="app-creation-drawer"
       >
         <AppSideDrawerHeader onClose={() => setOpen(false)} closeLabel={t("apps:chatSidebar.close")}>
-          <h2 className="truncate text-small font-semibold">{agent?.name ?? t("apps:chatSidebar.title")}</h2>
+          {app ? (
+            <Tabs
+              {...tabs}
+              className="border-b-0"
+              ariaLabel={t("apps:chatSidebar.titleOf", { name: title })}
+              items={(["chat", "details"] as const).map((tab) => ({
+                id: tab,
+                label: t(`apps:chatSidebar.tab.${tab}`),
+                buttonProps: { "data-titlebar-control": "" } as object,
+              }))}
+            />
+          ) : (
+            <h2 className="truncate text-small font-semibold">{agent?.name ?? t("apps:chatSidebar.title")}</h2>
+          )}
         </AppSideDrawerHeader>
-        {agent && (
+        {app && client && tabs.value === "details" && (
+          <AppFiles client={client} app={app} onChanged={() => void reload()} />
+        )}
+        {agent && !(app && tabs.value === "details") && (
           <SessionChat agent={agent} conversationId={id} entryId="app_creation" context={[buildAppCreationContext()]} />
         )}
       </AppSideDrawer>

@@ -35,7 +35,8 @@ import { useAppActions, useDraftActions } from "./use-app-actions.ts";
 import { useAppDialogs } from "./use-app-dialogs.tsx";
 
 const column = "mx-auto max-w-(--column)";
-const grid = "grid grid-cols-1 gap-x-2 lg:grid-cols-2";
+/** Two beside each other where their names have room. */
+const grid = "grid grid-cols-[repeat(auto-fit,minmax(min(100%,330px),1fr))] gap-x-2";
 
 type AppListsProps = { query: string; onCreate: () => void };
 

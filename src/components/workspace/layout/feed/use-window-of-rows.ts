@@ -12,11 +12,17 @@ type Window = { from: number; to: number };
 const NOTHING: Window = { from: 0, to: 0 };
 
 /** The rows of a long list that are in view, all of them equally high. What isn't drawn costs nothing. */
-export function useWindowOfRows(list: RefObject<Element | null>, count: number, rowHeight: number): Window {
+export function useWindowOfRows(
+  list: RefObject<Element | null>,
+  count: number,
+  rowHeight: number,
+  /** Marks what scrolls. */
+  scrolls: string = SCROLL_REGION,
+): Window {
   const [drawn, setDrawn] = useState(NOTHING);
   const isWhole = count <= WHOLE;
   useLayoutEffect(() => {
-    const region = list.current?.closest(`[${SCROLL_REGION}]`);
+    const region = list.current?.closest(`[${scrolls}]`);
     if (isWhole || !region) return;
     const look = () => {
       if (!list.current) return;
@@ -41,6 +47,6 @@ export function useWindowOfRows(list: RefObject<Element | null>, count: number, 
       sizes.disconnect();
       region.removeEventListener("scroll", look);
     };
-  }, [list, count, isWhole, rowHeight]);
+  }, [list, count, isWhole, rowHeight, scrolls]);
   return isWhole ? { from: 0, to: count } : drawn;
 }

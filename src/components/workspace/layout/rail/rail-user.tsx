@@ -1,4 +1,4 @@
-import { LogOut, RefreshCw, Settings } from "lucide-react";
+import { Coins, LogOut, RefreshCw, Settings } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
@@ -23,6 +23,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation(["profile", "auth"]);
   const { name, avatar } = useAccountDisplay();
   const flow = useUpdateFlow();
+  const { openSettings } = useSettingsNav();
   const rest = useRest();
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow, isLoggedIn);
@@ -36,6 +37,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         placement="topLeft"
         className="flex-1 items-center"
         items={[
+          ...(rest ? [{ key: "credits", icon: <Coins />, label: <rest.CreditsFigure /> }] : []),
           { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
           ...(desktop()?.checkForAppUpdate
             ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
@@ -43,7 +45,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
           { key: "line", type: "divider" as const },
           { key: "logout", icon: <LogOut />, label: t("auth:signOut.action") },
         ]}
-        onSelect={(key) => act(key as ApplicationMenuAction)}
+        onSelect={(key) => (key === "credits" ? openSettings("credits") : act(key as ApplicationMenuAction))}
       >
         <button
           type="button"

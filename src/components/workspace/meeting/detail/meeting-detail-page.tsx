@@ -19,6 +19,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { isMeetingCreditFailure } from "#src/stores/meetings/credit-failure.ts";
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
@@ -27,11 +28,12 @@ import { tellUser } from "#src/utils/notices.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { dateAndTime } from "../list/meeting-times.ts";
 import { useMeetingActions } from "../list/use-meeting-actions.tsx";
-import { MeetingPlaybackProvider, usePreparedSound } from "../playback/playback.tsx";
+import { MeetingPlaybackProvider, type Passage, usePreparedSound } from "../playback/playback.tsx";
 import { MeetingPlaybackBar } from "../playback/player-bar.tsx";
 import { MeetingSpeakerTab } from "../speakers/speaker-tab.tsx";
 import { MeetingSpeakersProvider, useSpeakers } from "../speakers/speakers.tsx";
 import { fitsBoth, meetingDetailWidthLimits } from "./layout.ts";
+import { MeetingCreditGate } from "./meeting-credit-gate.tsx";
 import { MeetingReport, useReportSections } from "./report.tsx";
 import { MeetingTitle } from "./title.tsx";
 import { MeetingTranscriptView } from "./transcript.tsx";
@@ -52,12 +54,12 @@ const GAP = 8;
 
 type MeetingDetailPageProps = {
   meetingId: string;
-  /** The passage to which an address leads, in seconds. */
-  sourceStart: number | undefined;
+  /** Where an address leads. */
+  passage: Passage;
 };
 
 /** One meeting: what came of it, what was said, and who said it. */
-export function MeetingDetailPage({ meetingId, sourceStart }: MeetingDetailPageProps) {
+export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps) {
   const { t } = useTranslation("meeting");
   const navigate = useNavigate();
   const client = useLocalServerClient();
@@ -87,7 +89,7 @@ export function MeetingDetailPage({ meetingId, sourceStart }: MeetingDetailPageP
     return (
       <MeetingPlaybackProvider key={meetingId}>
         <MeetingSpeakersProvider meeting={meeting}>
-          <MeetingDetail meeting={meeting} sourceStart={sourceStart} onBack={back} />
+          <MeetingDetail meeting={meeting} passage={passage} onBack={back} />
         </MeetingSpeakersProvider>
       </MeetingPlaybackProvider>
     );
@@ -108,7 +110,14 @@ const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }
   const { t } = useTranslation("meeting");
   return (
     <div className="flex items-center gap-3">
-      <Button variant="ghost" size="toolbar-icon" aria-label={t("back")} data-meeting-detail-back="" onClick={onBack}>
+      <Button
+        variant="ghost"
+        size="toolbar-icon"
+        aria-label={t("back")}
+        data-meeting-detail-back=""
+        data-meeting-controls=""
+        onClick={onBack}
+      >
         <ArrowLeft />
       </Button>
       {title && <span className="truncate text-body font-semibold">{title}</span>}
@@ -117,12 +126,12 @@ const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }
 };
 
 type Part = "report" | "transcript" | "speakers";
-type MeetingDetailProps = { meeting: Meeting; sourceStart: number | undefined; onBack: () => void };
+type MeetingDetailProps = { meeting: Meeting; passage: Passage; onBack: () => void };
 
-function MeetingDetail({ meeting, sourceStart, onBack }: MeetingDetailProps) {
+function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
-  const hasSound = usePreparedSound(meeting, sourceStart);
+  const hasSound = usePreparedSound(meeting, passage);
   const [frame, setFrame] = useState<HTMLDivElement | null>(null);
   const [body, setBody] = useState<HTMLDivElement | null>(null);
   const width = useElementWidth(body);
@@ -188,13 +197,7 @@ function MeetingDetail({ meeting, sourceStart, onBack }: MeetingDetailProps) {
         />
         <div ref={setBody} className="relative flex min-h-0 flex-1">
           {width !== undefined && width > 0 && (
-            <Columns
-              meeting={meeting}
-              hasSound={hasSound}
-              width={width}
-              isDocked={isDocked}
-              sourceStart={sourceStart}
-            />
+            <Columns meeting={meeting} hasSound={hasSound} width={width} isDocked={isDocked} passage={passage} />
           )}
         </div>
         {hasSound && <MeetingPlaybackBar />}
@@ -222,12 +225,12 @@ function MeetingDetail({ meeting, sourceStart, onBack }: MeetingDetailProps) {
 type ColumnsProps = Omit<MeetingDetailProps, "onBack"> & { hasSound: boolean; width: number; isDocked: boolean };
 
 /** The report, and beside it what it was made of. Where both don't fit, the report is a tab among the others. */
-function Columns({ meeting, hasSound, width, isDocked, sourceStart }: ColumnsProps) {
+function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) {
   const { t } = useTranslation("meeting");
   const { tracks } = useSpeakers();
   const isOne = isDocked || !fitsBoth(width);
   const [part, setPart] = useState<Part>("transcript");
-  const [onlyPart, setOnlyPart] = useState<Part>(sourceStart === undefined ? "report" : "transcript");
+  const [onlyPart, setOnlyPart] = useState<Part>(passage.start === undefined ? "report" : "transcript");
   const { canResize, ...limits } = meetingDetailWidthLimits(width);
   const { panelRef, resetWidth, ...resize } = useResizableWidth<HTMLElement>({
     storageKey: STORAGE_KEYS.meetingDetailWidth,
@@ -296,9 +299,17 @@ function Columns({ meeting, hasSound, width, isDocked, sourceStart }: ColumnsPro
 }
 
 /** Says what is being done, or why nothing came of it. */
-function NoReport({ meeting: { id, status, audio_path, error_code } }: { meeting: Meeting }) {
+function NoReport({ meeting }: { meeting: Meeting }) {
+  const { id, status, audio_path, error_code } = meeting;
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
+  if (isMeetingCreditFailure(meeting)) {
+    return (
+      <div className="px-6 py-6">
+        <MeetingCreditGate meetingId={id} />
+      </div>
+    );
+  }
   const isWorking = audio_path && (status === "transcribing" || status === "summarizing" || status === "recorded");
   const text = isWorking
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { readCutJson } from "#src/utils/meetings/transcript/meeting-texts.ts";
 import {
   buildMeetingReportSections,
   type MeetingReportItem,
@@ -26,6 +27,8 @@ export function useReportSections(meeting: Meeting): MeetingReportSection[] {
 export function MeetingReport({ meeting, empty }: { meeting: Meeting; empty: ReactNode }) {
   const { t } = useTranslation("meeting");
   const sections = useReportSections(meeting);
+  const { report_json } = meeting;
+  const isCut = useMemo(() => readCutJson(report_json ?? "").isCut, [report_json]);
   if (!sections.length) return empty;
   return (
     <div className="mx-auto max-w-155 px-6 pt-5 pb-10 [overflow-wrap:anywhere]">
@@ -47,6 +50,7 @@ export function MeetingReport({ meeting, empty }: { meeting: Meeting; empty: Rea
           </section>
         ),
       )}
+      {isCut && <p className="mt-7 text-footnote text-tertiary">{t("report.cut")}</p>}
     </div>
   );
 }

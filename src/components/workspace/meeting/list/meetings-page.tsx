@@ -36,7 +36,7 @@ export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
-  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
+  const { meetingId, sourceStart, sourceEnd } = useSearch({ from: "/workspace/meetings" });
   const showsRecording = isActive && !isDismissed && meetingId === undefined;
   useEffect(() => {
     setPillSuppressed(showsRecording);
@@ -48,7 +48,7 @@ export function MeetingsPage() {
       {showsRecording ? (
         <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
       ) : meetingId !== undefined ? (
-        <MeetingDetailPage key={meetingId} meetingId={meetingId} sourceStart={sourceStart} />
+        <MeetingDetailPage key={meetingId} meetingId={meetingId} passage={{ start: sourceStart, end: sourceEnd }} />
       ) : (
         <ModuleFrame>
           <MeetingHeader />

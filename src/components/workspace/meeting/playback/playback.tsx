@@ -12,12 +12,12 @@ export function MeetingPlaybackProvider({ children }: { children: ReactNode }) {
   const [player] = useState(() => new MeetingPlayer());
   const client = useLocalServerClient();
   const path = useStore(player.store, ({ source }) => source?.audioPath);
-  const { src, onError } = useDevicePlayer(client, path, () => player.fail());
+  const { src, ...goesOn } = useDevicePlayer(client, path, () => player.fail());
   return (
     <PlayerContext value={player}>
       {/* Its words are in the transcript. */}
       {/* oxlint-disable-next-line jsx-a11y/media-has-caption */}
-      <audio ref={player.attach} src={path ? src : undefined} preload="metadata" onError={onError} {...player.events} />
+      <audio ref={player.attach} src={path ? src : undefined} preload="metadata" {...goesOn} {...player.events} />
       {children}
     </PlayerContext>
   );
@@ -33,8 +33,14 @@ export function useMeetingPlayer(): MeetingPlayer {
 export const usePlayback = <Picked,>(pick: (state: PlaybackState) => Picked): Picked =>
   useStore(useMeetingPlayer().store, pick);
 
+/** Where an address leads, in seconds. */
+export type Passage = { start?: number | undefined; end?: number | undefined };
+
 /** Brings the sound of the meeting that is shown. Answers whether it has any. */
-export function usePreparedSound({ id, audio_path, duration_sec }: Meeting, startSec: number | undefined): boolean {
+export function usePreparedSound(
+  { id, audio_path, duration_sec }: Meeting,
+  { start: startSec, end: endSec }: Passage,
+): boolean {
   const player = useMeetingPlayer();
   const audioPath = safeMeetingAudioPath(audio_path);
   useEffect(() => {
@@ -44,8 +50,9 @@ export function usePreparedSound({ id, audio_path, duration_sec }: Meeting, star
         meetingId: id,
         audioPath,
         fallbackDurationSec: duration_sec,
-        ...(startSec !== undefined && { startSec }),
+        startSec,
+        endSec,
       });
-  }, [player, id, audioPath, duration_sec, startSec]);
+  }, [player, id, audioPath, duration_sec, startSec, endSec]);
   return audioPath !== "";
 }

@@ -30,6 +30,9 @@ export function MeetingPlaybackBar() {
     return (
       <footer className="flex h-15 shrink-0 items-center border-t border-line px-6 text-footnote text-secondary">
         {t("soundAway")}
+        <Button variant="link" size="auto" className="ml-2 text-footnote" onClick={() => player.retry()}>
+          {t("tryAgain")}
+        </Button>
       </footer>
     );
   }

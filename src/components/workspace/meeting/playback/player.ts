@@ -24,7 +24,9 @@ export type MeetingPlaybackSource = {
   audioPath: string;
   /** Until the sound itself says how long it is. */
   fallbackDurationSec: number;
-  startSec?: number;
+  /** The passage that is wanted. It plays to its end, until the user goes elsewhere. */
+  startSec?: number | undefined;
+  endSec?: number | undefined;
 };
 /** Only this speaker is heard, from stretch to stretch. */
 export type SpeakerFocus = {
@@ -50,6 +52,9 @@ export function readStoredVolume(): { volume: number; muted: boolean } {
   return { volume: typeof volume === "number" ? Math.min(1, Math.max(0, volume)) : 1, muted: muted === true };
 }
 
+const passageOf = ({ startSec = 0, endSec }: MeetingPlaybackSource) =>
+  endSec !== undefined && endSec > startSec ? { start: startSec, end: endSec } : undefined;
+
 /** The one voice of a meeting's page. Transcript, speakers and the bar below them all read and drive it. */
 export class MeetingPlayer {
   readonly store = createStore<PlaybackState>(() => ({
@@ -67,6 +72,7 @@ export class MeetingPlayer {
   /** The sound isn't there yet, and this place is where it begins. */
   #place: number | undefined;
   #isWanted = false;
+  #passage: { start: number; end: number } | undefined;
 
   /** The element that plays, until the result is called. */
   readonly attach = (media: HTMLAudioElement | null): (() => void) | undefined => {
@@ -83,11 +89,14 @@ export class MeetingPlayer {
   prepare(source: MeetingPlaybackSource): void {
     const { source: before } = this.store.getState();
     if (before?.audioPath === source.audioPath && before.meetingId === source.meetingId) {
-      if (source.startSec !== undefined && source.startSec !== before.startSec) this.seek(source.startSec);
+      const isNew = source.startSec !== before.startSec || source.endSec !== before.endSec;
+      if (source.startSec !== undefined && isNew) this.seek(source.startSec);
+      if (isNew) this.#passage = passageOf(source);
       this.store.setState({ source });
       return;
     }
     this.stop();
+    this.#passage = passageOf(source);
     const currentTime = source.startSec ?? 0;
     this.#place = currentTime;
     this.store.setState({
@@ -129,6 +138,7 @@ export class MeetingPlayer {
   seek(seconds: number, { preserveSpeakerFocus = false } = {}): void {
     const { duration, phase } = this.store.getState();
     const place = Math.min(finiteMeetingTimeSec(seconds), duration || Infinity);
+    this.#passage = undefined;
     if (!preserveSpeakerFocus) this.clearSpeakerFocus();
     if (phase === "loading") this.#place = place;
     else if (this.#media) this.#media.currentTime = place;
@@ -166,6 +176,13 @@ export class MeetingPlayer {
   fail(): void {
     this.#rest();
     this.store.setState({ phase: "failed" });
+  }
+
+  /** The device may be there again. */
+  retry(): void {
+    this.#place = this.store.getState().currentTime;
+    this.store.setState({ phase: "loading" });
+    this.#media?.load();
   }
 
   /** What the element tells. Its sound may come again under another address, which changes nothing for the listener. */
@@ -211,10 +228,16 @@ export class MeetingPlayer {
 
   readonly #tick = (): void => {
     const { focus, phase } = this.store.getState();
-    if (!this.#media || phase === "loading" || this.#media.seeking) return;
+    // Under a new address the sound begins at its start for a moment.
+    if (!this.#media || phase === "loading" || this.#media.seeking || this.#media.readyState === 0) return;
     const currentTime = finiteMeetingTimeSec(this.#media.currentTime);
     this.store.setState({ currentTime });
     if (focus) this.#keepTo(focus, currentTime);
+    const passage = this.#passage;
+    if (!passage || phase !== "playing" || currentTime < passage.end) return;
+    this.pause();
+    this.seek(passage.start);
+    this.#passage = passage;
   };
 
   #keepTo(focus: SpeakerFocus, position: number): void {

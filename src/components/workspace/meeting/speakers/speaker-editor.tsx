@@ -6,6 +6,8 @@ import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Input } from "#src/components/ui/input.tsx";
+import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
+import { Select } from "#src/components/ui/select.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -90,16 +92,24 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
   const client = useLocalServerClient();
   const confirm = useConfirm();
   const speakers = useSpeakers();
-  const { personId, personName, suggestedPersonName, voiceStatus } = track;
-  const [name, setName] = useState(track.hasName ? track.displayName : "");
+  const { personId, personName, suggestedPersonId, suggestedPersonName, voiceStatus } = track;
+  const [typed, setTyped] = useState<string>();
   const [words, setWords] = useState("");
-  const [person, setPerson] = useState<Person | undefined>(
-    personId === undefined ? undefined : { id: personId, name: personName ?? "" },
-  );
+  const [chosen, setChosen] = useState<Person>();
   const [remembers, setRemembers] = useState(false);
+  const [face, setFace] = useState<number>();
   const [busy, setBusy] = useState<"save" | "ignore" | "detach">();
   const [error, setError] = useState("");
   const people = usePeople(words, track);
+  const known = personId === undefined ? undefined : { id: personId, name: personName ?? "" };
+  // Whoever sounds like somebody, and has no name yet, is that person until the user says otherwise.
+  const suggested = track.hasName ? undefined : people.find(({ id }) => id === suggestedPersonId);
+  const person = typed === undefined ? (known ?? suggested) : chosen;
+  const name = typed ?? (track.hasName ? track.displayName : (suggested?.name ?? ""));
+  const setName = (text: string, one?: Person) => {
+    setTyped(text);
+    setChosen(one);
+  };
 
   const run = async (what: typeof busy, work: () => Promise<string | undefined>) => {
     if (busy) return;
@@ -120,7 +130,12 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
         : ("none" as const);
     if (client && name.trim())
       void run("save", () =>
-        changeSpeaker(client, speakers, track, { name, action, ...(isTied && { personId: person.id }) }),
+        changeSpeaker(client, speakers, track, {
+          name,
+          action,
+          ...(isTied && { personId: person.id }),
+          ...(action === "create" && { faceClusterId: face }),
+        }),
       );
   };
   const detach = async () => {
@@ -147,29 +162,42 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
         placeholder={t("speakerEditor.name")}
         maxLength={LONGEST_NAME}
         value={name}
+        onFocus={({ target }) => target.select()}
         onChange={({ target }) => {
           setName(target.value);
           setWords(target.value.trim());
-          setPerson(undefined);
         }}
       />
       {people.length > 0 && (
-        <div role="radiogroup" aria-label={t("speakerEditor.people")} className="-mx-2 flex flex-col">
+        <RadioGroup
+          ariaLabel={t("speakerEditor.people")}
+          value={String(person?.id ?? "")}
+          onChange={(id) => {
+            const one = people.find((candidate) => String(candidate.id) === id);
+            if (one) setName(one.name, one);
+          }}
+          className="-mx-2 gap-0"
+        >
           {people.map((one) => (
-            <CandidateRow
+            <Radio
               key={one.id}
-              name={one.name}
-              isChosen={person?.id === one.id}
-              detail={
-                one.name === suggestedPersonName && voiceStatus === "suggested" ? t("speakerEditor.soundsLike") : ""
+              value={String(one.id)}
+              variant="plain"
+              indicator={false}
+              ariaLabel={one.name}
+              label={
+                <CandidateRow
+                  name={one.name}
+                  detail={
+                    one.name === suggestedPersonName && voiceStatus === "suggested" ? t("speakerEditor.soundsLike") : ""
+                  }
+                />
               }
-              onChoose={() => {
-                setPerson(one);
-                setName(one.name);
-              }}
+              selectedAdornment={<Check size={14} className="text-accent" aria-hidden />}
+              className="flex h-10 cursor-pointer items-center rounded-control px-2 hover:bg-fill aria-checked:bg-fill"
             />
           ))}
-        </div>
+        </RadioGroup>
       )}
       {speakers.voices.available && !person && (
         <label className="flex cursor-pointer items-center gap-2 text-footnote text-secondary">
@@ -177,6 +205,7 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
           {t("speakerEditor.remember")}
         </label>
       )}
+      {remembers && !person && <CreateLinkPersonPicker words={words} chosen={face} onChoose={setFace} />}
       {error && (
         <p role="alert" className="text-footnote text-error">
           {error}
@@ -213,26 +242,57 @@ function SpeakerEditor({ track, field, onDone }: SpeakerEditorProps) {
   );
 }
 
-type CandidateRowProps = { name: string; detail: string; isChosen: boolean; onChoose: () => void };
+const LINKS_FACES = "identity.voice_face_create_link.v1";
 
-/** Somebody whom the device knows by their voice. */
-function CandidateRow({ name, detail, isChosen, onChoose }: CandidateRowProps): ReactNode {
+type CreateLinkPersonPickerProps = {
+  words: string;
+  chosen: number | undefined;
+  onChoose: (cluster: number | undefined) => void;
+};
+
+/** The same person may be in the user's photos. Devices that can't tie the two don't offer it. */
+function CreateLinkPersonPicker({ words, chosen, onChoose }: CreateLinkPersonPickerProps): ReactNode {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const [faces, setFaces] = useState<readonly Person[]>([]);
+  useEffect(() => {
+    if (!client) return undefined;
+    let isAsked = true;
+    const timer = setTimeout(() => {
+      client.getVoiceFaceFaceCandidatePage(words, MOST_PEOPLE).then(
+        ({ people, create_capability }) => isAsked && setFaces(create_capability === LINKS_FACES ? people : []),
+        (error: unknown) => console.warn("[meeting] people of the photos couldn't be listed:", error),
+      );
+    }, SEARCH_AFTER_MS);
+    return () => {
+      isAsked = false;
+      clearTimeout(timer);
+    };
+  }, [client, words]);
+  const named = faces.filter(({ name }) => name);
+  if (!named.length) return null;
   return (
-    <button
-      type="button"
-      role="radio"
-      aria-checked={isChosen}
-      className="flex h-10 cursor-pointer items-center gap-2.5 rounded-control px-2 text-left text-small hover:bg-fill aria-checked:bg-fill"
-      onClick={onChoose}
-    >
-      <span aria-hidden className="grid size-6 shrink-0 place-items-center rounded-full bg-fill-active text-caption">
-        {Array.from(name)[0]}
-      </span>
-      <span className="min-w-0 flex-1 truncate">
-        {name}
-        {detail && <span className="ml-2 text-caption text-tertiary">{detail}</span>}
-      </span>
-      {isChosen && <Check size={14} className="shrink-0 text-accent" aria-hidden />}
-    </button>
+    <Select
+      ariaLabel={t("speakerEditor.photos")}
+      value={String(chosen ?? "")}
+      onChange={(value) => onChoose(value ? Number(value) : undefined)}
+      options={[
+        { value: "", label: t("speakerEditor.noPhotos") },
+        ...named.map(({ id, name }) => ({ value: String(id), label: name })),
+      ]}
+    />
   );
 }
+
+/** Somebody whom the device knows by their voice. */
+const CandidateRow = ({ name, detail }: { name: string; detail: string }) => (
+  <span className="flex min-w-0 items-center gap-2.5 text-small font-normal">
+    <span aria-hidden className="grid size-6 shrink-0 place-items-center rounded-full bg-fill-active text-caption">
+      {Array.from(name)[0]}
+    </span>
+    <span className="truncate">
+      {name}
+      {detail && <span className="ml-2 text-caption text-tertiary">{detail}</span>}
+    </span>
+  </span>
+);

@@ -3,9 +3,9 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useMemo } from "rea
 import { Virtualizer } from "virtua";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { useTranslation } from "#src/i18n/schedule.ts";
+import { t, useTranslation } from "#src/i18n/schedule.ts";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
-import type { DataAvailability } from "#src/utils/data-availability.ts";
+import { type DataAvailability, isUnreadable } from "#src/utils/data-availability.ts";
 import { isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import { agentOf } from "../use-task-actions.ts";
 import { TASK_ROW_PX, TaskRow, type TaskRowActions } from "./task-row.tsx";
@@ -40,8 +40,24 @@ function moveAlong(event: KeyboardEvent<HTMLElement>): void {
   next.focus();
 }
 
+/** What a screen reader is told once the tasks are there. */
+export const tasksLoadedText = (unreadable: boolean, count: number, jobsCount: number): string => {
+  if (unreadable) return t("schedule:a11y.listUnavailable");
+  return count ? t("schedule:a11y.tasksLoaded", { count }) : t(`schedule:empty.${jobsCount ? "noMatch" : "noTasks"}`);
+};
+
+export const TaskList = (props: TaskListProps) => (
+  <>
+    <p role="status" className="sr-only">
+      {props.availability !== "loading" &&
+        tasksLoadedText(isUnreadable(props.availability), props.tasks.length, props.count)}
+    </p>
+    <Rows {...props} />
+  </>
+);
+
 /** Only the rows in view are drawn. */
-export function TaskList(props: TaskListProps) {
+function Rows(props: TaskListProps) {
   const { tasks, count, availability, error, agentName, timezone, now, openKey, busy, actions, scroller } = props;
   const { t } = useTranslation("schedule");
   const rows = useMemo(() => {

@@ -9,11 +9,11 @@ import {
 } from "#src/stores/chat/converters/errors/index.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 import { useMessageContext } from "../../bubble/surroundings.ts";
+import { CreditGateCard } from "../../cards/credit-gate-card.tsx";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";
 import { useAttachmentDismiss } from "../dismissal.ts";
 import { hasNoticeContent, noticePayload } from "../notice.ts";
 import type { AttachmentRendererProps } from "../renderer.ts";
-import { ChatCreditRecovery } from "./credit-recovery.tsx";
 import { OpenAgentNotice } from "./open-agent-notice.tsx";
 
 /** What went wrong in a turn, as the device tells it, and the ways on. */
@@ -47,13 +47,11 @@ export function InteractiveNoticeCard(props: AttachmentRendererProps) {
     reason: t(`chat:providerError.${copy}`),
     ...(wayOut && label && { cta: { kind: wayOut, label } }),
   };
-  const Card = isCredits ? ChatCreditRecovery : ErrorRecoveryCard;
-  return (
-    <Card
-      recovery={recovery}
-      onAction={offersWayOut && label ? () => onNoticeAction(wayOut, label) : undefined}
-      onRetry={offersRetry ? onRetry : undefined}
-      onDismiss={suppressNoticeActions ? undefined : dismiss}
-    />
-  );
+  const card = {
+    recovery,
+    onAction: offersWayOut && label ? () => onNoticeAction(wayOut, label) : undefined,
+    onRetry: offersRetry ? onRetry : undefined,
+    onDismiss: suppressNoticeActions ? undefined : dismiss,
+  };
+  return isCredits ? <CreditGateCard {...card} exposureKey={attachment.id} /> : <ErrorRecoveryCard {...card} />;
 }

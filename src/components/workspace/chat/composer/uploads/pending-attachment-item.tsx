@@ -1,4 +1,4 @@
-import { TextQuote, X } from "lucide-react";
+import { SquareDashedMousePointer, TextQuote, X } from "lucide-react";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
@@ -20,6 +20,7 @@ const KINDS: Partial<Record<string, FileType>> = { audio: FileType.Audio, video:
 
 /** A file that goes with the next message. */
 export function PendingAttachmentItem({ attachment, ...actions }: Actions & { attachment: MessageAttachment }) {
+  if (attachment.appElement) return <ElementItem name={attachment.name} onRemove={actions.onRemove} />;
   const failed = attachment["uploadStatus"] === "failed";
   const Item = attachment.type === "image" ? PictureItem : FileItem;
   const item = <Item {...actions} attachment={attachment} uploading={attachment["uploadStatus"] === "uploading"} />;
@@ -27,6 +28,15 @@ export function PendingAttachmentItem({ attachment, ...actions }: Actions & { at
   const error = attachment["uploadError"];
   return <UploadErrorTooltip error={typeof error === "string" ? error : undefined}>{item}</UploadErrorTooltip>;
 }
+
+/** Something in an app, at which the user has pointed. */
+const ElementItem = ({ name, onRemove }: { name: string; onRemove: () => void }) => (
+  <span className="flex h-[30px] max-w-60 items-center gap-2 rounded-control border border-line-strong pr-1.5 pl-2.5 text-footnote text-secondary">
+    <SquareDashedMousePointer className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+    <span className="min-w-0 truncate">{name}</span>
+    <RemoveButton name={name} className="text-rest hover:bg-fill hover:text-primary" onRemove={onRemove} />
+  </span>
+);
 
 type ItemProps = Actions & { attachment: MessageAttachment; uploading: boolean };
 

@@ -1,20 +1,5 @@
 import { Listeners } from "#src/utils/listeners.ts";
 
-/** What an agent has done while the user may have looked elsewhere. */
-export type AgentTurnNotice = {
-  /** One event is told once. */
-  eventId: string;
-  kind: "agent.task.done" | "agent.cron" | "agent.needs_input";
-  outcome: "completed" | "failed" | "unknown";
-  agentId: string;
-  sessionId: string;
-  sourceId: string;
-};
-
-/** Says whether the system showed it. Nothing can be shown yet. */
-export const notifyDesktopAgentTurn = (_notice: AgentTurnNotice): Promise<boolean | undefined> =>
-  Promise.resolve(undefined);
-
 type AgentRemotelyDeleted = { agentId: string; replacementAgentId: string | undefined };
 const deletions = new Listeners<[deleted: AgentRemotelyDeleted]>();
 

@@ -1,0 +1,91 @@
+import { useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useSubscriptionClock } from "#src/hooks/credits/use-subscription-clock.ts";
+import { uiLocale, useTranslation } from "#src/i18n/credits.ts";
+import {
+  cancelCurrentSubscription,
+  type CreditSubscription,
+  resumeCurrentSubscription,
+} from "#src/services/billing/index.ts";
+import { planStateOf, type PlanAction } from "#src/services/billing/plan-state.ts";
+
+type PlanStateProps = {
+  subscription: CreditSubscription;
+  /** Reads the plan anew. */
+  refresh: () => Promise<CreditSubscription | null | undefined>;
+  /** The plan has come to its end while the page was open. */
+  onEnd: () => void;
+  onBuy: (what?: CreditSubscription) => void;
+  onChoose: () => void;
+};
+
+/** Whether the plan runs, ends or waits, and the one thing that can be done about it. */
+export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onBuy, onChoose }: PlanStateProps) {
+  const { t } = useTranslation("credits");
+  const confirm = useConfirm();
+  const now = useSubscriptionClock(subscription, onEnd);
+  const { text, plan, date, days, action, blocked } = planStateOf(subscription, now, uiLocale());
+  const { change, isBusy, failure } = useRenewalChange(refresh);
+  const cancel = async () => {
+    const isSure = await confirm({
+      title: t("plan.cancelTitle", { plan }),
+      description: t("plan.cancelText", { date }),
+      confirmLabel: t("plan.cancel"),
+      cancelLabel: t("plan.keep"),
+      tone: "destructive",
+    });
+    if (isSure) await change(true);
+  };
+  const act: Record<PlanAction, () => void> = {
+    cancel: () => void cancel(),
+    resume: () => void change(false),
+    renew: () => onBuy(subscription),
+    choose: onChoose,
+    look: () => void refresh(),
+  };
+  return (
+    <section className="flex flex-wrap items-center gap-x-6 gap-y-2 text-small">
+      <div role="status" className="min-w-0 flex-[1_1_min-content]">
+        <p className="wrap-anywhere">{t(`plan.${text}`, { plan, date, count: days })}</p>
+        {blocked && <p className="text-footnote text-secondary">{t(`plan.${blocked}`)}</p>}
+        {failure && <p className="text-footnote text-error">{t(`plan.${failure}`)}</p>}
+      </div>
+      {action && (
+        <Button
+          size="sm"
+          variant={action === "cancel" || action === "look" ? "ghost" : "outline"}
+          className={action === "cancel" || action === "look" ? "-mr-3" : undefined}
+          busy={isBusy}
+          onClick={act[action]}
+        >
+          {t(`plan.${action}`)}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+/** Ends or resumes the renewal. Whatever comes back, only what the cloud then holds counts. */
+function useRenewalChange(refresh: PlanStateProps["refresh"]) {
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<"notChanged" | "unclear">();
+  const running = useRef(false);
+  const change = async (stops: boolean) => {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    setFailure(undefined);
+    try {
+      await (stops ? cancelCurrentSubscription() : resumeCurrentSubscription());
+    } catch (error) {
+      console.warn("[credits] the renewal may not have changed:", error);
+    }
+    const held = await refresh();
+    running.current = false;
+    setBusy(false);
+    if (!held) setFailure("unclear");
+    else if ((held.cancel_at_period_end ?? false) !== stops) setFailure("notChanged");
+  };
+  return { change, isBusy, failure };
+}

@@ -1,0 +1,19 @@
+import { type CreditResource, useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
+import { useMoment } from "#src/hooks/credits/use-moment.ts";
+import {
+  type CreditPoolSnapshot,
+  fetchCreditPoolSnapshot,
+  fetchSubscriptionPlans,
+} from "#src/services/billing/index.ts";
+
+export const usePlanCatalogue = () => useCreditResource("plans", fetchSubscriptionPlans);
+
+/** The account's credits. They are read again when some of them end. */
+export function useCreditPools(): CreditResource<CreditPoolSnapshot> {
+  const pools = useCreditResource("pool-details", fetchCreditPoolSnapshot);
+  useMoment(
+    pools.data?.pools.map(({ expire_at: end }) => Date.parse(end ?? "")),
+    pools.follow,
+  );
+  return pools;
+}

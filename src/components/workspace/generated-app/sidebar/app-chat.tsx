@@ -1,0 +1,97 @@
+import { MessageCircleOff } from "lucide-react";
+import { useEffect, useEffectEvent } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Mark } from "#src/components/ui/mark.tsx";
+import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
+import { PrivateAgentPathProvider } from "#src/components/workspace/chat/index.ts";
+import { useTranslation } from "#src/i18n/apps.ts";
+import { buildAppSidebarContext, findPickedElementAttachment } from "#src/stores/chat/context.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { PickedElement } from "../app-frame.tsx";
+import { SessionChat } from "../chat/session-chat.tsx";
+import { NothingHere } from "./nothing-here.tsx";
+import type { AppSession } from "./use-app-session.ts";
+
+/** Something for the composer. It isn't sent. */
+export type Offer = { text: string } | { element: PickedElement };
+
+const isElement = ({ appElement }: MessageAttachment) => appElement !== undefined;
+
+function putIntoComposer(key: string, offer: Offer): void {
+  const chat = useChatStore.getState();
+  if ("text" in offer) {
+    // What the user has begun to write stays.
+    const before = getComposerText(key).trim();
+    setComposerText(key, before ? `${before}\n\n${offer.text}` : offer.text);
+  } else {
+    const { element } = offer;
+    // A message is about one thing.
+    if (chat.composerAttachmentKey === key) {
+      const at = chat.pendingAttachments.findIndex(isElement);
+      if (at >= 0) chat.removePendingAttachment(at);
+    }
+    chat.stageComposerAttachment(key, {
+      type: "element",
+      name: element.text || `<${element.tag}>`,
+      appElement: element,
+    });
+  }
+  chat.requestComposerFocus(key);
+}
+
+type AppChatProps = {
+  session: AppSession;
+  appName: string;
+  title: string;
+  offered: Offer | undefined;
+  onOfferTaken: () => void;
+};
+
+/** The conversation with the app's own agent. */
+export function AppChat({ session, appName, title, offered, onOfferTaken }: AppChatProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  const sessionId = session.status === "ready" ? session.sessionId : undefined;
+  const onOffer = useEffectEvent((to: string, offer: Offer) => {
+    putIntoComposer(to, offer);
+    onOfferTaken();
+  });
+  useEffect(() => {
+    if (sessionId !== undefined && offered !== undefined) onOffer(sessionId, offered);
+  }, [sessionId, offered]);
+  if (session.status === "error")
+    return (
+      <NothingHere icon={MessageCircleOff} title={t("apps:chatSidebar.resolveFailed")}>
+        <p className="text-footnote wrap-anywhere text-tertiary">{session.error}</p>
+        <Button variant="outline" size="sm" onClick={session.retry}>
+          {t("common:retry")}
+        </Button>
+      </NothingHere>
+    );
+  if (session.status === "resolving")
+    return (
+      <div role="status" aria-label={t("apps:chatSidebar.opening")} className="grid flex-1 place-items-center">
+        <Mark state="working" size={26} />
+      </div>
+    );
+  return (
+    <PrivateAgentPathProvider agentId={session.agent.id} label={title}>
+      <SessionChat
+        key={session.sessionId}
+        agent={session.agent}
+        conversationId={session.sessionId}
+        entryId="app_sidebar"
+        intro={
+          <div className="flex flex-1 flex-col items-center justify-center px-8 text-center">
+            <p className="text-body font-medium">{title}</p>
+            <p className="mt-1 max-w-[38ch] text-small text-balance text-secondary">{t("apps:chatSidebar.empty")}</p>
+          </div>
+        }
+        context={(files) => {
+          const element = findPickedElementAttachment(files)?.appElement;
+          return [buildAppSidebarContext({ app_name: appName, ...(element && { element }) })];
+        }}
+      />
+    </PrivateAgentPathProvider>
+  );
+}

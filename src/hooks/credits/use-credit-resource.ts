@@ -1,0 +1,96 @@
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
+import { readSectionCache, sectionCacheEpoch, writeSectionCache } from "#src/utils/section-cache.ts";
+import {
+  getRegion,
+  getSessionEpoch,
+  REGION_STORAGE_KEY,
+  subscribeRegion,
+  subscribeSessionEpochBoundary,
+} from "#src/utils/session/index.ts";
+
+/** Whose credits they are: the region's cloud and the session with it. */
+const scopeNow = (): string => `${getRegion()}:${getSessionEpoch()}`;
+
+function subscribeScope(listener: () => void): () => void {
+  const ends = [subscribeRegion(listener), subscribeSessionEpochBoundary(listener)];
+  // Another window may change the region, too. A storage that was cleared whole names no key.
+  const stored = ({ key }: StorageEvent) => (key === REGION_STORAGE_KEY || key === null) && listener();
+  addEventListener("storage", stored);
+  return () => {
+    removeEventListener("storage", stored);
+    for (const end of ends) end();
+  };
+}
+const keyIn = (scope: string, name: string): string => ["credits", name, scope].join(":");
+
+/** What was last read of it for the present account and region. */
+export const knownCreditResource = (name: string): unknown => readSectionCache(keyIn(scopeNow(), name));
+
+export const useCreditScope = (): string => useSyncExternalStore(subscribeScope, scopeNow);
+
+/** What comes together, as when a computer wakes up at a deadline, asks once. */
+const TOGETHER_MS = 20;
+
+type Held<T> = { key: string; data: T | undefined; failed: boolean; loading: boolean };
+export type CreditResource<T> = Omit<Held<T>, "key"> & {
+  /** Answers the new data, or nothing when none came. */
+  reload: () => Promise<T | undefined>;
+  /** The same for what happens by itself: it is content with an answer that was asked for just now. */
+  follow: () => void;
+};
+
+/**
+ * Something that the cloud knows of the account's credits. The last data stays while it is read again, also when that
+ * fails. It is never another account's or region's. `read` must stay the same function.
+ */
+export function useCreditResource<T>(name: string, read: () => Promise<T>): CreditResource<T> {
+  const scope = useCreditScope();
+  const key = keyIn(scope, name);
+  const [held, setHeld] = useState<Held<T>>();
+  const latest = useRef<{ key: string; begunAt: number }>(undefined);
+
+  const reload = useCallback(async (): Promise<T | undefined> => {
+    const mine = (latest.current = { key, begunAt: Date.now() });
+    const cacheEpoch = sectionCacheEpoch();
+    const before = (was: Held<T> | undefined): Held<T> =>
+      was?.key === key ? was : { key, data: readSectionCache(key) as T | undefined, failed: false, loading: true };
+    const isCurrent = () => latest.current === mine && sectionCacheEpoch() === cacheEpoch && scopeNow() === scope;
+    await Promise.resolve();
+    setHeld((was) => ({ ...before(was), loading: true }));
+    try {
+      const data = await read();
+      if (!isCurrent()) return undefined;
+      writeSectionCache(key, data);
+      setHeld({ key, data, failed: false, loading: false });
+      return data;
+    } catch (error) {
+      if (!isCurrent()) return undefined;
+      console.warn(`[credits] ${name} couldn't be read:`, error);
+      setHeld((was) => ({ ...before(was), failed: true, loading: false }));
+      return undefined;
+    }
+  }, [key, name, scope, read]);
+
+  const follow = useCallback(() => {
+    const running = latest.current;
+    if (running?.key !== key || Date.now() - running.begunAt >= TOGETHER_MS) void reload();
+  }, [key, reload]);
+
+  useEffect(() => {
+    const again = () => void reload();
+    follow();
+    // Plans and credits are bought in the browser.
+    addEventListener("focus", follow);
+    addEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
+    return () => {
+      removeEventListener("focus", follow);
+      removeEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
+      latest.current = undefined;
+    };
+  }, [follow, reload]);
+
+  const current =
+    held?.key === key ? held : { data: readSectionCache(key) as T | undefined, failed: false, loading: true };
+  return { data: current.data, failed: current.failed, loading: current.loading, reload, follow };
+}

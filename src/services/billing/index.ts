@@ -1,0 +1,17 @@
+export { isCreditAmount, milliCredits, sumCredits } from "./amounts.ts";
+export { fetchCloudCreditOverviewOptional, fetchCreditLedgerOptional } from "./ledger.ts";
+export type { CreditLedgerEntry, CreditLedgerPage, CreditOverview } from "./ledger.ts";
+export { fetchSubscriptionPlans, planPriceForCycle, subscriptionPlanName } from "./plans.ts";
+export type { BillingCycle, SubscriptionPlan } from "./plans.ts";
+export { fetchCreditPoolSnapshot } from "./pools.ts";
+export type { CreditPool, CreditPoolSnapshot } from "./pools.ts";
+export { openBillingPortal } from "./portal.ts";
+export {
+  cancelCurrentSubscription,
+  fetchCurrentSubscription,
+  fetchCurrentSubscriptionOptional,
+  resumeCurrentSubscription,
+} from "./subscription.ts";
+export type { CreditSubscription } from "./subscription.ts";
+export { fetchCreditUsageSummary } from "./usage.ts";
+export type { CreditUsageSummary, UsageDay } from "./usage.ts";

@@ -1,0 +1,69 @@
+import {
+  formatSubscriptionDeadline,
+  isManualSubscription,
+  subscriptionLifecycle,
+  withinSubscriptionRenewalWindow,
+} from "./lifecycle.ts";
+import { subscriptionPlanName } from "./plans.ts";
+import type { CreditSubscription } from "./subscription.ts";
+
+/** The one thing that can be done about a plan in its state. */
+export type PlanAction = "cancel" | "resume" | "renew" | "choose" | "look";
+export type PlanState = {
+  /** The name of the sentence. */
+  text:
+    | "renews"
+    | "stops"
+    | "runs"
+    | "endsSoon"
+    | "nextBought"
+    | "ended"
+    | "expiredToday"
+    | "expiredDays"
+    | "waits"
+    | "unknown";
+  plan: string;
+  date: string;
+  days: number;
+  action: PlanAction | undefined;
+  /** Why nothing can be bought. */
+  blocked: "paymentPending" | "mustConfirm" | undefined;
+};
+
+/** What there is to say of a plan at this moment. */
+export function planStateOf(subscription: CreditSubscription, now: number, locale: string): PlanState {
+  const view = subscriptionLifecycle(subscription, now);
+  const isWaiting = view.state === "renewal_pending";
+  const isBlocked = view.blockedReason !== undefined || (view.historical && !view.canResubscribe);
+  const text = sentenceOf();
+  return {
+    text,
+    plan: subscriptionPlanName(subscription.plan_code, subscription.plan_name),
+    date: formatSubscriptionDeadline(view, locale) ?? "",
+    days: view.days,
+    action: isBlocked ? "look" : actions[text],
+    blocked: !isBlocked || (isWaiting && view.blockedReason !== "payment_pending") ? undefined : reason(),
+  };
+
+  function reason() {
+    return view.blockedReason === "payment_pending" ? "paymentPending" : "mustConfirm";
+  }
+  function sentenceOf(): PlanState["text"] {
+    if (view.state === "expired") return view.days === 0 ? "expiredToday" : "expiredDays";
+    if (isWaiting) return "waits";
+    if (view.state === "ended") return "ended";
+    if (!Number.isFinite(view.deadline)) return "unknown";
+    if (subscription.pending_renew) return "nextBought";
+    if (!isManualSubscription(subscription)) return subscription.cancel_at_period_end ? "stops" : "renews";
+    return withinSubscriptionRenewalWindow(subscription, view.clock) ? "endsSoon" : "runs";
+  }
+}
+
+const actions: Partial<Record<PlanState["text"], PlanAction>> = {
+  renews: "cancel",
+  stops: "resume",
+  endsSoon: "renew",
+  ended: "choose",
+  expiredToday: "choose",
+  expiredDays: "choose",
+};

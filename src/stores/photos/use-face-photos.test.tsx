@@ -1,0 +1,26 @@
+import { act, renderHook } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useFacePhotos } from "./use-face-photos.ts";
+
+test("all pictures of somebody come, each page as a longer list, also after one has failed", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const asked: number[] = [];
+  const all = Array.from({ length: 6000 }, (_, at) => ({ face_id: at + 1, path: `/${at}.jpg`, taken_at: 9000 - at }));
+  const client = {
+    listFaceClusterPhotos: (_: unknown, limit = 0) => {
+      asked.push(limit);
+      if (asked.length === 2) return Promise.reject(new Error("away"));
+      return Promise.resolve({ cluster_id: 1, photos: all.slice(0, limit) });
+    },
+  } as unknown as LocalServerClient;
+  const { result } = renderHook(() => useFacePhotos(client, 1, 6000));
+  for (let step = 0; step < 6; step++) {
+    // eslint-disable-next-line no-await-in-loop -- each answer asks for the next page
+    await act(() => vi.advanceTimersByTimeAsync(3100));
+  }
+  expect(result.current.source.total).toBe(6000);
+  expect(asked).toEqual([2500, 5000, 5000, 6000]);
+  expect(result.current.facesOf(new Set(["/7.jpg"]))).toEqual([8]);
+});

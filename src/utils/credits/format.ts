@@ -1,0 +1,26 @@
+import type { Region } from "#shared/cloud-protocol.ts";
+import { uiLocale } from "#src/i18n/index.ts";
+
+/** Exact to the thousandth, and no longer than it has to be. */
+export const formatCredits = (amount: number): string =>
+  new Intl.NumberFormat(uiLocale(), { maximumFractionDigits: 3 }).format(amount);
+
+/** "14 January", with the year only where it is another one. */
+export function formatCreditDate(time: string | number, now = Date.now()): string {
+  const date = new Date(time);
+  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
+  return date.toLocaleDateString(uiLocale(), {
+    day: "numeric",
+    month: "long",
+    ...(!isThisYear && { year: "numeric" }),
+  });
+}
+
+/** A price in hundredths of the region's currency. */
+export const formatPrice = (price: number, region: Region): string =>
+  new Intl.NumberFormat(uiLocale(), {
+    style: "currency",
+    currency: region === "CN" ? "CNY" : "USD",
+    currencyDisplay: "narrowSymbol",
+    minimumFractionDigits: price % 100 ? 2 : 0,
+  }).format(price / 100);

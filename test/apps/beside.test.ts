@@ -1,0 +1,158 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { composerOf } from "../support/sign-in.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
+import { clickUntil } from "./click-until.ts";
+
+const openBudget = async (page: Page) => {
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page
+    .getByTestId("generated-app.household-budget")
+    .getByRole("button", { name: "Open Household budget" })
+    .click();
+  const app = page.frameLocator('iframe[title="Household budget"]');
+  await app.getByText("Next bills").waitFor();
+  return app;
+};
+
+test("whoever wants an app changed says so beside it, and everything else stays as it was", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  const composer = composerOf(page);
+  await page.getByRole("button", { name: "New chat" }).click();
+  await composer.fill("A letter to the landlord");
+  const app = await openBudget(page);
+  const loads = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/household-budget/http/")).length;
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  const sidebar = page.getByTestId("app-sidebar");
+  await sidebar.getByText("Ask about this app").waitFor();
+  const before = loads();
+  const say = async (text: string) => {
+    await composer.fill(text);
+    await composer.press("Enter");
+  };
+  await say("How much is left?");
+  await sidebar.getByText("Nothing has to be changed for that").waitFor();
+  await page.locator("[data-desktop-module-header]").getByRole("button", { name: "More", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Point at something in the app" }).click();
+  await clickUntil(app.getByText("Music school"), sidebar.getByText("Music school"));
+  await say("Make the titles orange");
+  await sidebar.getByText("Version 15 is running").waitFor();
+  await expect.poll(loads).toBe(before + 1);
+  const colour = () => app.getByRole("heading", { name: "December" }).evaluate((one) => getComputedStyle(one).color);
+  await expect.poll(colour).toBe("rgb(255, 165, 0)");
+  const sent = home.world.journal.entries.filter(({ method, path }) => method === "FRAME" && path === "/ws/chat");
+  expect(JSON.stringify(sent.map(({ frame }) => frame))).toContain('"element":{"tag":"div","text":"Music school"}');
+
+  // The device begins another conversation, and the earlier one can still be read above.
+  device.besideApp("household-budget").rotate("modification_done");
+  await say("Thank you?");
+  await composer.fill("One more thing");
+  await sidebar.getByTestId("app-session-divider").waitFor();
+  await sidebar.getByRole("group", { name: "The end of the earlier chat" }).getByText("Thank you?").waitFor();
+  await expect.poll(() => composer.inputValue()).toBe("One more thing");
+
+  await page.getByRole("tab", { name: "Details" }).click();
+  await sidebar.getByRole("button", { name: /src\/style\.css/ }).click();
+  await sidebar.locator('[data-line="add"]', { hasText: "color: orange" }).waitFor();
+  await sidebar.getByRole("button", { name: "Close the chat" }).click();
+  await page.getByRole("button", { name: "New chat" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("A letter to the landlord");
+});
+
+test("what is told of a version is what the device runs", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  const budget = device.besideApp("household-budget");
+  await openBudget(page);
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await page.getByRole("tab", { name: "Details" }).click();
+  const row = (number: number) => page.getByRole("listitem").filter({ hasText: new RegExp(`^${number}`) });
+  const goBack = async (number: number) => {
+    await row(number).hover();
+    await row(number).getByRole("button", { name: "Go back to this one" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Go back to this one" }).click();
+  };
+  const call = "POST /api/v1/apps/household-budget/rollback";
+  device.fail(call, "lost-answer");
+  await goBack(13);
+  await page.getByText(/^Household budget runs in the version of/).waitFor();
+  await row(13).getByText("Runs now").waitFor();
+  expect(budget.ran).toEqual([13]);
+  // An agent is faster.
+  device.fail(call, { hold: "switch" });
+  await goBack(14);
+  await home.world.holds.held("switch");
+  budget.publish("Larger numbers");
+  home.world.holds.release("switch");
+  await page.getByText(/has been changed meanwhile/).waitFor();
+  await row(15).getByText("Runs now").waitFor();
+  expect(budget.ran).toEqual([13, 15]);
+
+  await row(9).hover();
+  await row(9).getByRole("button", { name: "Build it again" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Build it again" }).click();
+  await page.getByText("It waits. 1 come before it.").waitFor();
+  const next = () => home.world.holds.release("building household-budget");
+  next();
+  await home.world.holds.held("building household-budget");
+  next();
+  await page.getByText("It waits for free memory: 310 MB of 512 MB.").waitFor();
+  await page.getByRole("button", { name: "Close the chat" }).click();
+  for (let left = 4; left > 0; left--) {
+    await home.world.holds.held("building household-budget");
+    next();
+  }
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await page.getByRole("tab", { name: "Details" }).click();
+  await page.getByText(/^Household budget runs in the version of .* again\.$/).waitFor();
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  expect(budget.ran).toEqual([13, 15, 16]);
+
+  await page.getByRole("tab", { name: "Tasks" }).click();
+  await page.getByRole("button", { name: /^Read new bills/ }).click();
+  budget.turnTask("read_bills");
+  const runs = page
+    .getByRole("listitem")
+    .filter({ hasText: /^Read new bills/ })
+    .getByRole("listitem");
+  await runs.first().getByText("Runs now").waitFor();
+  const count = await runs.count();
+  budget.turnTask("read_bills", "The bank didn’t answer");
+  await runs.first().getByText("The bank didn’t answer").waitFor();
+  expect(await runs.count()).toBe(count);
+});
+
+test("an older device lacks what it lacks and nothing else, and chats that change quickly stay apart", async () => {
+  const { page, home } = await signedInApplication();
+  const device = home.devices[0] as SimulatedDevice;
+  for (const part of ["sessions", "versions", "changes", "guide", "live tasks"] as const) device.lacksBeside.add(part);
+  const composer = composerOf(page);
+  const rail = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  await rail("New chat");
+  await composer.fill("A letter to the landlord");
+  await openBudget(page);
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await composer.fill("Larger numbers");
+  await rail("Pantry");
+  await page.getByRole("button", { name: "Open the chat" }).click();
+  await page.getByTestId("app-sidebar").getByText("Pantry", { exact: true }).waitFor();
+  await composer.fill("Smaller numbers");
+  await rail("Household budget");
+  await rail("Pantry");
+  await expect.poll(() => composer.inputValue()).toBe("Smaller numbers");
+  await rail("Household budget");
+  await expect.poll(() => composer.inputValue()).toBe("Larger numbers");
+  await rail("New chat");
+  await expect.poll(() => composer.inputValue()).toBe("A letter to the landlord");
+
+  await rail("Household budget");
+  await page.getByRole("tab", { name: "Details" }).click();
+  await page.getByRole("button", { name: /^spec\.yaml/ }).click();
+  await page.getByText("title: Household budget").waitFor();
+  await page.getByRole("tab", { name: "Tasks" }).click();
+  await page.getByRole("button", { name: /^Read new bills/ }).waitFor();
+  device.besideApp("household-budget").turnTask("read_bills");
+  await page.getByText("Runs now").waitFor();
+});

@@ -1,0 +1,165 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { Scenario } from "#sim/device/scenario/steps.ts";
+import { chatPage } from "../support/chat-page.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+const OWNER = "demo@example.com";
+const PLAN = "/api/vorn/v1/cloud/subscriptions/current";
+
+async function creditsPage(prepare?: (home: Awaited<ReturnType<typeof chatPage>>["home"]) => void) {
+  const { home, page } = await chatPage({});
+  const cloud = home.clouds.Global;
+  prepare?.(home);
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Credits" }).click();
+  return { cloud, page, dialog: page.getByRole("dialog", { name: "Settings" }) };
+}
+
+/** Thousandths as the page writes them. */
+const shown = (milli: number) => (milli / 1000).toLocaleString("en", { maximumFractionDigits: 3 });
+
+const labelsOf = (page: Page) =>
+  page.locator("i[data-day]").evaluateAll((tiles) => tiles.map((tile) => [tile.dataset["day"], tile.ariaLabel]));
+
+test("what is left and what was used stand on the page as the cloud has them, to the thousandth", async () => {
+  const { cloud, page, dialog } = await creditsPage();
+  const { pools, uses } = cloud.credits(OWNER);
+  const [month, ...bought] = pools;
+  await dialog.getByText(shown(month!.remaining), { exact: true }).waitFor();
+  await dialog.getByText(shown(bought.reduce((sum, { remaining }) => sum + remaining, 0)), { exact: true }).waitFor();
+  await dialog.getByRole("button", { name: "When they end" }).click();
+  await dialog.getByText("250.1 never end").waitFor();
+  await dialog.getByText(/^50\.2 end on /).waitFor();
+
+  await page.locator("i[data-day]").first().waitFor();
+  const days = Map.groupBy(uses, ({ at }) => new Date(at * 1000).toLocaleDateString("sv"));
+  const labels = await labelsOf(page);
+  expect(labels.length).toBeGreaterThan(340);
+  for (const [date, label] of labels) {
+    const milli = (days.get(date!) ?? []).reduce((sum, use) => sum + use.milli, 0);
+    expect(label).toContain(milli ? `: ${shown(milli)} credits` : ": Nothing used");
+  }
+
+  await dialog.getByRole("radio", { name: "Days" }).click();
+  const bars = dialog.getByRole("list", { name: "Used each day" });
+  await bars.press("Home");
+  // The year before is there by then.
+  await expect.poll(() => bars.getByRole("listitem").count()).toBeGreaterThan(labels.length);
+});
+
+test("ending and resuming the renewal shows what the cloud holds, whatever comes back", async () => {
+  const { cloud, page, dialog } = await creditsPage();
+  const stop = async () => {
+    await dialog.getByRole("button", { name: "Don’t renew" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Don’t renew" }).click();
+  };
+  await page.route(`**${PLAN}/cancel`, (route) => route.fulfill({ contentType: "text/html", body: "<h1>Hotel</h1>" }));
+  await stop();
+  await dialog.getByText("That didn’t work. Your plan is as it says here.").waitFor();
+  await dialog.getByText(/^Home renews itself on/).waitFor();
+  expect(cloud.credits(OWNER).book.plan?.isCancelled).toBeUndefined();
+
+  await page.unroute(`**${PLAN}/cancel`);
+  cloud.fail(`POST ${PLAN}/cancel`, "lost-answer");
+  await stop();
+  await dialog.getByText(/doesn’t renew itself\.$/).waitFor();
+  expect(cloud.credits(OWNER).book.plan?.isCancelled).toBe(true);
+  expect(await dialog.getByText("That didn’t work").count()).toBe(0);
+  await dialog.getByRole("button", { name: "Renew again" }).click();
+  await dialog.getByText(/^Home renews itself on/).waitFor();
+});
+
+test("a plan that ends while the page is open says so at that moment, and is read again once", async () => {
+  const { cloud, page, dialog } = await creditsPage();
+  await dialog.getByText(/^Home renews itself on/).waitFor();
+  const { plan } = cloud.credits(OWNER).book;
+  Object.assign(plan!, { provider: "wechat", endsAt: Math.floor(Date.now() / 1000) + 12 });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await dialog.getByText(/^Home ends on .* You can already buy the next period\.$/).waitFor();
+  await page.waitForTimeout(500);
+  let reads = 0;
+  page.on("request", (request) => (reads += Number(request.url().includes(PLAN))));
+  await dialog.getByText("Home ended today.").waitFor();
+  await page.waitForTimeout(1000);
+  expect(reads).toBe(1);
+  await dialog.getByRole("button", { name: "Choose a plan" }).click();
+  await dialog.getByRole("button", { name: "Choose: Family" }).waitFor();
+});
+
+test("an older cloud without pools and exact amounts gives a page, and a failed read leaves the last figures", async () => {
+  const { cloud, page, dialog } = await creditsPage((home) =>
+    Object.assign(home.clouds.Global.billingTrouble, {
+      hasNoPools: true,
+      hasNoExactAmounts: true,
+      hasNoLifecycle: true,
+    }),
+  );
+  const left = () => cloud.credits(OWNER).pools.reduce((sum, { remaining }) => sum + remaining, 0);
+  const figure = dialog.getByText(Math.trunc(left() / 1000).toLocaleString("en"), { exact: true });
+  await figure.waitFor();
+  await dialog.getByText(/^Home renews itself on/).waitFor();
+
+  cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await dialog.getByText("These are the last figures.").waitFor();
+  expect(await figure.count()).toBe(1);
+  await dialog.getByRole("button", { name: "Try again" }).click();
+  await dialog.getByText("These are the last figures.").waitFor({ state: "detached" });
+});
+
+test("credits are bought on the billing portal, and stand on the page afterwards", async () => {
+  const { cloud, page, dialog } = await creditsPage();
+  await dialog.getByText("300.3", { exact: true }).waitFor();
+  const opened = page.waitForEvent("popup");
+  await dialog.getByRole("button", { name: "Buy credits" }).click();
+  const portal = await opened;
+  await portal.getByRole("button", { name: /^1000 credits/ }).click();
+  await portal.getByRole("heading", { name: "Thank you" }).waitFor();
+  expect(cloud.credits(OWNER).book.bought).toHaveLength(3);
+  await portal.close();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await dialog.getByText("1,300.3", { exact: true }).waitFor();
+});
+
+test("a reply without credits leads to what the account can buy, and the same card succeeds afterwards", async () => {
+  const turns: Scenario["turns"] = [
+    { when: "poem", steps: [{ fail: { code: "user_credits_insufficient", message: "no", recoverable: false } }] },
+    { when: "poem", steps: [{ say: "Roses are red." }] },
+  ];
+  const { home, page, composer } = await chatPage({ turns });
+  await composer.fill("A poem, please");
+  await composer.press("Enter");
+  const buy = page.getByRole("button", { name: "Top up" });
+  const dialog = page.getByRole("dialog", { name: "Settings" });
+  await buy.click();
+  await dialog.getByRole("heading", { name: "Choose a plan" }).waitFor();
+  await dialog.getByRole("button", { name: "Close" }).click();
+
+  home.clouds.Global.credits(OWNER).book.plan!.code = "max";
+  const whereTo = async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await buy.click();
+    const title = await dialog.getByRole("heading", { level: 2 }).textContent();
+    await dialog.getByRole("button", { name: "Close" }).click();
+    return title;
+  };
+  await expect.poll(whereTo, { timeout: 30_000 }).toBe("More credits");
+
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByText("Roses are red.").waitFor();
+});
+
+test("a recording that ran out of credits says so, and leads to the plans", async () => {
+  const { page } = await chatPage({}, {}, { keep: temporaryFolder() });
+  await page.route("**/api/v1/file/record**", async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replaceAll("asr_failed", "user_credits_insufficient");
+    await route.fulfill({ response, body });
+  });
+  await page.evaluate(() => (location.href = "#/workspace/meetings?meetingId=seeded-5"));
+  await page.getByText("You’ve used up your credits.").waitFor();
+  await page.getByRole("button", { name: "Top up" }).click();
+  await page.getByRole("heading", { name: "Choose a plan" }).waitFor();
+});

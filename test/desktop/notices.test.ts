@@ -1,0 +1,80 @@
+import { spawn } from "node:child_process";
+import { expect, onTestFinished, test } from "vitest";
+import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { SessionBus } from "#platform/linux/session-bus.ts";
+import { startApplication } from "#test/support/application.ts";
+import { composerOf, signIn } from "#test/support/sign-in.ts";
+import { homeForTest } from "#test/support/simulated-home.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
+
+const NAME = "org.freedesktop.Notifications";
+const PATH = "/org/freedesktop/Notifications";
+
+/** The part of a desktop that shows notices. */
+async function startNotices() {
+  const bus = await SessionBus.connect();
+  onTestFinished(() => bus.end());
+  const shown: string[] = [];
+  bus.answer(PATH, (_, member, body) => {
+    switch (member) {
+      case "GetCapabilities":
+        return { signature: "as", body: [["body", "actions"]] };
+      case "GetServerInformation":
+        return { signature: "ssss", body: ["Desk", "Test", "1", "1.2"] };
+      case "Notify":
+        shown.push(body[3] as string);
+        return { signature: "u", body: [shown.length] };
+      default:
+        return { signature: "", body: [] };
+    }
+  });
+  await bus.own(NAME);
+  const press = (id: number) => bus.tell(PATH, NAME, "ActionInvoked", "us", [id, "default"]);
+  return { shown, press };
+}
+
+test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
+  "a turn that ends behind another window brings one notice, which leads to its conversation",
+  async () => {
+    await sessionBusForTest();
+    await displayForTest();
+    const desktop = await openDesktop();
+    onTestFinished(() => desktop.end());
+    let front: string | undefined;
+    desktop.windows?.onFront((window) => (front = window?.program));
+    const { shown, press } = await startNotices();
+    const home = await homeForTest({
+      scenario: {
+        name: "notices",
+        agents: [{ id: "main", name: "Tolv", isMain: true }],
+        turns: [{ repeat: true, steps: [{ hold: "answer" }, { say: "High tide is at two." }] }],
+      },
+    });
+    const application = await startApplication(temporaryFolder(), home.settings, false);
+    const page = await application.page();
+    await signIn(page);
+    const ask = async (text: string) => {
+      await composerOf(page).fill(text);
+      await composerOf(page).press("Enter");
+      await home.world.holds.held("answer");
+    };
+
+    // In front of the user's eyes none comes.
+    await ask("When is high tide?");
+    home.world.holds.release("answer");
+    await page.getByText("High tide is at two.").waitFor();
+    await ask("And tomorrow?");
+    await page.getByRole("button", { name: "New chat" }).first().click();
+    const terminal = spawn("xterm", ["-T", "Other"], { stdio: "ignore" });
+    onTestFinished(() => void terminal.kill());
+    await expect.poll(() => front).toContain("xterm");
+    home.world.holds.release("answer");
+    await expect.poll(() => shown).toEqual(["Your agent is done"]);
+
+    press(1);
+    await page.getByText("And tomorrow?").first().waitFor();
+    await expect.poll(() => front).not.toContain("xterm");
+    expect(shown.length).toBe(1);
+  },
+);
