@@ -136,7 +136,7 @@ function keep(device: Device, { asset, release }: StoreOrder): void {
   if (known) {
     Object.assign(known, { release_id: release.id, version: release.version, customized: false });
     const app = findApp(device, known.slug);
-    if (app) app.current_version_id = randomUUID();
+    if (app) Object.assign(app, { current_version_id: randomUUID(), maintenance: false });
     return;
   }
   let { slug } = asset;
