@@ -36,6 +36,17 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
   const { t } = useTranslation("connections");
   const connectors = useChatConnectors(agentId, conversationId);
   const focusProviderId = useConnectorsRequest((request) => request.focusProviderId);
+  const takesFocus = useConnectorsRequest((request) => request.takesFocus);
+  const search = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!takesFocus || focusProviderId) return undefined;
+    // The menu that led here first gives the focus back to where it was.
+    const later = requestAnimationFrame(() => {
+      forgetConnectorsFocus();
+      search.current?.querySelector("input")?.focus();
+    });
+    return () => cancelAnimationFrame(later);
+  }, [takesFocus, focusProviderId]);
   const [query, setQuery] = useState("");
   const pages = useServicePages(query);
   const { rows, hasData, hasFailed, retry } = connectors;
@@ -63,7 +74,7 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="px-4 pt-4 pb-2">
+      <div ref={search} className="px-4 pt-4 pb-2">
         <SearchField
           value={query}
           placeholder={t("services.search")}

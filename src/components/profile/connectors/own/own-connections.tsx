@@ -82,7 +82,7 @@ function Connections({ query, onOpen }: Props) {
             <Row connection={connection} onOpen={() => onOpen({ kind: connection.kind, id: connection.id })} />
           </li>
         ))}
-      {!shown.length && <li className="py-6 text-small text-secondary">{t("services.none")}</li>}
+      {!shown.length && <li className="py-6 text-small text-secondary">{t("own.none")}</li>}
     </ul>
   );
 }
