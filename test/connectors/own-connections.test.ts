@@ -48,6 +48,8 @@ test("an MCP server is tried, asks for its credential again at another address, 
   await page.getByText("It works. It has 2 tools. 1 is new.").waitFor();
   await press("Save");
 
+  await own.waitFor();
+  expect(await page.getByRole("button", { name: "Close", exact: true }).isEnabled()).toBe(true);
   await own.click();
   await page.getByText("water_plants").waitFor();
   expect(await field("Token").inputValue()).toBe("");

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
+import { placeOf } from "#src/components/profile/connectors/own/place.ts";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
 import { canConnect, NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
@@ -143,7 +144,7 @@ function OwnRow({
   const connecting = useConnecting(({ services }) => services[row.providerId]);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const [isChanging, setChanging] = useState(false);
-  const { provider, name } = row;
+  const { provider, name, customConnection } = row;
   const step = nextStepOf(row);
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
   const change = async (enabled: boolean) => {
@@ -202,7 +203,7 @@ function OwnRow({
       ) : step === "signIn" ? (
         t("account.signedOut")
       ) : (
-        accounts || redactConnectorSecretText(row.description)
+        accounts || redactConnectorSecretText(customConnection ? placeOf(customConnection, device) : row.description)
       )}
     </ServiceRow>
   );

@@ -78,7 +78,11 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   });
   const { form, faults, onChange, busy, told, isChanged, tools } = editor;
   const report = useContext(SettingsExitGuardContext);
-  useEffect(() => report?.({ dirty: isChanged, locked: busy === "save" }), [report, isChanged, busy]);
+  useEffect(() => {
+    report?.({ dirty: isChanged, locked: busy === "save" });
+    // Nobody else would let the user out again.
+    return () => report?.({ dirty: false, locked: false });
+  }, [report, isChanged, busy]);
   const running = useRef(false);
   const [working, setWorking] = useState<"refresh" | "delete">();
 
