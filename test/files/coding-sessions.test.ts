@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
@@ -136,13 +136,16 @@ test("the sessions of an excluded project go from the device, also when it was a
   await page.evaluate(() => {
     globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
   });
+  // The agent clears away what is old. The device still has it.
+  const gone = claude.sessions.find((rel) => rel.startsWith("projects/-w-kitchen/"))!;
+  await rm(join(claude.path, gone));
   const device = home.devices[0]!;
   device.lan = false;
   await page.getByRole("button", { name: "Leave out a project" }).click();
   await page.getByRole("button", { name: "Leave it out" }).click();
   await page.getByText("Its sessions still have to go from your device.").waitFor();
   device.lan = true;
-  const all = [...claude.sessions, ...claude.context].toSorted();
+  const all = [...claude.sessions, ...claude.context].filter((rel) => rel !== gone).toSorted();
   const others = all.filter(
     (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
   );

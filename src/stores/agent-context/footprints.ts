@@ -121,6 +121,12 @@ async function ownFolders(
   });
 }
 
+/**
+ * This agent keeps a project's sessions in a folder named after the project's. It clears old ones away by itself, so some
+ * may be on the device only.
+ */
+const claudeFolderOf = (project: string) => project.replace(/[\\/]+$/, "").replace(/[^A-Za-z0-9]/g, "-");
+
 /** Takes what is excluded from the connected device. What can't be done now is done after the next connection. */
 export async function removeExcluded(): Promise<void> {
   const client = getCurrentLocalServerClient();
@@ -141,6 +147,11 @@ export async function removeExcluded(): Promise<void> {
         );
         if (!capped) break;
       }
+      if (agent === "claude_code")
+        await deleteAll(
+          client,
+          owed.map((project) => `${agentDir}/projects/${claudeFolderOf(project)}`),
+        );
       useContextTreeStore.getState().invalidate(agentDir);
     }
     if (!mayCome) set({ syncSettings: await bridge.endRemoval(client.deviceSn, owed) });
