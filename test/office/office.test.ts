@@ -40,7 +40,9 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   const roster = page.getByRole("region", { name: "Office" });
   const names = await roster.getByRole("button").allTextContents();
   expect(names).toEqual(["Tolv", "Keeper", "Scout"]);
-  await expect.poll(() => page.locator("[data-office-resident-identity]:visible").count()).toBe(3);
+  // Who is across the street has no name in the picture.
+  const named = page.locator("[data-office-resident-identity]:visible");
+  await expect.poll(() => named.count()).toBeGreaterThan(0);
 
   const state = roster.getByRole("listitem").first().locator("[aria-live]");
   const steps = [{ say: "The boat is booked.", hold: "boat", chunk: 4 }];
@@ -57,9 +59,13 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
 
-  const scout = await page.locator("[data-office-resident-identity=scout]").boundingBox();
-  await page.mouse.click(scout!.x + scout!.width / 2, scout!.y + scout!.height / 2);
-  await page.waitForURL(/workspace\/chat\/scout/);
+  const someone = named.first();
+  const { id, x, y } = await someone.evaluate((label) => {
+    const { left, top, width, height } = label.getBoundingClientRect();
+    return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
+  });
+  await page.mouse.click(x, y);
+  await page.waitForURL(new RegExp(`workspace/chat/${id}`));
 });
 
 test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {

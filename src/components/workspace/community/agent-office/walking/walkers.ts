@@ -36,6 +36,8 @@ const apart = (left: Point, right: Point) => hypot(left.x - right.x, left.z - ri
 /** Takes everybody where their plan says. Time is given, so an hour can pass in a moment. */
 export class Walkers {
   #findWay: FindWay;
+  /** For those who want less motion: everybody is where they belong at once. */
+  isInstant = false;
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
 
@@ -105,7 +107,7 @@ export class Walkers {
     for (const [index, to] of walked.entries()) {
       const far = apart(place, to);
       if (far < 0.01 && index < walked.length - 1) continue;
-      const endsAt = at + max(1, (far / OFFICE_WALKING_SPEED) * 1000);
+      const endsAt = at + (this.isInstant ? 1 : max(1, (far / OFFICE_WALKING_SPEED) * 1000));
       // One sits down backwards, and gets up the way one sat.
       const isSettling = gate !== undefined && to === destination;
       const turn =

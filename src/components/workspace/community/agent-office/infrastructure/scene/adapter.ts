@@ -181,6 +181,7 @@ export class TownSceneAdapter {
 
   setReducedMotion(isReduced: boolean): void {
     this.#isReduced = isReduced;
+    this.#walkers.isInstant = isReduced;
     if (this.#camera) this.#camera.isReduced = isReduced;
     this.#ask();
   }
@@ -278,6 +279,8 @@ export class TownSceneAdapter {
     this.#cost = meanCost(this.#cost, latest);
     if (this.#isSlow || this.#cost < SLOW_MS) return;
     this.#isSlow = true;
+    // A canvas of another size is empty until the next frame.
+    this.#hasChanged = true;
     this.#scale();
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
@@ -337,7 +340,7 @@ export class TownSceneAdapter {
       });
       frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip });
     }
-    this.#crowd.draw(frames, this.#isReduced ? 0 : now / 1000);
+    this.#crowd.draw(frames, now / 1000, this.#isReduced);
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {

@@ -127,6 +127,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     void learnWays();
     return () => leaving.abort();
   }, [scene, world, room]);
+  useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);
   useEffect(
@@ -134,7 +135,6 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     [plans, onActivities],
   );
   useEffect(() => scene?.setHour(hour), [scene, hour]);
-  useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => scene?.setSuspended(isSuspended), [scene, isSuspended]);
 
   return (

@@ -105,8 +105,8 @@ export class Crowd {
     return this.#heads.get(id) ?? 1.64;
   }
 
-  /** Moves everybody to this moment. Whoever isn't named isn't seen. */
-  draw(frames: ReadonlyMap<string, FigureFrame>, seconds: number): void {
+  /** Moves everybody to this moment. Whoever isn't named isn't seen. Without motion each pose is there at once. */
+  draw(frames: ReadonlyMap<string, FigureFrame>, seconds: number, isStill = false): void {
     const mixer = this.#mixer;
     if (!mixer || !this.#texture) return;
     const stride = (mixer.bones.length + 1) * 16;
@@ -117,12 +117,13 @@ export class Crowd {
       const wardrobe = this.#wardrobes.get(worn);
       if (!frame || !wardrobe) continue;
       if (frame.clip !== figure.clip) {
-        Object.assign(figure, { before: figure.clip, clip: frame.clip, changedAt: seconds });
+        Object.assign(figure, { before: figure.clip, clip: frame.clip, changedAt: isStill ? -1 : seconds });
       }
       const [now, before] = [this.#clip(figure.clip), this.#clip(figure.before)];
       if (!now || !before) continue;
       const left = figure.changedAt < 0 ? 0 : 1 - Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
-      const at = (clip: PoseClip) => ((seconds + figure.phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames;
+      const at = (clip: PoseClip) =>
+        ((isStill ? 0 : seconds + figure.phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames;
       mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
       const head = Vector3.TransformCoordinates(new Vector3(...mixer.boneAt(this.#headIndex)), wardrobe.home);
       this.#heads.set(id, head.y + HEAD_METRES);
