@@ -57,7 +57,7 @@ export default defineConfig({
     target: "chrome120",
     // Reports name places in the build; whoever reads them finds the source with these.
     sourcemap: "hidden",
-    chunkSizeWarningLimit: 1500,
+    chunkSizeWarningLimit: 3100,
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],
