@@ -161,6 +161,18 @@ function ServiceList(props: ServiceListProps) {
       </SubViewLayout>
     );
   }
+  if (!query && !services && catalogue?.error && pages.hasFailed) {
+    const retry = () => {
+      void loadConnectorCatalogue();
+      pages.retry();
+    };
+    return (
+      <SubViewLayout>
+        {tabs}
+        <DataUnavailableState availability="error" onAction={retry} />
+      </SubViewLayout>
+    );
+  }
   return (
     <SubViewLayout>
       <div ref={list}>
