@@ -125,7 +125,11 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         () => setAnswered(true),
         () => {},
       );
-    } else openSettings("connectors", { connectorSource: "chat", connectorProvider: provider?.id });
+    } else
+      openSettings("connectors", {
+        connectorSource: "chat",
+        connectorProvider: provider?.id ?? (isCustom ? guide.provider : undefined),
+      });
   };
   const says =
     guide.status === "expired" && requestedScopes?.length
