@@ -84,4 +84,6 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
+  /** Followed by account, device and folder. */
+  snapshotFailures: "morvane_snapshot_failures:",
 } as const;
