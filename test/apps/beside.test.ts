@@ -45,6 +45,9 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   const sent = home.world.journal.entries.filter(({ method, path }) => method === "FRAME" && path === "/ws/chat");
   expect(JSON.stringify(sent.map(({ frame }) => frame))).toContain('"element":{"tag":"div","text":"Music school"}');
 
+  // It is no chat like the others.
+  expect(await page.getByRole("button", { name: /^(How much is left|Make the titles orange)/ }).count()).toBe(0);
+
   // The device begins another conversation, and the earlier one can still be read above.
   device.besideApp("household-budget").rotate("modification_done");
   await say("Thank you?");

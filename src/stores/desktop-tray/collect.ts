@@ -10,7 +10,6 @@ import { useAuthStore } from "../auth/index.ts";
 import type { Conversation } from "../chat/converters/conversation.ts";
 import { useChatStore } from "../chat/store.ts";
 import { useTurnStateStore } from "../chat/turn-state.ts";
-import { hiddenAgents } from "../workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 
 /** What the system's menus list now: the conversations in which an agent works, and the latest others. */
@@ -21,9 +20,7 @@ export function collectDesktopTraySnapshot(now = Date.now()): Omit<DesktopTraySn
 
   const { agents } = useWorkspaceStore.getState();
   const { turnStateBySession, agentBySession } = useTurnStateStore.getState();
-  const conversations = Object.values(useChatStore.getState().conversationsByAgent)
-    .flat()
-    .filter(({ agentId }) => !hiddenAgents.has(agentId));
+  const conversations = Object.values(useChatStore.getState().conversationsByAgent).flat();
   const known = new Map<string, Conversation>();
   const agentsOf = new Map<string, Set<string>>();
   for (const conversation of conversations) {

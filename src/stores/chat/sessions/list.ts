@@ -3,6 +3,7 @@ import type { DeviceChatSession, LocalServerClient } from "#src/services/local-s
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { chatSessionViewToConversation, type Conversation } from "../converters/conversation.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
@@ -22,7 +23,7 @@ const newestFetch = new Map<string, symbol>();
 
 export async function fetchSessions(agentId: string): Promise<void> {
   const connection = useConnectionStore.getState().result;
-  if (!connection) return;
+  if (!connection || hiddenAgents.has(agentId)) return;
   const isOver = makeConnectionGuard(connection.deviceSn);
   const own = Symbol(agentId);
   const isStale = () => isOver() || newestFetch.get(agentId) !== own;

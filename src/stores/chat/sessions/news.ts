@@ -2,6 +2,7 @@ import { isRealSessionId } from "#shared/chat-protocol.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { type Conversation, parseSessionIMChannel } from "../converters/conversation.ts";
 import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
+import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
 import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
@@ -35,7 +36,7 @@ export function markConversationActivity(
 ): void {
   // The last words of a deleted conversation don't bring it back.
   const isDeleted = useChatStore.getState().locallyDeletedSessionIds.includes(convId);
-  if (!agentId || !isRealSessionId(convId) || isDeleted) return;
+  if (!agentId || hiddenAgents.has(agentId) || !isRealSessionId(convId) || isDeleted) return;
   const lastMessage = normalizeConversationSubtitle(preview);
   const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };

@@ -7,14 +7,11 @@ const DAY = 86_400_000;
 /** Equal session ids of two agents are two conversations. */
 export const conversationKey = ({ agentId, id }: Pick<Conversation, "agentId" | "id">): string => `${agentId}:${id}`;
 
-type ByAgent = Readonly<Record<string, readonly Conversation[]>>;
-
-/** Without those of agents that stand in no list: an app's own agent speaks beside its app. */
-export const listedConversations = (byAgent: ByAgent, agents: readonly { id: string }[]): ByAgent =>
-  agents.length ? Object.fromEntries(agents.map(({ id }) => [id, byAgent[id] ?? []])) : byAgent;
-
 /** Sorts the conversations of all agents, the latest first, into the groups of the rail. */
-export function groupConversations(byAgent: ByAgent, startOfToday: number): ConversationGroups {
+export function groupConversations(
+  byAgent: Readonly<Record<string, readonly Conversation[]>>,
+  startOfToday: number,
+): ConversationGroups {
   const groups = { pinned: [], today: [], week: [], earlier: [] } as Record<keyof ConversationGroups, Conversation[]>;
   for (const conversation of Object.values(byAgent).flat()) {
     const { isPinned, updatedAt } = conversation;

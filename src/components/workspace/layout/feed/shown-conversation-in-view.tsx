@@ -1,11 +1,11 @@
-import { useEffect, useMemo, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useToday } from "#src/hooks/use-today.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { CONVERSATION_GROUP, SCROLL_REGION } from "../rail/group-animation.ts";
-import { type ConversationGroups, groupConversations, listedConversations } from "./conversation-groups.ts";
+import { type ConversationGroups, groupConversations } from "./conversation-groups.ts";
 import { ROW_HEIGHT } from "./conversation-row.tsx";
 import { useShownConversation } from "./use-shown-conversation.ts";
 
@@ -20,9 +20,7 @@ const APART = 4;
  */
 export function ShownConversationInView(): null {
   const shownId = useShownConversation();
-  const all = useChatStore((state) => state.conversationsByAgent);
-  const agents = useWorkspaceStore((state) => state.agents);
-  const byAgent = useMemo(() => listedConversations(all, agents), [all, agents]);
+  const byAgent = useChatStore((state) => state.conversationsByAgent);
   const today = useToday();
   const isSearching = useConversationSearchStore(({ open }) => open);
   const isExpanded = useWorkspaceStore(({ railExpanded }) => railExpanded);

@@ -10,7 +10,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
-import { conversationKey, groupConversations, listedConversations } from "./conversation-groups.ts";
+import { conversationKey, groupConversations } from "./conversation-groups.ts";
 import { leavingFocus } from "./move-along.ts";
 import { ComingConversations, NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
@@ -36,10 +36,7 @@ export function RailWorkspaceFeed() {
   const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
   const shownId = useShownConversation();
   const today = useToday();
-  const groups = useMemo(
-    () => groupConversations(listedConversations(byAgent, agents), today),
-    [byAgent, agents, today],
-  );
+  const groups = useMemo(() => groupConversations(byAgent, today), [byAgent, today]);
   const { target, open, show, scheduleHide, dismiss } = useRailConversationPreview();
   const pointed = useRef<HTMLElement>(null);
   const onPreviewEnter = useCallback(
