@@ -160,8 +160,8 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
               <ArrowLeft className="size-4" />
             </Button>
             <h2 className="text-title font-semibold whitespace-nowrap">{formatSnapshotTime(chosen.takenAt)}</h2>
-            <span className="min-w-0 flex-1 truncate text-footnote text-tertiary tabular-nums">
-              {formatSnapshotBytes(chosen.size)}
+            <span className="flex-1 text-footnote text-tertiary tabular-nums">
+              <span className="hidden whitespace-nowrap @md:inline">{formatSnapshotBytes(chosen.size)}</span>
             </span>
             <Button
               variant="outline"

@@ -408,7 +408,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   }}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 flex h-10 items-center bg-surface px-3 text-footnote text-tertiary">
+                      <div className="sticky top-0 z-10 -mx-2 flex h-10 items-center bg-surface px-5 text-footnote text-tertiary">
                         <span className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>
