@@ -21,9 +21,12 @@ export function formatSnapshotTime(takenAt: number, now = Date.now()): string {
   if (at >= startOfDay(now)) return t("snapshot:fmt.today", { time });
   if (at >= startOfDay(now) - DAY) return t("snapshot:fmt.yesterday", { time });
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  const day = { day: date.getDate(), month: date.getMonth() + 1, year: date.getFullYear(), time };
-  const name = new Intl.DateTimeFormat(uiLocale(), { month: "short" }).format(date);
-  return t(isThisYear ? "snapshot:fmt.monthDay" : "snapshot:fmt.yearMonthDay", { ...day, name });
+  const day = new Intl.DateTimeFormat(uiLocale(), {
+    day: "numeric",
+    month: "short",
+    ...(!isThisYear && { year: "numeric" }),
+  }).format(date);
+  return t("snapshot:fmt.monthDay", { date: day, time });
 }
 
 /** Under which heading it stands in a list, and what is left to say below that. */
