@@ -39,7 +39,7 @@ export function snapshotDay(takenAt: number, now = Date.now()): { heading: strin
   const words = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(uiLocale(), options).format(date);
   return {
     heading: words({ month: "long", ...(!isThisYear && { year: "numeric" }) }),
-    label: `${words({ day: "numeric", month: "short" })}, ${clockOf(date)}`,
+    label: words({ day: "numeric", month: "short", hour: "2-digit", minute: "2-digit", hourCycle: "h23" }),
   };
 }
 
