@@ -56,8 +56,8 @@ test.each([
   [new LocalHttpError(502), "SnapshotRestoreResultUnconfirmedError"],
   [new LocalHttpError(404), "LocalHttpError"],
   [new LocalServerError(62_041, "locked"), "LocalServerError"],
-])("a restore that ends with %s is told as what is known of it", async (error, name) => {
-  const restore = vi.fn(() => Promise.reject(error));
+])("a restore that ends with %s is told as what is known of it", async (failure, name) => {
+  const restore = vi.fn(() => Promise.reject(failure));
   await expect(store().restoreSnapshot(apiWith({ restore }), "1", { granularity: "full" })).rejects.toMatchObject({
     name,
   });
