@@ -102,10 +102,16 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
 });
 
 test("what is made in a folder stands there at once, and the keys stay with the list", async () => {
-  const { page, row, bar } = await hubPage({ "/data/user/House/Roof.txt": "slates", "/data/user/House/Wall.txt": "" });
+  const { page, row, bar, said } = await hubPage({
+    "/data/user/House/Roof.txt": "slates",
+    "/data/user/House/Wall.txt": "",
+  });
   await row("House").dblclick();
   await row("Roof.txt").click();
+  // Keys that nothing else has are meant for the list.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await page.keyboard.press("ControlOrMeta+a");
+  await expect.poll(() => said.textContent()).toBe("2 of 2 selected");
   await bar.getByRole("button", { name: "Compress" }).click();
   await row("Roof.zip").waitFor();
 
