@@ -59,7 +59,7 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   const { page, row, bar, places, names } = await hubPage({
     "/data/user/House/Roof.txt": "slates",
     "/data/user/House/Song.mp3": "",
-    "/data/user/Away/Plan.txt": "the roof of the cabin",
+    "/data/user/Away/Plan.txt": `the roof of the cabin, ${"and all that is below it, ".repeat(9)}`,
     "/data/user/Away/Lake.txt": "water",
   });
   await places.getByRole("button", { name: "Documents" }).click();
@@ -91,6 +91,9 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await expect.poll(names).toEqual(["Roof.txt"]);
   await page.getByRole("button", { name: "Everywhere" }).click();
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
+  // However much is told about a file, its name can be read.
+  const name = row("Plan.txt").getByText("Plan.txt", { exact: true });
+  expect(await name.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
 
   await places.getByRole("button", { name: "Urgent" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete tag" }).click();
@@ -99,10 +102,16 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
 });
 
 test("what is made in a folder stands there at once, and the keys stay with the list", async () => {
-  const { page, row, bar } = await hubPage({ "/data/user/House/Roof.txt": "slates", "/data/user/House/Wall.txt": "" });
+  const { page, row, bar, said } = await hubPage({
+    "/data/user/House/Roof.txt": "slates",
+    "/data/user/House/Wall.txt": "",
+  });
   await row("House").dblclick();
   await row("Roof.txt").click();
+  // Keys that nothing else has are meant for the list.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await page.keyboard.press("ControlOrMeta+a");
+  await expect.poll(() => said.textContent()).toBe("2 of 2 selected");
   await bar.getByRole("button", { name: "Compress" }).click();
   await row("Roof.zip").waitFor();
 

@@ -53,7 +53,7 @@ test("names are found with their folders, and only those of the last word", asyn
 });
 
 test("names, texts and meanings are found together, each file once, and no failure reads as nothing found", async () => {
-  const { device, page, names, results } = await searchPage({
+  const { home, device, page, names, results } = await searchPage({
     "/data/user/Boiler.txt": "Serviced in May.",
     "/data/user/Letter.md": "About the boiler, and more.",
     "/data/user/Costs.csv": "heating,12",
@@ -72,8 +72,12 @@ test("names, texts and meanings are found together, each file once, and no failu
   await page.getByRole("tab", { name: "All" }).click();
 
   // One way that is broken takes nothing from the other.
+  const searches = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === SEARCH).length;
+  const before = searches();
   device.fail(MEANINGS, { status: 500 });
   await field.fill("boile");
+  // The next failure is for the next word.
+  await expect.poll(searches).toBeGreaterThan(before);
   await page.getByText("Couldn’t search by meaning.").waitFor();
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Boiler.txt", "Letter.md"]);
   device.fail(MEANINGS, { status: 500 });

@@ -31,6 +31,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
@@ -60,6 +61,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileIndexEndpoints,
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
+  ...snapshotEndpoints,
   ...agentDetailEndpoints,
   ...agentImportEndpoints,
   ...contextImportEndpoints,

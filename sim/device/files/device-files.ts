@@ -18,8 +18,11 @@ export const ALBUMS = ".albums";
 /** Whom the user has named, and whether outside maps may be asked. */
 export const PEOPLE = ".people";
 export const MAP_CONSENT = ".map-consent";
-const KEPT = [ALBUMS, PEOPLE, MAP_CONSENT, SHARE];
-const HIDDEN = new Set([...KEPT, ...KEPT.map((name) => `${name}.new`), RECYCLE, UPLOADS, DRAWN]);
+/** Folders as they were, and the list of them. */
+export const SNAPSHOTS = ".snapshots";
+export const SNAPSHOT_LIST = ".snapshot-list";
+const KEPT = [ALBUMS, PEOPLE, MAP_CONSENT, SHARE, SNAPSHOT_LIST];
+const HIDDEN = new Set([...KEPT, ...KEPT.map((name) => `${name}.new`), RECYCLE, UPLOADS, SNAPSHOTS, DRAWN]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;
 

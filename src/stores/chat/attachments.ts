@@ -22,7 +22,7 @@ export const isChatAttachmentLimited = (entryId: ChatEntryId | undefined): boole
 };
 
 export const notifyChatAttachmentLimit = (added: number): void =>
-  tellUser("warning", t("chat:attachmentLimit", { count: added }));
+  tellUser("warning", added > 0 ? t("chat:attachmentLimit", { count: added }) : t("chat:attachmentsFull"));
 
 /** Whether the composer still sends the file to the device. */
 export const isAttachmentUploading = ({ uploadStatus }: MessageAttachment): boolean => uploadStatus === "uploading";

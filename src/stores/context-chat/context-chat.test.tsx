@@ -44,7 +44,11 @@ test("the eighth file is the last one, and the ninth is refused in words", () =>
   attachContextTargets("c", files.slice(0, 7), null);
   attachContextTargets("c", files, null);
   expect(held("c")).toEqual(files.slice(0, 8).map(({ path }) => path));
-  expect(warning.mock.calls.map(([text]) => String(text))).toEqual(["1 added. This message can’t take more files."]);
+  attachContextTargets("c", files.slice(8), null);
+  expect(warning.mock.calls.map(([text]) => String(text))).toEqual([
+    "1 added. This message can’t take more files.",
+    "This message can’t take more files.",
+  ]);
 });
 
 const AGENTS = ["main", "cook"].map((id) => ({ id, name: id, isMain: id === "main" }));

@@ -125,7 +125,7 @@ export function FileRow({ item, client, waits, tagsOf, name, place }: EntryProps
           )}
         </span>
         <FileTagDots tags={tagsOf(item)} />
-        {place && <span className="min-w-0 truncate text-footnote text-tertiary">{place}</span>}
+        {place && <span className="min-w-20 flex-1 basis-0 truncate text-footnote text-tertiary">{place}</span>}
       </span>
       <span role="gridcell" className="w-20 shrink-0 text-right text-footnote text-tertiary tabular-nums">
         {!item.is_dir && !item.stat_skipped && formatBytes(item.size)}

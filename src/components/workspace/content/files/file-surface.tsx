@@ -13,6 +13,7 @@ import {
 } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { cn } from "#src/components/ui/class-names.ts";
+import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
@@ -50,6 +51,7 @@ const BAR = 72;
 /** Faster than this nobody looks at single pictures. */
 const FLYING_PX_MS = 3;
 const EDGE = 32;
+const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "PageUp"]);
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
 export function FileSurface(props: FileSurfaceProps) {
@@ -293,6 +295,17 @@ export function FileSurface(props: FileSurfaceProps) {
       </div>,
     );
   }
+  useEffect(() => {
+    // Who has just come here has the focus nowhere, and means the list.
+    const begin = (event: globalThis.KeyboardEvent) => {
+      const isOurs = event.ctrlKey || event.metaKey ? event.key.toLowerCase() === "a" : FIRST_KEYS.has(event.key);
+      if (event.target !== document.body || event.defaultPrevented || !isOurs || isOverlayOpen()) return;
+      scroller.current?.focus({ preventScroll: true });
+      if (scroller.current?.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
+    };
+    addEventListener("keydown", begin);
+    return () => removeEventListener("keydown", begin);
+  }, []);
   return (
     <>
       <div

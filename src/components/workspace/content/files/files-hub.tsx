@@ -1,17 +1,17 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
-import { ChevronDown, History, LayoutGrid, List } from "lucide-react";
+import { ChevronDown, LayoutGrid, List } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
-import { EmptyState } from "#src/components/ui/empty.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
@@ -69,6 +69,10 @@ import { type SearchScope, useHubSearch } from "./use-hub-search.ts";
 import { useListSelection } from "./use-selection.ts";
 import { useTagActions } from "./use-tag-actions.tsx";
 
+const SnapshotHome = laterComponent(
+  async () => (await import("../../snapshot/snapshot-home.tsx")).SnapshotHomeEmbedded,
+);
+
 /** All files of the device: by folder, by kind, by tag, as a list or as pictures. */
 export function FilesHub() {
   const deviceSn = useStickyDeviceSn();
@@ -96,7 +100,6 @@ const isExcludedNow = (path: string): boolean => {
 
 function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string | null }) {
   const { t } = useTranslation("content");
-  const { t: common } = useTranslation();
   const address = useSearch({ strict: false });
   const place = useMemo<HubPlace>(() => readHubSearch(address) ?? {}, [address]);
   const navigate = useNavigate();
@@ -326,7 +329,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           {place.view === "recycle" && (
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
-          {place.view === "snapshot" && <EmptyState className="flex-1" icon={History} title={common("notBuiltYet")} />}
+          {place.view === "snapshot" && <SnapshotHome client={client} onRestored={onMutated} />}
           {place.view === "disks" && <Disks roots={roots} onOpen={(disk) => void openDisk(disk)} />}
           {isList && (
             <>
@@ -405,7 +408,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   }}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 flex h-10 items-center bg-surface px-3 text-footnote text-tertiary">
+                      <div className="sticky top-0 z-10 -mx-2 flex h-10 items-center bg-surface px-5 text-footnote text-tertiary">
                         <span className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>

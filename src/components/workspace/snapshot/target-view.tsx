@@ -1,0 +1,258 @@
+import { ArrowLeft, CircleAlert, Ellipsis, History, Pin } from "lucide-react";
+import { Fragment, useEffect, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import { useToday } from "#src/hooks/use-today.ts";
+import { useTranslation } from "#src/i18n/snapshot.ts";
+import type { Snapshot, SnapshotApi, SnapshotTarget } from "#src/services/local-server/domains/snapshots.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
+import { formatSnapshotBytes, formatSnapshotTime, snapshotDay, snapshotTypeLabel } from "./labels.ts";
+import { SnapshotFileBrowser } from "./snapshot-files.tsx";
+import { canCapture, type SnapshotOperations } from "./use-snapshot-operations.ts";
+
+type TargetViewProps = {
+  api: SnapshotApi;
+  client: LocalServerClient;
+  target: SnapshotTarget;
+  operations: SnapshotOperations;
+  onBack: () => void;
+};
+
+/** One folder through time: when it was kept, and what lay in it then. */
+export function SnapshotTargetView({ api, client, target, operations, onBack }: TargetViewProps) {
+  const { t } = useTranslation("snapshot");
+  const { snapshots, snapshotsStatus, snapshotsTargetId, snapshotsCursor, ...store } = useSnapshotStore();
+  const { snapshotsLoadMoreStatus, loadInitialSnapshots, loadMoreSnapshots } = store;
+  const [chosenId, setChosenId] = useState<string>();
+  const [edited, setEdited] = useState<Snapshot>();
+  useToday();
+  useEffect(() => void loadInitialSnapshots(api, target.id), [api, target.id, loadInitialSnapshots]);
+
+  const isOwn = snapshotsTargetId === target.id;
+  const own = isOwn ? snapshots : [];
+  const chosen = own.find(({ id }) => id === chosenId);
+  const failures = operations.historyByTarget[target.id]?.failures ?? [];
+  const isBusy = operations.busy !== undefined;
+  const rows = [
+    ...own.map((snapshot) => ({ at: snapshot.takenAt, key: snapshot.id, snapshot, reason: undefined })),
+    ...failures.map(({ attemptId, takenAt, reason }) => ({
+      at: takenAt,
+      key: attemptId,
+      reason,
+      snapshot: undefined,
+    })),
+  ].toSorted((a, b) => b.at - a.at);
+
+  const list = () => {
+    if (snapshotsStatus === "error" && own.length === 0)
+      return <DataUnavailableState availability="failed" onAction={() => void loadInitialSnapshots(api, target.id)} />;
+    if (!isOwn || (snapshotsStatus === "loading" && own.length === 0))
+      return <Skeleton className="mx-3 mt-4 h-3.5 w-1/2" />;
+    if (rows.length === 0) return <p className="px-3 py-4 text-footnote text-secondary">{t("noSnapshots")}</p>;
+    let last = "";
+    return rows.map(({ key, at, snapshot, reason }) => {
+      const { heading, label } = snapshotDay(at);
+      const isNew = heading !== last;
+      last = heading;
+      return (
+        <Fragment key={key}>
+          {isNew && <h3 className="px-3 pt-4 pb-1 text-footnote font-medium text-tertiary">{heading}</h3>}
+          {snapshot ? (
+            <button
+              type="button"
+              data-snapshot={snapshot.id}
+              aria-current={snapshot.id === chosenId ? "true" : undefined}
+              className={cn(
+                "flex h-9 w-full cursor-pointer items-center gap-2 rounded-control px-3 text-left text-small tabular-nums",
+                snapshot.id === chosenId ? "bg-brand-soft font-medium" : "hover:bg-fill",
+              )}
+              onClick={() => setChosenId(snapshot.id)}
+            >
+              <span className="shrink-0">{label}</span>
+              <span className="min-w-0 flex-1 truncate text-footnote font-normal text-secondary">
+                {snapshot.description || (snapshot.type !== "auto" && snapshotTypeLabel(snapshot.type))}
+              </span>
+              {snapshot.keepForever && (
+                <Pin className="size-3.5 shrink-0 text-rest" role="img" aria-label={t("keepForever")} />
+              )}
+            </button>
+          ) : (
+            <div className="flex min-h-9 items-center gap-2 px-3 text-small text-secondary tabular-nums">
+              {label}
+              <span className="min-w-0 flex-1 truncate text-footnote text-error">{t("card.notTaken")}</span>
+              <IconTooltip label={reason}>
+                <button type="button" className="grid size-6 place-items-center text-error">
+                  <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
+                </button>
+              </IconTooltip>
+            </div>
+          )}
+        </Fragment>
+      );
+    });
+  };
+
+  return (
+    <div className="flex min-h-0 flex-1">
+      <section
+        aria-label={target.name}
+        className={cn(
+          "flex w-64 shrink-0 flex-col border-r border-line @max-[40rem]/snapshots:w-full @max-[40rem]/snapshots:border-none",
+          chosen && "@max-[40rem]/snapshots:hidden",
+        )}
+      >
+        <header className="flex h-12 shrink-0 items-center gap-1 px-2">
+          <Button variant="ghost" size="toolbar-icon" aria-label={t("back")} onClick={onBack}>
+            <ArrowLeft className="size-4" />
+          </Button>
+          <h2 dir="auto" className="min-w-0 truncate text-title font-semibold" title={target.name}>
+            {target.name}
+          </h2>
+        </header>
+        <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-4">
+          {list()}
+          {isOwn && snapshotsCursor && (
+            <Button
+              variant="ghost"
+              size="sm"
+              className="mt-2 w-full"
+              busy={snapshotsLoadMoreStatus === "loading"}
+              onClick={() => void loadMoreSnapshots(api, target.id).catch(() => {})}
+            >
+              {t(snapshotsLoadMoreStatus === "error" ? "retry" : "card.older")}
+            </Button>
+          )}
+        </div>
+        <footer className="shrink-0 border-t border-line p-3">
+          <Button
+            variant="secondary"
+            size="sm"
+            className="w-full"
+            busy={operations.busy === "capture"}
+            disabled={!canCapture(target) || (isBusy && operations.busy !== "capture")}
+            onClick={() => void operations.capture(target)}
+          >
+            {t(operations.busy === "capture" ? "creating" : "captureNow")}
+          </Button>
+        </footer>
+      </section>
+      {chosen ? (
+        <section
+          aria-label={formatSnapshotTime(chosen.takenAt)}
+          className="@container flex min-h-0 min-w-0 flex-1 flex-col"
+        >
+          <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 pr-4 pl-6">
+            <Button
+              variant="ghost"
+              size="toolbar-icon"
+              className="-ml-4 hidden @max-[40rem]/snapshots:inline-flex"
+              aria-label={t("back")}
+              onClick={() => setChosenId(undefined)}
+            >
+              <ArrowLeft className="size-4" />
+            </Button>
+            <h2 className="text-title font-semibold whitespace-nowrap">{formatSnapshotTime(chosen.takenAt)}</h2>
+            <span className="flex-1 text-footnote text-tertiary tabular-nums">
+              <span className="hidden whitespace-nowrap @md:inline">{formatSnapshotBytes(chosen.size)}</span>
+            </span>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isBusy}
+              onClick={() => void operations.restore(target, chosen)}
+            >
+              {t("restoreAll")}
+            </Button>
+            <Dropdown
+              placement="bottomRight"
+              items={[
+                { key: "edit", label: t("edit") },
+                { key: "delete", label: t("delete"), danger: true },
+              ]}
+              onSelect={(key) => (key === "edit" ? setEdited(chosen) : void operations.remove(target, chosen))}
+            >
+              <Button variant="ghost" size="toolbar-icon" aria-label={t("snapshotAction")} disabled={isBusy}>
+                <Ellipsis className="size-4" />
+              </Button>
+            </Dropdown>
+          </header>
+          <SnapshotFileBrowser
+            key={chosen.id}
+            api={api}
+            client={client}
+            snapshot={chosen}
+            name={target.name}
+            isRestoreDisabled={isBusy}
+            onRestore={(entry) => void operations.restoreEntry(target, chosen, entry)}
+          />
+        </section>
+      ) : (
+        <EmptyState className="flex-1 @max-[40rem]/snapshots:hidden" icon={History} title={t("selectSnapshotHint")} />
+      )}
+      {edited && (
+        <EditSnapshot
+          snapshot={edited}
+          onClose={() => setEdited(undefined)}
+          onSave={(change) => void operations.edit(edited, change)}
+        />
+      )}
+    </div>
+  );
+}
+
+type EditSnapshotProps = {
+  snapshot: Snapshot;
+  onClose: () => void;
+  onSave: (change: Pick<Snapshot, "description" | "keepForever">) => void;
+};
+
+function EditSnapshot({ snapshot, onClose, onSave }: EditSnapshotProps) {
+  const { t } = useTranslation("snapshot");
+  const [description, setDescription] = useState(snapshot.description);
+  const [keepForever, setKeepForever] = useState(snapshot.keepForever);
+  return (
+    <Modal open onClose={onClose} title={t("editTitle")}>
+      <form
+        className="grid gap-5 pt-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSave({ description, keepForever });
+          onClose();
+        }}
+      >
+        <Field label={t("editNote")}>
+          {(control) => (
+            <Input
+              {...control}
+              value={description}
+              maxLength={200}
+              placeholder={t("editNotePlaceholder")}
+              onChange={({ target }) => setDescription(target.value)}
+            />
+          )}
+        </Field>
+        <div className="flex items-center gap-4 text-small">
+          <span className="flex-1">
+            {t("keepForever")}
+            <span className="block text-footnote text-tertiary">{t("retentionPermanentDesc")}</span>
+          </span>
+          <Switch checked={keepForever} onCheckedChange={setKeepForever} ariaLabel={t("keepForever")} />
+        </div>
+        <div className="flex justify-end gap-2">
+          <Button variant="outline" onClick={onClose}>
+            {t("cancel")}
+          </Button>
+          <Button type="submit">{t("save")}</Button>
+        </div>
+      </form>
+    </Modal>
+  );
+}

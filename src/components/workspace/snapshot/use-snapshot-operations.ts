@@ -1,0 +1,196 @@
+import { useEffect, useRef, useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { APP_TOAST_DURATION_MS, notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/snapshot.ts";
+import type {
+  RestoreRequest,
+  Snapshot,
+  SnapshotApi,
+  SnapshotNode,
+  SnapshotTarget,
+} from "#src/services/local-server/domains/snapshots.ts";
+import { SnapshotRestoreNotStartedError, snapshotRestoreUnconfirmedReason } from "#src/stores/snapshots/outcome.ts";
+import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
+import { snapshotErrorDescription } from "./failure-texts.ts";
+import { formatSnapshotTime } from "./labels.ts";
+import { useManualSnapshotCapture } from "./use-manual-snapshot-capture.ts";
+
+const UNCLEAR = {
+  connection: "restoreConnectionInterrupted",
+  timeout: "restoreWaitTimedOut",
+  unknown: "restoreCheckFilesLater",
+} as const;
+
+/** Whether a snapshot of it can be taken now. */
+export const canCapture = ({ enabled, isDetached }: SnapshotTarget): boolean => enabled && !isDetached;
+
+/**
+ * What the user can do with the snapshots of a device. One thing at a time, each asked about before. What ends after the
+ * device was changed is told, but touches no list of the next one.
+ */
+export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: SnapshotTarget) => void) {
+  const confirm = useConfirm();
+  const { captureSnapshot, historyByTarget } = useManualSnapshotCapture(api.deviceSn);
+  const [busy, setBusy] = useState<"capture" | "restore" | "delete" | "edit">();
+  const current = useRef<SnapshotApi | null>(null);
+  useEffect(() => {
+    current.current = api;
+    return () => {
+      current.current = null;
+    };
+  }, [api]);
+  const isCurrent = () => current.current === api;
+  const store = useSnapshotStore.getState;
+
+  const run = async (kind: NonNullable<typeof busy>, work: () => Promise<void>) => {
+    if (busy) {
+      notify.info(t("snapshot:operationBusy"));
+      return;
+    }
+    setBusy(kind);
+    try {
+      await work();
+    } finally {
+      setBusy(undefined);
+    }
+  };
+  const readAgain = async (target: SnapshotTarget) => {
+    if (!isCurrent()) return;
+    const isShown = store().snapshotsTargetId === target.id;
+    await Promise.all([store().loadTargets(api), isShown && store().loadInitialSnapshots(api, target.id)]);
+  };
+
+  const capture = (target: SnapshotTarget) =>
+    run("capture", async () => {
+      if (!canCapture(target)) return;
+      await captureSnapshot(api, target.id, isCurrent, () => {});
+      // One that nobody is sure of may be there.
+      await readAgain(target);
+    });
+
+  const bringBack = (
+    target: SnapshotTarget,
+    snapshot: Snapshot,
+    request: RestoreRequest,
+    texts: { done: string; failed: string },
+  ) =>
+    run("restore", async () => {
+      const id = notify.loading(t("snapshot:restoreInProgress"));
+      const said = { id, duration: APP_TOAST_DURATION_MS };
+      try {
+        await store().restoreSnapshot(api, snapshot.id, request);
+        notify.success(texts.done, { ...said, description: t("snapshot:restoreDoneDesc") });
+      } catch (error) {
+        const reason = snapshotRestoreUnconfirmedReason(error);
+        const isUnsent = error instanceof SnapshotRestoreNotStartedError;
+        if (reason)
+          notify.warning(t("snapshot:restoreResultUnconfirmed"), {
+            ...said,
+            description: t(`snapshot:${UNCLEAR[reason]}`),
+          });
+        else
+          notify.error(texts.failed, {
+            ...said,
+            description: isUnsent ? t("snapshot:restoreRequestNotSent") : snapshotErrorDescription(error),
+          });
+        // What may have happened is looked for, too.
+        if (!reason) return;
+      }
+      onRestored(target);
+      await readAgain(target);
+    });
+
+  return {
+    busy,
+    historyByTarget,
+    capture,
+    restore: async (target: SnapshotTarget, snapshot: Snapshot) => {
+      const isSure = await confirm({
+        title: t("snapshot:restoreTitle", { name: target.name }),
+        description: t("snapshot:restoreDesc", { time: formatSnapshotTime(snapshot.takenAt) }),
+        confirmLabel: t("snapshot:restoreConfirm"),
+      });
+      const texts = { done: t("snapshot:restoreDone", { name: target.name }), failed: t("snapshot:restoreFailed") };
+      if (isSure) await bringBack(target, snapshot, { granularity: "full" }, texts);
+    },
+    restoreEntry: async (target: SnapshotTarget, snapshot: Snapshot, { name, path, isDir }: SnapshotNode) => {
+      const isSure = await confirm({
+        title: t("snapshot:restoreItemTitle", { name }),
+        description: t("snapshot:restoreItemDesc", { time: formatSnapshotTime(snapshot.takenAt) }),
+        confirmLabel: t("snapshot:restoreItemConfirm"),
+      });
+      const texts = {
+        done: t("snapshot:restoreItemDone", { name }),
+        failed: t("snapshot:restoreItemFailed", { name }),
+      };
+      if (isSure) await bringBack(target, snapshot, { granularity: isDir ? "folder" : "file", path }, texts);
+    },
+    remove: async (target: SnapshotTarget, snapshot: Snapshot) => {
+      const isSure = await confirm({
+        title: t("snapshot:deleteTitle"),
+        description: t("snapshot:deleteDesc", { time: formatSnapshotTime(snapshot.takenAt) }),
+        confirmLabel: t("snapshot:deleteConfirm"),
+        tone: "destructive",
+        status: "warning",
+      });
+      if (!isSure) return;
+      await run("delete", async () => {
+        try {
+          await store().deleteSnapshotLocal(api, snapshot.id);
+          notify.success(t("snapshot:deleteDone"));
+        } catch (error) {
+          // A lost answer is no failure: the list says what is left.
+          if (snapshotRestoreUnconfirmedReason(error)) notify.warning(t("snapshot:deleteUnknown"));
+          else notify.error(t("snapshot:deleteFailed"), { description: snapshotErrorDescription(error) });
+        }
+        await readAgain(target);
+      });
+    },
+    edit: (snapshot: Snapshot, change: Pick<Snapshot, "description" | "keepForever">) =>
+      run("edit", async () => {
+        try {
+          await store().updateSnapshot(api, snapshot.id, { ...change, description: change.description.trim() });
+          notify.success(t("snapshot:editDone"));
+        } catch (cause) {
+          notify.error(t("snapshot:editFailed"), { cause });
+        }
+      }),
+    protect: async (target: SnapshotTarget, enabled: boolean) => {
+      if (target.isDetached) return;
+      const { name } = target;
+      if (!enabled) {
+        const isSure = await confirm({
+          title: t("snapshot:targetDisableTitle", { name }),
+          description: t("snapshot:targetDisableDesc"),
+          confirmLabel: t("snapshot:targetDisableConfirm"),
+        });
+        if (!isSure) return;
+      }
+      try {
+        await store().setTargetEnabled(api, target.id, enabled);
+        notify.success(t(enabled ? "snapshot:targetEnableDone" : "snapshot:targetDisableDone", { name }));
+        if (isCurrent()) await store().loadTargets(api);
+      } catch (cause) {
+        notify.error(t("snapshot:targetToggleFailed", { name }), { cause });
+      }
+    },
+    protectAll: async (enabled: boolean) => {
+      if (!enabled) {
+        const isSure = await confirm({
+          title: t("snapshot:globalDisableTitle"),
+          description: t("snapshot:globalDisableDesc"),
+          confirmLabel: t("snapshot:globalDisableConfirm"),
+        });
+        if (!isSure) return;
+      }
+      try {
+        await store().setProtection(api, enabled, { cascadeTargets: enabled });
+        if (isCurrent()) await store().loadTargets(api);
+        notify.success(t(enabled ? "snapshot:globalEnableDone" : "snapshot:globalDisableDone"));
+      } catch (cause) {
+        notify.error(t("snapshot:globalToggleFailed"), { cause });
+      }
+    },
+  };
+}
+export type SnapshotOperations = ReturnType<typeof useSnapshotOperations>;
