@@ -75,6 +75,14 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
   await expect.poll(copy, { timeout: 20_000 }).toContain("one more line");
   expect(uploads()).toBe(before + 1);
 
+  const folder = (await readdir(context, { recursive: true })).find((path) => path.endsWith("/Claude Code"))!;
+  await rm(join(context, folder), { recursive: true });
+  await appendFile(join(claude.path, session), '{"type":"user","sessionId":"x","text":"one more line"}\n');
+  await page.getByText("The folder on your device is gone").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => onDevice("Claude Code")).toEqual(kept);
+  await page.getByText(/^Everything is backed up/).waitFor();
+
   await page.getByRole("button", { name: "Delete them" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete them" }).click();
   await page.getByText("The sessions are gone from your device").waitFor();
