@@ -85,7 +85,7 @@ export class BatchTransfers {
     const clientRef = refOf(record, batch);
     const request = {
       targetDir: record.agentDir,
-      title: record.targetPath.split("/").at(-1) ?? "",
+      title: record.agentDir.split("/").at(-1) ?? "",
       preserveRelativePaths: true,
       conflictPolicy: "keep_both" as const,
       files: files.map((file) => {
