@@ -5,6 +5,7 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { renameMeeting } from "#src/stores/meetings/list/changes.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { untitledLabel } from "../list/untitled.ts";
 
 const LONGEST_TITLE = 100;
 const LEAST_WIDTH = 180;
@@ -14,7 +15,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const [editing, setEditing] = useState<{ text: string; width: number }>();
-  const shown = meeting.title || t("untitled");
+  const shown = meeting.title || t(untitledLabel(meeting));
   if (!editing) {
     return (
       <h1 className="min-w-0 truncate text-body font-semibold">
