@@ -1,3 +1,4 @@
+import { text } from "#shared/readers.ts";
 import type { Device } from "../device.ts";
 import { keptFor } from "../device.ts";
 import { seededMeeting, transcriptOf } from "./seeded-meetings.ts";
@@ -84,9 +85,8 @@ export class MeetingStore {
 
   /** Who gives none gets one from the device, with the summary. */
   titleOf(meeting: StoredMeeting): string {
-    const { title, title_source } = meeting;
-    const isSummedUp = title_source === "auto" && this.#stageOf(meeting)?.status === "done";
-    return String(title || (isSummedUp ? GIVEN_TITLE : ""));
+    const isSummedUp = meeting["title_source"] === "auto" && this.#stageOf(meeting)?.status === "done";
+    return text()(meeting["title"]) || (isSummedUp ? GIVEN_TITLE : "");
   }
 
   /** As it stands now. A list may do without the words. */
