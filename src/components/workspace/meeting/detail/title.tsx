@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
@@ -15,11 +15,17 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const [editing, setEditing] = useState<{ text: string; width: number }>();
+  /** Who ends it by a key stays where they were. */
+  const staysHere = useRef(false);
   const shown = meeting.title || t(untitledLabel(meeting));
   if (!editing) {
     return (
       <h1 className="min-w-0 truncate text-body font-semibold">
         <button
+          ref={(button) => {
+            if (staysHere.current) button?.focus();
+            staysHere.current = false;
+          }}
           type="button"
           title={client ? t("rename") : shown}
           disabled={!client}
@@ -55,6 +61,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
       onBlur={save}
       onKeyDown={(event) => {
         if (isComposing(event.nativeEvent)) return;
+        staysHere.current = event.key === "Enter" || event.key === "Escape";
         if (event.key === "Enter") event.currentTarget.blur();
         if (event.key === "Escape") setEditing(undefined);
       }}

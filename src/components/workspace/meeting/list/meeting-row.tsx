@@ -11,6 +11,8 @@ type MeetingRowProps = {
   menu?: ReactNode;
   onPress: () => void;
   pressed?: boolean;
+  /** Who comes by keyboard goes on here. */
+  isHome?: boolean;
 };
 
 /** The menu comes under the pointer and for the keyboard, and is always there where nothing can point. */
@@ -20,7 +22,7 @@ const SHOWN_WHEN_WANTED =
   "opacity-0 group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100 [@media(hover:none)]:opacity-100";
 
 /** One meeting of the list. */
-export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed }: MeetingRowProps) => (
+export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) => (
   <div
     className={cn(
       "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
@@ -33,6 +35,7 @@ export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, presse
     <button
       type="button"
       aria-expanded={pressed}
+      data-meeting-controls={isHome ? "" : undefined}
       className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
       onClick={onPress}
     >
