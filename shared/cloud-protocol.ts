@@ -57,6 +57,7 @@ export const GATEWAY_STATUS = {
   forbidden: 403,
   not_found: 404,
   conflict: 409,
+  unprocessable: 422,
   upgrade_required: 426,
   rate_limited: 429,
   unavailable: 503,

@@ -123,6 +123,36 @@ test("credits are bought on the billing portal, and stand on the page afterwards
   await dialog.getByText("1,300.3", { exact: true }).waitFor();
 });
 
+test("the next period is ordered once, paid at the payment service, and never told as paid before", async () => {
+  const { cloud, page, dialog } = await creditsPage((home) => {
+    Object.assign(home.clouds.Global.credits(OWNER).book.plan!, { provider: "alipay" });
+  });
+  const renew = dialog.getByRole("button", { name: "Buy the next period" });
+  const { plan } = cloud.credits(OWNER).book;
+  await renew.waitFor();
+  // Another window has bought it meanwhile.
+  plan!.hasNext = true;
+  await renew.click();
+  await page.getByText("The page to pay on didn’t open.").first().waitFor();
+  await dialog.getByText(/^Home goes on after .* The next period is paid\.$/).waitFor();
+  delete plan!.hasNext;
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+
+  let orders = 0;
+  page.on("request", (request) => (orders += Number(request.url().endsWith(`${PLAN}/renew`))));
+  const opened = page.waitForEvent("popup");
+  await renew.dblclick();
+  const cashier = await opened;
+  await cashier.getByRole("button", { name: "Pay $10.00" }).waitFor();
+  await renew.waitFor();
+  expect([orders, plan!.hasNext]).toEqual([1, undefined]);
+  await cashier.getByRole("button", { name: "Pay $10.00" }).click();
+  await cashier.getByRole("heading", { name: "Thank you" }).waitFor();
+  await cashier.close();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await dialog.getByText(/The next period is paid\.$/).waitFor();
+});
+
 test("a reply without credits leads to what the account can buy, and the same card succeeds afterwards", async () => {
   const turns: Scenario["turns"] = [
     { when: "poem", steps: [{ fail: { code: "user_credits_insufficient", message: "no", recoverable: false } }] },

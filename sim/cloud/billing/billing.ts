@@ -34,6 +34,9 @@ export function monthsLater(seconds: number, months: number): number {
 }
 const periodAfter = ({ cycle, endsAt }: Plan) => monthsLater(endsAt, cycle === "yearly" ? 12 : 1);
 
+/** So many days before its end the next period of a plan can be bought. */
+export const renewalDays = ({ cycle }: Plan): number => (cycle === "yearly" ? 30 : 14);
+
 /** The credits and plans of one region's accounts. Everything that the cloud tells of them comes from one book each. */
 export class Billing {
   /** For tests: what older clouds lack. */

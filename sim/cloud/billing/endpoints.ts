@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { optional, record, text } from "#shared/readers.ts";
+import { oneOf, optional, record, text } from "#shared/readers.ts";
 import { noBody, routesOf } from "../../http/routes.ts";
 import { choicePage, simplePage } from "../choice-page.ts";
 import type { Cloud } from "../cloud.ts";
 import { type Envelope, gatewayEnvelope, Refusal } from "../envelopes.ts";
 import { family, type Member, pages, signedAiBearer } from "../families.ts";
 import type { CreditBook } from "../state.ts";
-import { isManual, monthsLater, type Plan } from "./billing.ts";
+import { isManual, monthsLater, type Plan, renewalDays } from "./billing.ts";
 import { FREE, money, PACKS, planOf, PLANS, yearly } from "./plans.ts";
 
 const BASE = "/api/vorn/v1/cloud";
@@ -54,7 +54,7 @@ function subscriptionOf({ billing, now }: Cloud, book: CreditBook, withExpired: 
   if (!plan || !state || (state === "expired" && !withExpired))
     throw new Refusal("not_found", "NO_ACTIVE_SUBSCRIPTION");
   const manual = isManual(plan);
-  const windowDays = plan.cycle === "yearly" ? 30 : 14;
+  const windowDays = renewalDays(plan);
   return {
     id: plan.startsAt,
     plan_code: plan.code,
@@ -90,6 +90,17 @@ function runningPlan({ cloud, account }: Member): Plan {
   return plan;
 }
 
+/** Who comes to the portal or to the cashier with which address. */
+const handoffs = new BoundedMap<string, string>(200);
+const PORTAL = "/sim/billing";
+const CASHIER = "/sim/cashier";
+
+const renewal = record({
+  plan_code: text(100),
+  billing_cycle: oneOf("monthly", "yearly"),
+  channel: oneOf("wap", "pc"),
+});
+
 export const billing = family(signedAiBearer, billingEnvelope, (route) => [
   route("GET", `${BASE}/subscriptions/current`, noBody, ({ query }, { cloud, account }) =>
     subscriptionOf(cloud, cloud.billing.bookOf(account.id), query.get("include_expired") === "true"),
@@ -101,6 +112,19 @@ export const billing = family(signedAiBearer, billingEnvelope, (route) => [
   route("POST", `${BASE}/subscriptions/current/resume`, noBody, (_asked, member) => {
     delete runningPlan(member).isCancelled;
     return { success: true };
+  }),
+  route("POST", `${BASE}/subscriptions/current/renew`, renewal, ({ body }, { cloud, account }) => {
+    const { plan } = cloud.billing.bookOf(account.id);
+    const left = plan ? plan.endsAt - cloud.now() : 0;
+    if (!plan || left <= 0) throw new Refusal("not_found", "NO_ACTIVE_SUBSCRIPTION");
+    const isOther = body.plan_code !== plan.code || body.billing_cycle !== plan.cycle;
+    if (isOther || !isManual(plan) || plan.hasNext || left > renewalDays(plan) * DAY) {
+      throw new Refusal("unprocessable", "RENEWAL_NOT_OPEN");
+    }
+    const ticket = randomUUID();
+    handoffs.set(ticket, account.id);
+    const query = new URLSearchParams({ ticket, plan: plan.code, cycle: plan.cycle, channel: body.channel });
+    return { success: true, redirect_url: `${cloud.url()}${CASHIER}?${query.toString()}` };
   }),
   route("GET", `${BASE}/balances`, noBody, (_asked, { cloud, account }) => {
     const book = cloud.billing.bookOf(account.id);
@@ -197,10 +221,6 @@ function dates(timeZone: string): (seconds: number) => string {
   }
 }
 
-/** Who comes to the portal with which address. */
-const handoffs = new BoundedMap<string, string>(200);
-const PORTAL = "/sim/billing";
-
 export const billingPortal = family(signedAiBearer, gatewayEnvelope, (route) => [
   route(
     "POST",
@@ -237,6 +257,20 @@ export const billingPages = pages([
         })),
       ],
       cancel: "Buy nothing",
+      action: `${PORTAL}/answer`,
+      query,
+    });
+  }),
+  route("GET", CASHIER, noBody, ({ query }, { region }) => {
+    const plan = planOf(query.get("plan") ?? "");
+    const price = region === "CN" ? plan.cn : plan.intl;
+    const amount = money(query.get("cycle") === "yearly" ? yearly(price) : price, region);
+    return choicePage({
+      lang: "en",
+      title: `${plan.name}, the next period`,
+      text: "This page stands in for the payment service. Nothing costs anything.",
+      choices: [{ label: `Pay ${amount}`, as: plan.code }],
+      cancel: "Don’t pay",
       action: `${PORTAL}/answer`,
       query,
     });

@@ -6,6 +6,7 @@ export type { BillingCycle, SubscriptionPlan } from "./plans.ts";
 export { fetchCreditPoolSnapshot } from "./pools.ts";
 export type { CreditPool, CreditPoolSnapshot } from "./pools.ts";
 export { openBillingPortal } from "./portal.ts";
+export { openRenewCheckout } from "./renewal.ts";
 export {
   cancelCurrentSubscription,
   fetchCurrentSubscription,

@@ -1,6 +1,6 @@
 import { isRecord, text } from "#shared/readers.ts";
 import { uiLocale } from "#src/i18n/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { openBrowserPage } from "./browser-page.ts";
 import { askBilling, refusedAt } from "./requests.ts";
 
 const HANDOFF = "/api/vorn/v1/auth/portal-handoff";
@@ -24,28 +24,14 @@ export async function createPortalHandoff({
   return { ...data, handoff_url: address, requestId: text(400)(requestId) };
 }
 
-/** Only pages that nobody between can read or change. On this computer itself there is nobody between. */
-function isSafePage(address: string): boolean {
-  const url = URL.parse(address);
-  if (!url || url.username || url.password) return false;
-  return url.protocol === "https:" || (url.protocol === "http:" && /^(127(\.\d+){3}|localhost)$/.test(url.hostname));
-}
-
 /** Shows the billing portal in the browser, where plans and credits are bought. Answers whether it opened. */
 export async function openBillingPortal(wanted: Omit<Wanted, "returnTo"> = {}): Promise<boolean> {
-  // Browsers open a window only within the click.
-  const window = desktop() ? undefined : globalThis.open("about:blank");
-  if (window) window.opener = null;
   try {
-    const { handoff_url: address } = await createPortalHandoff({ ...wanted, returnTo: "credits", locale: uiLocale() });
-    if (!isSafePage(address)) throw new Error("the billing portal has no safe address");
-    const host = desktop();
-    if (host) return (await host.openExternalChecked?.(address)) === true;
-    if (!window || window.closed) return false;
-    window.location.replace(address);
-    return true;
+    return await openBrowserPage(async () => {
+      const handoff = await createPortalHandoff({ ...wanted, returnTo: "credits", locale: uiLocale() });
+      return handoff.handoff_url;
+    });
   } catch (error) {
-    window?.close();
     console.warn("[credits] the billing portal didn't open:", error);
     return false;
   }

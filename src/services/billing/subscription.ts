@@ -2,7 +2,7 @@ import { finite, isRecord, openRecord, optional, record, text, flag, type ReadBy
 import { getAiAccessToken, getAiAccessTokenOptional } from "#src/services/account/index.ts";
 import { askBilling, BILLING, type BillingAnswer, BillingError, refusedAt, type TokenGetter } from "./requests.ts";
 
-const CURRENT = `${BILLING}/subscriptions/current`;
+export const CURRENT = `${BILLING}/subscriptions/current`;
 
 const creditSubscription = openRecord({
   id: finite,

@@ -9,7 +9,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { t as say, useTranslation } from "#src/i18n/credits.ts";
 import "#src/i18n/profile.ts";
-import { openBillingPortal } from "#src/services/billing/index.ts";
+import { type CreditSubscription, openBillingPortal, openRenewCheckout } from "#src/services/billing/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { Balance } from "./balance.tsx";
 import { SubscriptionLifecycleNotice } from "./plan-state.tsx";
@@ -19,6 +19,12 @@ import { UsageHistoryContent } from "./usage.tsx";
 
 async function buy(planCode?: string, billingCycle?: string): Promise<void> {
   if (!(await openBillingPortal({ planCode, billingCycle }))) notify.error(say("credits:portalFailed"));
+}
+
+/** Buys the next period. Only one payment service has a page for just that. */
+async function renew({ plan_code: planCode, billing_cycle: billingCycle, ...plan }: CreditSubscription): Promise<void> {
+  if (plan.payment_provider !== "alipay" || !billingCycle) return buy(planCode, billingCycle);
+  if ((await openRenewCheckout({ planCode, billingCycle })) === "failed") notify.error(say("credits:renewFailed"));
 }
 
 /** What the account has of credits, what they went into, and its plan. */
@@ -99,7 +105,7 @@ function Overview() {
             pools.follow();
             plan.follow();
           }}
-          onBuy={(current) => void buy(current?.plan_code, current?.billing_cycle)}
+          onRenew={renew}
           onChoose={() => openSettings("credits", { creditsView: "subscribe" })}
         />
       )}

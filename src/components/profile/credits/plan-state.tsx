@@ -16,17 +16,18 @@ type PlanStateProps = {
   refresh: () => Promise<CreditSubscription | null | undefined>;
   /** The plan has come to its end while the page was open. */
   onEnd: () => void;
-  onBuy: (what?: CreditSubscription) => void;
+  /** Shows where the next period is paid. */
+  onRenew: (plan: CreditSubscription) => Promise<void>;
   onChoose: () => void;
 };
 
 /** Whether the plan runs, ends or waits, and the one thing that can be done about it. */
-export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onBuy, onChoose }: PlanStateProps) {
+export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onRenew, onChoose }: PlanStateProps) {
   const { t } = useTranslation("credits");
   const confirm = useConfirm();
   const now = useSubscriptionClock(subscription, onEnd);
   const { text, plan, date, days, action, blocked } = planStateOf(subscription, now, uiLocale());
-  const { change, isBusy, failure } = useRenewalChange(refresh);
+  const { change, renew, isBusy, failure } = useRenewalChange(refresh);
   const cancel = async () => {
     const isSure = await confirm({
       title: t("plan.cancelTitle", { plan }),
@@ -40,7 +41,7 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onBu
   const act: Record<PlanAction, () => void> = {
     cancel: () => void cancel(),
     resume: () => void change(false),
-    renew: () => onBuy(subscription),
+    renew: () => void renew(() => onRenew(subscription)),
     choose: onChoose,
     look: () => void refresh(),
   };
@@ -66,26 +67,36 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onBu
   );
 }
 
-/** Ends or resumes the renewal. Whatever comes back, only what the cloud then holds counts. */
+/** Ends, resumes or buys the renewal, one at a time. Whatever comes back, only what the cloud then holds counts. */
 function useRenewalChange(refresh: PlanStateProps["refresh"]) {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<"notChanged" | "unclear">();
   const running = useRef(false);
-  const change = async (stops: boolean) => {
+  const alone = async (work: () => Promise<void>) => {
     if (running.current) return;
     running.current = true;
     setBusy(true);
     setFailure(undefined);
-    try {
-      await (stops ? cancelCurrentSubscription() : resumeCurrentSubscription());
-    } catch (error) {
-      console.warn("[credits] the renewal may not have changed:", error);
-    }
-    const held = await refresh();
+    await work();
     running.current = false;
     setBusy(false);
-    if (!held) setFailure("unclear");
-    else if ((held.cancel_at_period_end ?? false) !== stops) setFailure("notChanged");
   };
-  return { change, isBusy, failure };
+  const change = (stops: boolean) =>
+    alone(async () => {
+      try {
+        await (stops ? cancelCurrentSubscription() : resumeCurrentSubscription());
+      } catch (error) {
+        console.warn("[credits] the renewal may not have changed:", error);
+      }
+      const held = await refresh();
+      if (!held) setFailure("unclear");
+      else if ((held.cancel_at_period_end ?? false) !== stops) setFailure("notChanged");
+    });
+  const renew = (open: () => Promise<void>) =>
+    alone(async () => {
+      await open();
+      // A refusal means that the plan isn't as it says here.
+      await refresh();
+    });
+  return { change, renew, isBusy, failure };
 }
