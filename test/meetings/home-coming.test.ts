@@ -61,17 +61,21 @@ test("a recording comes home once, whatever answer is lost on the way", async ()
   await listenToPieces(page, pieces);
   await page.getByRole("button", { name: "Record", exact: true }).click();
   await page.getByRole("timer").getByText("00:02").waitFor();
-  await page.evaluate(() => {
-    const look = () => {
-      const isMissing = document.querySelector("main h2") && !document.body.textContent.includes("New recording");
-      if (isMissing) Object.assign(globalThis, { wasMissing: true });
-    };
-    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
-  });
+  const isListed = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const seen = new MutationObserver(() => {
+          if (!document.querySelector("main h2")) return;
+          seen.disconnect();
+          resolve(document.body.textContent.includes("New recording"));
+        });
+        seen.observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await page.getByRole("button", { name: "Finish" }).click();
+  // Nobody who has just finished it looks for it in vain, not even for a moment.
+  expect(await isListed).toBe(true);
   await expect.poll(here).toEqual([]);
-  // Nobody who has just finished it looks for it in vain.
-  expect(await page.evaluate(() => "wasMissing" in globalThis)).toBe(false);
 
   const heard = home.world.journal.entries.filter(({ path, executed }) => executed && path.endsWith("/audio"));
   expect(heard).toHaveLength(1);
