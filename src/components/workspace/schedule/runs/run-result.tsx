@@ -56,17 +56,20 @@ type TaskRunResultBodyProps = {
   presentation: TaskRunPresentation;
   agentId: string;
   localClient: LocalServerClient | undefined;
+  /** Something else on the page says why it failed. */
+  withoutReason?: boolean;
 };
 
 /** What a run has brought: why it failed, what the agent said, its files, and where all that was told. */
-export function TaskRunResultBody({ run, presentation, agentId, localClient }: TaskRunResultBodyProps) {
+export function TaskRunResultBody(props: TaskRunResultBodyProps) {
+  const { run, presentation, agentId, localClient, withoutReason = false } = props;
   const { t } = useTranslation("schedule");
   const files = useRunCardFiles(localClient, agentId, run.card);
   const { status, error, errorFromAgent = false, deliveryFailed, body } = presentation;
   const isFailed = status === "failed";
   return (
     <div className="grid grid-cols-1 gap-2.5">
-      {isFailed && (
+      {isFailed && !withoutReason && (
         <p className="text-small wrap-anywhere whitespace-pre-line text-error">
           {runFailureText(error, errorFromAgent)}
         </p>
