@@ -52,6 +52,8 @@ export default defineConfig({
     outDir: "../out/pages",
     emptyOutDir: false,
     target: "chrome120",
+    // Reports name places in the build; whoever reads them finds the source with these.
+    sourcemap: "hidden",
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
     rolldownOptions: {

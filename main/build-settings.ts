@@ -12,6 +12,8 @@ export const buildSettings = {
   updateFeed: "http://127.0.0.1:9/updates",
   /** Where newer pages lie, and the public keys (PEM) of those who may sign them. */
   pageUpdates: { servers: ["http://127.0.0.1:9"], keys: [] as string[] },
+  /** Where reports of failures go. */
+  crashEndpoint: undefined as string | undefined,
   supportAddress: "support@morvane.example",
   /** Encrypted bundles may go to addresses below this domain only. */
   objectStore: "objects.morvane.example",

@@ -9,6 +9,7 @@ export { connectors } from "./connectors/deep-link.ts";
 export { connectorWebSessions } from "./connectors/web-sign-in/feature.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
+export { diagnostics } from "./diagnostics/feature.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { generatedApps } from "./generated-apps/feature.ts";
 export { explorerUploads } from "./explorer-upload/feature.ts";

@@ -254,6 +254,8 @@ export type ShellWindow = Hears<WindowEvents> & {
   /** Loads an address within the application. Answers false when that failed or something newer took its place. */
   load(address: string): Promise<boolean>;
   reload(): void;
+  /** The stack of the page's script as it is just now, also of one that hangs. Empty when none runs. */
+  whereItStands(): Promise<string>;
   /** Sends to the page that the window shows now. */
   send(channel: string, value?: unknown): void;
 

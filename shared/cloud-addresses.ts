@@ -17,6 +17,9 @@ export const SIMULATED_HOME_SETTING = "MORVANE_SIMULATED_HOME";
 export const TUNNEL_SERVER_SETTING = "MORVANE_TUNNEL_SERVER";
 export const TUNNEL_RELAY_SETTING = "MORVANE_TUNNEL_RELAY";
 
+/** Where reports of failures go. Without it there are none. */
+export const CRASH_ENDPOINT_SETTING = "MORVANE_CRASH_ENDPOINT";
+
 /** "CN" or "Global" in an edition whose users can't choose. */
 const PINNED_REGION_SETTING = "MORVANE_PINNED_REGION";
 

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import {
+  CRASH_ENDPOINT_SETTING,
   gatewaySettings,
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
@@ -12,6 +13,7 @@ import { OUTSIDE_STAND_IN_SETTING } from "#shared/outside-stand-in.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
+import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
@@ -160,6 +162,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
+    [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,

@@ -12,6 +12,8 @@ export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
+export { startReports } from "./stores/improvement-consent/surroundings.ts";
+
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>
   Promise.all([

@@ -101,6 +101,7 @@ later.shareLeaving();
 later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
+later.startReports(role === "main");
 if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

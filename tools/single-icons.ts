@@ -29,7 +29,10 @@ export function singleIcons(): Plugin {
       handler: (code) => {
         const names = (all: string) => all.split(",").map((name) => name.trim());
         const isValue = (name: string) => name !== "" && !name.startsWith("type ");
-        return code.replace(imported, (_, all: string) => names(all).filter(isValue).map(importOf).join(" "));
+        // All that follows stays on its line, so the code needs no map of its own.
+        const single = (found: string, all: string) =>
+          names(all).filter(isValue).map(importOf).join(" ") + found.replaceAll(/[^\n]/g, "");
+        return { code: code.replace(imported, single), map: null };
       },
     },
   };

@@ -73,7 +73,8 @@ test("a detached chat has only what a conversation needs of this computer", asyn
     ["window", "files"].includes(name) ? Object.keys(value).map((member) => `${name}.${member}`) : name,
   );
   expect(members.sort().join(" ")).toBe(
-    "abortNetFetch auth authCredentials capabilities clouds deviceConnections downloadFile files.getPathForFile " +
+    "abortNetFetch auth authCredentials capabilities clouds crashReports deviceConnections downloadFile " +
+      "files.getPathForFile " +
       "getRendererInfo getVersion localNetworkSettingsName netFetch openExternal peertun platform taskDownloads " +
       "window.closeCurrentDetachedChat window.openIntegrationSettings window.role window.setDetachedChatTitle",
   );

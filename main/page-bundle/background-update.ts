@@ -2,6 +2,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Log } from "#platform/shell.ts";
 import type { BundleStore } from "./bundle-store.ts";
+import { captureMainOperationalFailure } from "../diagnostics/failures.ts";
 import { downloadZip, fetchManifest, fetchRevocation } from "./fetch-update.ts";
 import { cleanupOldVersions, landBundle } from "./land-bundle.ts";
 import { verifyManifestSignature } from "./signed-documents.ts";
@@ -34,6 +35,8 @@ export async function runBackgroundRendererUpdate({
   const none = { updated: false } as const;
   const failed = (stage: string, reason: string, detail?: { update_version: string; error?: unknown }) => {
     log("warning", `[renderer-ota] ${stage}: ${reason}`, detail);
+    const details = detail && { update_version: detail.update_version };
+    captureMainOperationalFailure({ operation: "renderer_ota", stage, reason, details });
     return none;
   };
   try {

@@ -20,6 +20,7 @@ import {
 } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterSubtask, TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { assertUploadRel } from "#shared/transfer/upload-name.ts";
+import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import { downloadSegment } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
@@ -481,6 +482,7 @@ export class SidecarTransferBridge {
         if (!view) throw new Error("the sidecar doesn't report its new task");
         // One that was known already, by its reference, keeps the way that it has.
         if (!isAtRest(view.status) && !this.leases.isHeld(taskId)) this.leases.adopt(taskId, lease);
+        recordMainDiagnosticAction("task.enqueue", { type: method.split(".")[0] });
         named(taskId);
         // One that was interrupted at once can go on now that it is known whose it is.
         this.#tell(view);

@@ -1,6 +1,8 @@
 import type { Updater, UpdaterEvent } from "#platform/services.ts";
 import type { Log, ShellWindow } from "#platform/shell.ts";
 import { type DesktopUpdateSnapshot, updateProgress } from "#shared/desktop-update.ts";
+import { captureMainOperationalFailure } from "../diagnostics/failures.ts";
+import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
 import type { Relaunch } from "../life/relaunch.ts";
 
 type Surroundings = {
@@ -116,11 +118,29 @@ export class AppUpdater {
 
   #reportUpdateError(message: string): void {
     const { phase } = this.#state;
-    if (phase !== "error") this.#around.log("error", `[update] failed while "${phase}"`, message);
+    if (phase !== "error") {
+      const { updater, version, log } = this.#around;
+      log("error", `[update] failed while "${phase}"`, message);
+      captureMainOperationalFailure({
+        operation: "app_update",
+        stage: phase.replaceAll("-", "_"),
+        reason: "update_failed",
+        details: {
+          channel: updater?.channel,
+          current_version: version,
+          update_version: this.#state.update?.version ?? null,
+        },
+      });
+    }
     this.#patchState({ phase: "error", progress: null, error: message });
   }
 
   #patchState(change: Partial<DesktopUpdateSnapshot>): DesktopUpdateSnapshot {
+    if (change.phase && change.phase !== this.#state.phase) {
+      const { update = this.#state.update, installOnQuit = false } = change;
+      const data = { phase: change.phase, version: update?.version ?? null, install_on_quit: installOnQuit };
+      recordMainDiagnosticAction(`update.${change.phase}`, data);
+    }
     this.#state = { ...this.#state, ...change };
     this.#around.onChanged(this.#state);
     return this.#state;

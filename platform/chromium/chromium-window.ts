@@ -50,6 +50,7 @@ export class ChromiumWindow implements WindowDriver {
   #channel: PageChannel | undefined;
   #standing = Promise.withResolvers<Standing>();
   #hidden = false;
+  #hearStack: ((stack: string) => void) | undefined;
   #onTop: OnTopWindow | undefined;
 
   constructor(model: WindowModel, around: WindowSurroundings, address: string, start: unknown) {
@@ -163,6 +164,15 @@ export class ChromiumWindow implements WindowDriver {
     this.#do(this.#navigation.orderAgain());
   }
 
+  /** An idle page stops only with its next script, and tells nothing by then. */
+  whereItStands(): Promise<string> {
+    const stops = new Promise<string>((resolve) => {
+      this.#hearStack = resolve;
+      this.#quietly(this.#send("Debugger.pause"));
+    });
+    return withinTime(PATIENCE_WITH_PAGE, stops, () => new Error("no script runs")).catch(() => "");
+  }
+
   place(state: WindowState): void {
     // Neither waits for the other: a busy page must not keep its window from moving, nor wishes from their order.
     this.#do(({ placement }) => placement.place(state));
@@ -243,7 +253,15 @@ export class ChromiumWindow implements WindowDriver {
         this.#around.refuses(params["url"] as string, "new-window", this.model);
         return;
       case "Debugger.paused":
-        this.#quietly(answerStandstill(params, this.#send, (wantsToStay) => this.#navigation.mayUnload(wantsToStay)));
+        this.#quietly(
+          answerStandstill(
+            params,
+            this.#send,
+            (wantsToStay) => this.#navigation.mayUnload(wantsToStay),
+            this.#hearStack,
+          ),
+        );
+        this.#hearStack = undefined;
         return;
       default:
         this.#navigation.happened(method, params);

@@ -7,6 +7,7 @@ import { Emitter, refusable } from "./emitter.ts";
 export type WindowDriver = Pick<ShellWindow, "frames"> & {
   load(address: string): Promise<boolean>;
   reload(): void;
+  whereItStands?(): Promise<string>;
   /** Brings the real window into this state. */
   place(state: WindowState): void;
   focus(): void;
@@ -109,6 +110,10 @@ export class WindowModel implements ShellWindow {
 
   reload(): void {
     void this.#pageLetsGo().then((agreed) => agreed && this.#live?.reload());
+  }
+
+  async whereItStands(): Promise<string> {
+    return (await this.#live?.whereItStands?.()) ?? "";
   }
 
   send(channel: string, value?: unknown): void {

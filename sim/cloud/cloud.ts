@@ -30,6 +30,8 @@ export type Cloud = {
   connectors: Connectors;
   billing: Billing;
   customConnections: CustomConnections;
+  /** What the makers have heard: as it came, and with its places in the source. */
+  crashReports: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -50,5 +52,6 @@ export function newCloud(
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
+    crashReports: [],
   };
 }

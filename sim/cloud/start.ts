@@ -15,6 +15,7 @@ import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
 import { withoutOwner } from "./connectors/custom/custom-connections.ts";
+import { crashReports } from "./crash-reports.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
@@ -54,6 +55,7 @@ const families: Family[] = [
   speech,
   peerDirectory,
   providerPages,
+  crashReports,
   outsidePages,
   pictures,
 ];
@@ -160,6 +162,8 @@ export async function startCloud(options: CloudOptions) {
     set clockOffset(seconds: number) {
       clockOffset = seconds;
     },
+    /** Failures that were reported to the makers. */
+    crashReports: cloud.crashReports,
     /** What an account has of credits and plan, to look at and to change. */
     credits: (identifier: string) => {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");

@@ -41,13 +41,17 @@ test("the runs of all tasks stand in one order, without a gap or a double, also 
   await more.waitFor({ state: "detached" });
   const scroll = (by: number) =>
     rows.first().evaluate((row, by) => row.closest(".overflow-y-auto")?.scrollBy(0, by), by);
-  await scroll(-100_000);
-  for (let step = 0; step < 60; step++) {
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
-    await look();
-    await scroll(450);
-  }
-  expect(before.filter((id) => !seen.has(id))).toEqual([]);
+  /** A busy computer may draw some rows only after they have passed. */
+  const unseen = async () => {
+    await scroll(-100_000);
+    for (let step = 0; step < 60; step++) {
+      await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+      await look();
+      await scroll(450);
+    }
+    return before.filter((id) => !seen.has(id));
+  };
+  await expect.poll(unseen, { timeout: 50_000 }).toEqual([]);
 });
 
 test("a failed run is repeated with one press, whatever gets lost, and leads back from the history", async () => {

@@ -1,4 +1,4 @@
-import { anything, filledText, flag, from, record, text } from "#shared/readers.ts";
+import { anything, filledText, flag, from, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ok } from "../replies.ts";
@@ -6,6 +6,9 @@ import { schedulesOf } from "../schedules/store.ts";
 import { timeSettings } from "../timezone.ts";
 
 const light = keptFor((): Record<string, unknown> => ({ mode: "brand-default" }));
+type Usage = { domain: string; event_name: string; props: Record<string, unknown> };
+/** What the user's computers have told of their use. */
+export const usage = keptFor((): Usage[] => []);
 const statistics = keptFor(() => ({ enabled: false }));
 
 export const systemEndpoints: Endpoint[] = [
@@ -50,6 +53,17 @@ export const systemEndpoints: Endpoint[] = [
   ),
   endpoint("PUT", "/api/v1/diagnostics/client-logs", anything, () => ok()),
   endpoint("POST", "/api/v1/diagnostics/log-upload", anything, () => ok({ status: "done", bundle_bytes: 0 })),
+  endpoint(
+    "POST",
+    "/api/v1/tracking/event",
+    record({ domain: filledText(64), event_name: filledText(128), props: plainRecord }),
+    ({ body }, device) => {
+      const events = usage(device);
+      events.push(body);
+      if (events.length > 1000) events.shift();
+      return ok();
+    },
+  ),
   endpoint("GET", "/api/v1/diagnostics/analysis-plan", noBody, (_, device) => ok(statistics(device))),
   endpoint("PUT", "/api/v1/diagnostics/analysis-plan", record({ enabled: flag }), ({ body }, device) =>
     ok(Object.assign(statistics(device), body)),

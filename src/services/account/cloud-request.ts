@@ -1,3 +1,4 @@
+import { captureHttpFailure } from "../crash-reporting/index.ts";
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
@@ -77,7 +78,10 @@ export async function request(path: string, options: RequestOptions = {}): Promi
 async function send(path: string, options: RequestOptions, token?: string): Promise<Response> {
   const { method = "GET", body, headers, signal, timeoutMs = REQUEST_TIMEOUT_MS } = options;
   const limit = AbortSignal.timeout(timeoutMs);
-  return httpFetch(resolveCloudBaseForRequest() + path, {
+  const begun = performance.now();
+  const failed = (reason: string, status?: number) =>
+    captureHttpFailure({ method, path, reason, status, durationMs: performance.now() - begun });
+  const asked = httpFetch(resolveCloudBaseForRequest() + path, {
     method,
     headers: {
       Accept: "application/json",
@@ -88,6 +92,15 @@ async function send(path: string, options: RequestOptions, token?: string): Prom
     body: body === undefined ? undefined : JSON.stringify(body),
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
+  try {
+    const response = await asked;
+    if (response.status >= 500) failed("server_error", response.status);
+    return response;
+  } catch (error) {
+    // Whoever gives up by himself hasn't met a failure.
+    if (!signal?.aborted) failed(limit.aborted ? "timed_out" : "unreachable");
+    throw error;
+  }
 }
 
 async function read(response: Response): Promise<CloudAnswer> {

@@ -33,6 +33,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
+  privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
 };

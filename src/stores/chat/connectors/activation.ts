@@ -6,6 +6,7 @@ import type {
   ConnectorAuthorizationIntent,
   ConnectorProvider,
 } from "#src/services/connectors/index.ts";
+import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
@@ -88,11 +89,15 @@ export function startChatProviderAuthorization(
   { activation, ...options }: Options = {},
 ): void {
   const identityKey = currentConnectorIdentityKey();
+  trackChatJourneyEvent("tolv_chat_connectclick", { connector_type: provider.id });
   const onConnected = async (_account: ConnectorAccount) => {
     if (!activation) return;
-    await activateConfirmedChatConnector(identityKey, activation, provider.id).catch((error: unknown) =>
-      console.warn("[connectors] a new connector couldn't be switched on in its chat:", error),
-    );
+    try {
+      if (await activateConfirmedChatConnector(identityKey, activation, provider.id))
+        trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
+    } catch (error) {
+      console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
+    }
   };
   connectAccount(provider, authorization, { ...options, onConnected });
 }

@@ -15,6 +15,7 @@ import {
   defaultCustomConnectionForm,
 } from "#src/services/connectors/custom/form.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
+import { trackEvent } from "#src/services/tracking/index.ts";
 import { activateConnectorForChat } from "#src/stores/chat/connectors/activation.ts";
 import { connectionOfProposal, rememberProposal } from "#src/stores/chat/connectors/proposals.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -78,6 +79,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
   const finish = async ({ id }: CustomConnection) => {
     await activateConnectorForChat({ created: { kind, id }, agentId, sessionId });
     rememberProposal(cardKey, id);
+    trackEvent("connector", "create_completed", { kind, source: "chat", outcome: "success" });
   };
   const onSaved = ({ name }: CustomConnection) => setMade(name);
   const editor = useConnectionForm({ initial, saved: undefined, place, onSaved, finish });

@@ -1,0 +1,32 @@
+const LONGEST_MS = 10_000;
+const MOST_AT_ONCE = 8;
+
+/** The makers' collection of reports. One that is away costs nothing: what it doesn't take now is forgotten. */
+export class Collection {
+  readonly #address: string;
+  readonly #underWay = new Set<AbortController>();
+
+  constructor(address: string) {
+    this.#address = address;
+  }
+
+  send(event: object): void {
+    if (this.#underWay.size >= MOST_AT_ONCE) return;
+    const own = new AbortController();
+    this.#underWay.add(own);
+    void this.#post(JSON.stringify(event), AbortSignal.any([own.signal, AbortSignal.timeout(LONGEST_MS)]))
+      .catch(() => {})
+      .finally(() => this.#underWay.delete(own));
+  }
+
+  /** What hasn't left by now stays here. */
+  stop(): void {
+    for (const one of this.#underWay) one.abort();
+  }
+
+  async #post(body: string, signal: AbortSignal): Promise<void> {
+    const headers = { "content-type": "application/json" };
+    const answer = await fetch(this.#address, { method: "POST", redirect: "error", headers, body, signal });
+    await answer.body?.cancel();
+  }
+}

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { Reporting } from "./reporting.ts";
+
+function reportingForTest() {
+  const sent: Record<string, unknown>[] = [];
+  const clock = { now: 1000 };
+  const reporting = new Reporting({
+    version: "1.0.0",
+    pages: () => "1.0.1",
+    tags: {},
+    contexts: () => ({}),
+    send: (event) => void sent.push(event as Record<string, unknown>),
+    onConsent: () => {},
+    now: () => clock.now,
+  });
+  const fail = (message: string, at?: number) =>
+    reporting.report(
+      { id: "1", errors: [{ type: "Error", message, frames: [] }], ...(at !== undefined && { at }) },
+      "main",
+    );
+  return { reporting, sent, clock, fail };
+}
+const robin = { accountId: "robin", edition: "global", accountRegion: "global" } as const;
+
+test("only what happens while the user agrees leaves, and what repeats leaves once", () => {
+  const { reporting, sent, clock, fail } = reportingForTest();
+  fail("before");
+  expect(reporting.setConsent(true, robin)).toEqual({ enabled: true, revision: 1 });
+  expect(reporting.setConsent(true, { ...robin }).revision).toBe(1);
+  fail("earlier", 999);
+  fail("a");
+  fail("a");
+  fail("b");
+  expect(sent).toHaveLength(2);
+  expect(sent[0]).toMatchObject({ user: { id: "robin" }, release: "morvane-desktop-renderer@1.0.1" });
+  clock.now += 10 * 60_000;
+  fail("a");
+  expect(sent).toHaveLength(3);
+  reporting.setConsent(false, robin);
+  fail("c");
+  clock.now += 1;
+  reporting.setConsent(true, robin);
+  fail("d", clock.now - 1);
+  expect(sent).toHaveLength(3);
+  expect(reporting.consent).toEqual({ enabled: true, revision: 3 });
+});
+
+test("another account doesn't tell what happened to the one before", () => {
+  const { reporting, sent, clock, fail } = reportingForTest();
+  reporting.setConsent(true, robin);
+  clock.now = 2000;
+  reporting.setConsent(true, { ...robin, accountId: "anna" });
+  fail("a", 1500);
+  expect(sent).toEqual([]);
+});

@@ -1,0 +1,128 @@
+import type { ConsentSnapshot, PageReport, Reporter } from "#shared/diagnostics/page-report.ts";
+import { createOperationalFailureEvent, type SafeDetails } from "#shared/diagnostics/operational-failure.ts";
+
+const SAME_FOR_MS = 10 * 60_000;
+const MOST_REMEMBERED = 200;
+
+export type Report = Omit<PageReport, "at" | "components"> & {
+  at?: number;
+  components?: PageReport["components"];
+  fatal?: boolean;
+};
+type Options = {
+  version: string;
+  pages: () => string;
+  /** How the application stands: told with each report. */
+  contexts: () => Record<string, SafeDetails>;
+  tags: Readonly<Record<string, string>>;
+  send: (event: object) => void;
+  onConsent: (snapshot: ConsentSnapshot) => void;
+  now?: () => number;
+};
+
+/** Sends reports of failures while the user agrees. What happened before, or while they didn't, never leaves. */
+export class Reporting {
+  readonly #options: Options;
+  readonly #now: () => number;
+  #consent: ConsentSnapshot = { enabled: false, revision: 0 };
+  #reporter: Reporter | undefined;
+  #grantedAt = Infinity;
+  readonly #told = new Map<string, number>();
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+  }
+
+  get consent(): ConsentSnapshot {
+    return { ...this.#consent };
+  }
+
+  setConsent(enabled: boolean, given: Reporter | null): ConsentSnapshot {
+    const reporter = enabled && given ? { ...given } : undefined;
+    const isSame = enabled === this.#consent.enabled && JSON.stringify(reporter) === JSON.stringify(this.#reporter);
+    if (isSame) return this.consent;
+    // Another account has an answer of its own, and doesn't tell what happened to the one before.
+    if (!enabled) this.#grantedAt = Infinity;
+    else if (!this.#consent.enabled || reporter?.accountId !== this.#reporter?.accountId) this.#grantedAt = this.#now();
+    this.#reporter = reporter;
+    this.#consent = { enabled, revision: this.#consent.revision + 1 };
+    this.#options.onConsent(this.consent);
+    return this.consent;
+  }
+
+  report(report: Report, surface: string): void {
+    const now = this.#now();
+    const at = Math.min(report.at ?? now, now);
+    if (!this.#consent.enabled || at < this.#grantedAt || this.#isRepeated(report, surface, now)) return;
+    this.#options.send(this.#eventOf(report, surface, at));
+  }
+
+  /** The same failure again and again is told once in a while. */
+  #isRepeated({ errors, failure }: Report, surface: string, now: number): boolean {
+    const key = JSON.stringify([surface, errors.map(({ type, message, frames }) => [type, message, frames]), failure]);
+    const before = this.#told.get(key);
+    if (before !== undefined && now - before >= 0 && now - before < SAME_FOR_MS) return true;
+    this.#told.delete(key);
+    this.#told.set(key, now);
+    for (const oldest of this.#told.keys()) if (this.#told.size > MOST_REMEMBERED) this.#told.delete(oldest);
+    return false;
+  }
+
+  #eventOf(report: Report, surface: string, at: number): object {
+    const { id, errors, components = [], failure, deviceSn, connection, fatal = false } = report;
+    const { version, pages, contexts, tags } = this.#options;
+    const isHost = surface === "host";
+    const { edition, accountRegion, accountId } = this.#reporter ?? {};
+    const failed = failure && createOperationalFailureEvent(failure);
+    const told: Record<string, string | undefined> = {
+      ...tags,
+      ...failed?.tags,
+      "process.type": isHost ? "main" : "renderer",
+      "renderer.surface": isHost ? undefined : surface,
+      "shell.version": version,
+      "renderer.version": pages(),
+      edition,
+      account_region: accountRegion,
+      "device.sn": deviceSn,
+      "connection.phase": connection?.phase,
+      "connection.mode": connection?.mode,
+      "connection.socket_status": connection?.socket,
+    };
+    return {
+      event_id: id,
+      timestamp: at / 1000,
+      platform: "javascript",
+      level: fatal ? "fatal" : "error",
+      environment: "production",
+      release: isHost ? `morvane-desktop@${version}` : `morvane-desktop-renderer@${pages()}`,
+      ...(accountId && { user: { id: accountId } }),
+      ...(failed && { message: failed.message, fingerprint: failed.fingerprint }),
+      // The collection wants the outermost call first, and the cause before what it caused.
+      ...(errors.length > 0 && {
+        exception: {
+          values: errors.toReversed().map(({ type, message, frames }) => ({
+            type,
+            value: message,
+            stacktrace: { frames: framesOf(frames) },
+          })),
+        },
+      }),
+      tags: Object.fromEntries(Object.entries(told).filter(([, value]) => value !== undefined)),
+      contexts: {
+        ...contexts(),
+        ...failed?.contexts,
+        ...(components.length > 0 && { react: { frames: framesOf(components) } }),
+      },
+    };
+  }
+}
+
+const framesOf = (frames: PageReport["components"]) =>
+  frames.toReversed().map(({ function: name, file, line, column }) => ({
+    ...(name && { function: name }),
+    filename: `app:///${file}`,
+    lineno: line,
+    colno: column,
+    in_app: !file.startsWith("node:"),
+  }));

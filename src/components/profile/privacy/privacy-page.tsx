@@ -1,0 +1,44 @@
+import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useTranslation } from "#src/i18n/profile.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { updateImprovementConsent, useImprovementConsentStore } from "#src/stores/improvement-consent/index.ts";
+
+/** What leaves this computer for the makers, and whether it may. */
+export function PrivacyPage() {
+  const { t } = useTranslation("profile");
+  const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
+  const client = useConnectionStore(({ result }) => result?.client);
+  const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const change = (wanted: boolean) => {
+    // The switch says so when the device hasn't taken it.
+    if (client) void updateImprovementConsent(client, wanted).catch(() => {});
+  };
+  return (
+    <SubViewLayout>
+      <InfoPanel title={t("privacy.title")}>
+        <ProfileSettingRow
+          label={t("privacy.reports")}
+          description={t("privacy.reportsText")}
+          control={
+            <Switch
+              ariaLabel={t("privacy.reports")}
+              checked={enabled}
+              disabled={!client || !ready}
+              loading={writing}
+              onCheckedChange={change}
+            />
+          }
+        />
+      </InfoPanel>
+      {writeFailed && (
+        <p role="alert" className="text-footnote text-error">
+          {t("privacy.failed", { device })}
+        </p>
+      )}
+      {!client && <p className="text-footnote text-secondary">{t("privacy.away", { device })}</p>}
+    </SubViewLayout>
+  );
+}

@@ -1,0 +1,113 @@
+import { create } from "zustand";
+import type { Reporter } from "#shared/diagnostics/page-report.ts";
+import { fetchAnalysisPlan, setAnalysisPlan } from "#src/services/local-server/diagnostics.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
+import { useAuthStore } from "../auth/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
+
+type State = {
+  enabled: boolean;
+  ready: boolean;
+  writing: boolean;
+  writeFailed: boolean;
+  /** Whose answer it is, and on which device. */
+  scope: string | null;
+  /** Only the newest reading or writing counts. */
+  request: number;
+};
+const nothing = { enabled: false, ready: false, writing: false, writeFailed: false };
+
+/** Whether the user lets failures be reported: an answer for each account and device. */
+export const useImprovementConsentStore = create<State>(() => ({ ...nothing, scope: null, request: 0 }));
+
+export function currentScope(client?: LocalServerClient): string | null {
+  const { result } = useConnectionStore.getState();
+  const owner = tokenStorage.getUserSub();
+  if (!owner || !result || (client && client !== result.client)) return null;
+  return JSON.stringify([owner, getRegion(), result.deviceSn]);
+}
+
+/** Answers whether this is still what counts; undefined when nothing may begin now. */
+function beginRequest(client: LocalServerClient): (() => boolean) | undefined {
+  const scope = currentScope(client);
+  const { writing, request: before } = useImprovementConsentStore.getState();
+  if (!scope || writing) return undefined;
+  const request = before + 1;
+  useImprovementConsentStore.setState({ request, scope });
+  return () => currentScope(client) === scope && useImprovementConsentStore.getState().request === request;
+}
+
+/** A device that can't tell has no consent. */
+export async function refreshImprovementConsent(client: LocalServerClient): Promise<void> {
+  const isCurrent = beginRequest(client);
+  if (!isCurrent) return;
+  const plan = await fetchAnalysisPlan(client).catch(() => undefined);
+  if (!isCurrent()) return;
+  useImprovementConsentStore.setState({ enabled: plan?.enabled === true, ready: true, writeFailed: false });
+}
+
+/** Nothing leaves while the answer is on its way. */
+export async function updateImprovementConsent(client: LocalServerClient, enabled: boolean): Promise<void> {
+  const isCurrent = beginRequest(client);
+  if (!isCurrent) return;
+  useImprovementConsentStore.setState({ enabled: false, writing: true, writeFailed: false });
+  try {
+    const plan = await setAnalysisPlan(client, enabled);
+    if (isCurrent()) useImprovementConsentStore.setState({ enabled: plan.enabled, ready: true });
+  } catch (error) {
+    if (isCurrent()) useImprovementConsentStore.setState({ writeFailed: true });
+    throw error;
+  } finally {
+    if (isCurrent()) useImprovementConsentStore.setState({ writing: false });
+  }
+}
+
+const ACCOUNT = /^[\w-]{1,128}$/;
+/** An opaque id, and nothing by which the user could be reached. */
+function reporterOf(): Reporter | null {
+  const accountId = tokenStorage.getUserSub();
+  const region = getRegion() === "CN" ? "cn" : "global";
+  return accountId && ACCOUNT.test(accountId) ? { accountId, edition: region, accountRegion: region } : null;
+}
+
+/** Keeps the host's answer the same as the user's on this device. For the main window alone. */
+export function startCrashConsentSync(): () => void {
+  let published: string | undefined;
+  let seen: string | undefined;
+  const publish = () => {
+    const { ready, enabled, scope } = useImprovementConsentStore.getState();
+    const isAllowed = ready && enabled && scope !== null && scope === currentScope();
+    const reporter = isAllowed ? reporterOf() : null;
+    const now = JSON.stringify([isAllowed, reporter]);
+    if (now === published) return;
+    published = now;
+    desktop()
+      ?.crashReports?.setConsent?.(isAllowed, reporter)
+      .catch(() => (published = undefined));
+  };
+  const sync = () => {
+    const scope = currentScope();
+    const client = useConnectionStore.getState().result?.client;
+    const now = `${scope}`;
+    if (now !== seen) {
+      seen = now;
+      useImprovementConsentStore.setState(({ request }) => ({ ...nothing, scope, request: request + 1 }));
+      if (scope && client) void refreshImprovementConsent(client);
+    }
+    publish();
+  };
+  const ends = [
+    useImprovementConsentStore.subscribe(publish),
+    useAuthStore.subscribe(sync),
+    useConnectionStore.subscribe(sync),
+  ];
+  sync();
+  return () => {
+    for (const end of ends.slice(1)) end();
+    useImprovementConsentStore.setState(({ request }) => ({ ...nothing, scope: null, request: request + 1 }));
+    publish();
+    ends[0]?.();
+  };
+}
