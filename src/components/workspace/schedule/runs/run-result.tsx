@@ -8,7 +8,7 @@ import type { TaskRunPresentation } from "#src/utils/schedule/runs/run-presentat
 import type { CronRunCard, CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
 import { MarkdownContent } from "../../chat-content/markdown/markdown-content.tsx";
 import { ProducedFiles } from "../../chat-content/produced-files/produced-files-list.tsx";
-import { deliveryTargetLabel } from "../delivery-names.ts";
+import { deliveryTargetNames } from "../delivery-names.ts";
 import { useRunCardFiles } from "./run-card-files.ts";
 
 type LineProps = { icon: typeof Check; isBad?: boolean; title?: string | undefined; children: ReactNode };
@@ -29,19 +29,17 @@ export function DeliveryLines({ card, deliveryFailed }: { card: CronRunCard; del
     return delivery.map(({ target, status, reason }) =>
       status === "sent" ? (
         <Line key={target} icon={Check}>
-          {t("delivery.sent", { target: deliveryTargetLabel(target) })}
+          {t("delivery.sent", { target: deliveryTargetNames(target) })}
         </Line>
       ) : (
         <Line key={target} icon={CircleAlert} isBad title={reason && runFailureText(reason, false)}>
-          {t("delivery.failed", { target: deliveryTargetLabel(target) })}
+          {t("delivery.failed", { target: deliveryTargetNames(target) })}
         </Line>
       ),
     );
   return (
     <>
-      <Line icon={Send}>
-        {t("delivery.sendTo", { targets: targets.map(deliveryTargetLabel).join(t("delivery.separator")) })}
-      </Line>
+      <Line icon={Send}>{t("delivery.sendTo", { targets: deliveryTargetNames(...targets) })}</Line>
       {deliveryFailed && (
         <Line icon={CircleAlert} isBad>
           {t("delivery.failedGeneric")}
