@@ -1,6 +1,6 @@
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { CreditGateCard } from "#src/components/workspace/chat/cards/credit-gate-card.tsx";
-import { creditsViewToBuy } from "#src/hooks/credits/use-credit-plan.ts";
+import { creditsViewToBuy } from "#src/hooks/credits/view-to-buy.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 
 /** A run ended for want of credits: it can be made again once there are new ones. */
