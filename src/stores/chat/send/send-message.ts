@@ -97,7 +97,11 @@ async function dispatch(convId: string, agentId: string, message: Message, canWa
     // What was written after it would overtake it. What is sent while the device is away leaves when it is back.
     const isFollowed = useChatStore.getState().messageQueue[convId] !== undefined;
     const isAway = useConnectionStore.getState().phase !== "connected";
-    if (error instanceof NoWayError && (isFollowed || (canWait && isAway)) && getTurnIdForConv(convId) === pendingTurn) {
+    if (
+      error instanceof NoWayError &&
+      (isFollowed || (canWait && isAway)) &&
+      getTurnIdForConv(convId) === pendingTurn
+    ) {
       chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
       return;
     }
