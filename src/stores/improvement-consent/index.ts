@@ -72,10 +72,11 @@ function reporterOf(): Reporter | null {
   return accountId && ACCOUNT.test(accountId) ? { accountId, edition: region, accountRegion: region } : null;
 }
 
-/** Keeps the host's answer the same as the user's on this device. For the main window alone. */
+/** Keeps the host's answer the same as the user's on this device. For the main window alone; a plain browser has it while its switch is on show. */
 export function startCrashConsentSync(): () => void {
   let published: string | undefined;
   let seen: string | undefined;
+  let asked: LocalServerClient | undefined;
   const publish = () => {
     const { ready, enabled, scope } = useImprovementConsentStore.getState();
     const isAllowed = ready && enabled && scope !== null && scope === currentScope();
@@ -91,10 +92,16 @@ export function startCrashConsentSync(): () => void {
     const scope = currentScope();
     const client = useConnectionStore.getState().result?.client;
     const now = `${scope}`;
-    if (now !== seen) {
+    const isOther = now !== seen;
+    if (isOther) {
       seen = now;
       useImprovementConsentStore.setState(({ request }) => ({ ...nothing, scope, request: request + 1 }));
-      if (scope && client) void refreshImprovementConsent(client);
+    }
+    // A better way to the same device brings another client, and the answer to the one before is dropped.
+    const isOpen = client !== asked && !useImprovementConsentStore.getState().ready;
+    if (scope && client && (isOther || isOpen)) {
+      asked = client;
+      void refreshImprovementConsent(client);
     }
     publish();
   };

@@ -1,10 +1,16 @@
+import { useEffect } from "react";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { updateImprovementConsent, useImprovementConsentStore } from "#src/stores/improvement-consent/index.ts";
+import {
+  startCrashConsentSync,
+  updateImprovementConsent,
+  useImprovementConsentStore,
+} from "#src/stores/improvement-consent/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 
 /** What leaves this computer for the makers, and whether it may. */
 export function PrivacyPage() {
@@ -12,6 +18,8 @@ export function PrivacyPage() {
   const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
   const client = useConnectionStore(({ result }) => result?.client);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  // Elsewhere the main window follows the answer all the time.
+  useEffect(() => (desktop() ? undefined : startCrashConsentSync()), []);
   const change = (wanted: boolean) => {
     // The switch says so when the device hasn't taken it.
     if (client) void updateImprovementConsent(client, wanted).catch(() => {});
