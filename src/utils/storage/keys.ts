@@ -84,4 +84,6 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
+  agentOfficeEnabled: "morvane_agent_office_enabled_v1",
+  agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
 } as const;
