@@ -160,7 +160,11 @@ test("dragging selects along the row and with a band far beyond the window; Esca
 test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {
   const { page, grid, home, seen } = await openPhotos(2000);
   const areThere = async (top: number) => {
-    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    await grid.evaluate(async (element, top) => {
+      element.scrollTop = top;
+      // Until it has followed, the pictures of the place before are still there, and whole.
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    }, top);
     const images = page.locator("[data-timeline-index] img");
     const isWhole = () => images.evaluateAll((all) => all.every((one) => (one as HTMLImageElement).naturalWidth > 0));
     await expect.poll(async () => (await images.count()) >= (await seen()).length && (await isWhole())).toBe(true);
