@@ -28,6 +28,8 @@ export type CloudForDevices = {
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
+  /** Whether the owner lets an agent use a service. */
+  mayUseConnector?: (sn: string, agent: string, service: string) => boolean;
   /** Submissions to the store and listings there that their author has taken back, by their ids. */
   takenBack?: () => ReadonlySet<string>;
   /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */

@@ -203,6 +203,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
+    mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),
     saveOwnConnection: (...asked) => firstOf((cloud) => cloud.saveOwnConnection(...asked)),
   };

@@ -1,14 +1,13 @@
-import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { globSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { findBrowser } from "#platform/find-browser.ts";
 import { findHeadlessShell } from "./browser.ts";
 import { root } from "./build.ts";
 import { statesOfWhatIsRead } from "./reads.ts";
+import { openSharedMemory, sharedMemory } from "./shared-memory.ts";
 
-/** All work trees and clones of this computer share it. A file for each state in which a test file has passed. */
-const memory = join(process.env.XDG_CACHE_HOME ?? join(homedir(), ".cache"), "morvane-tolv-checks");
-const MONTH = 30 * 86_400_000;
+/** A file for each state in which a test file has passed. */
+const memory = sharedMemory("checks");
 
 /** What runs every test file, whatever it imports. */
 const ALWAYS = ["vitest.config.ts", ...globSync("test/support/{*-setup,component-tests,*-page}.ts", { cwd: root })];
@@ -48,9 +47,7 @@ export function waitingOf(files: readonly string[], everything: boolean): Waitin
     passed: counts.reduce<number>((sum, count) => sum + (count ?? 0), 0),
     remember: (tests) => {
       try {
-        mkdirSync(memory, { recursive: true });
-        for (const old of globSync("*", { cwd: memory }).map((name) => join(memory, name)))
-          if (statSync(old).mtimeMs < Date.now() - MONTH) rmSync(old, { force: true });
+        openSharedMemory(memory);
         // Somebody may have worked on while they ran.
         for (const [at, state] of statesNow().entries()) {
           const count = tests.get(files[at] ?? "");

@@ -15,6 +15,7 @@ import { ImportRecordStore } from "./imports/import-record-store.ts";
 import type { LiveImport } from "./imports/live-import.ts";
 import { type Surroundings, TIMING } from "./imports/surroundings.ts";
 import { sanitizedConfigSize } from "./masking/scrub-config.ts";
+import { isOfProjects } from "./project-sessions.ts";
 import { SessionStager } from "./staging/session-stager.ts";
 import { AgentContextStateStore } from "./state/agent-context-state-store.ts";
 import { SyncSettingsStore } from "./state/sync-settings-store.ts";
@@ -80,6 +81,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
       const withContext = connected[agent] === true;
       return walkWhitelist(agent, home, { ...wishes, excludedPaths: excludedProjects, withContext, zstSize });
     },
+    isExcluded: (agent, file) => isOfProjects(agent, file, settings.get().excludedProjects),
     measure: (agent, file) => measure(agent, file, zstSize),
     api: (live) => {
       const { baseUrl, deviceSn } = live.record;

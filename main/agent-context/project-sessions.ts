@@ -13,8 +13,7 @@ export async function listProjectRels(agent: AgentId, home: string, paths: reado
   const projects = paths.filter((path) => path.trim()).slice(0, MOST_PROJECTS);
   if (!projects.length) return { rels, capped: false };
   for await (const { rel, path } of walkWhitelist(agent, home, { zstSize: () => Promise.resolve(0) })) {
-    const session = matchSession(agent, rel.split("/"));
-    if (!session || !(await isOfProject(agent, session.project, path, projects))) continue;
+    if (!(await isOfProjects(agent, { rel, path }, projects))) continue;
     if (skipped++ < from) continue;
     if (rels.length >= MOST_RELS) return { rels, capped: true };
     rels.push(rel);
@@ -22,8 +21,16 @@ export async function listProjectRels(agent: AgentId, home: string, paths: reado
   return { rels, capped: false };
 }
 
-async function isOfProject(agent: AgentId, project: string | undefined, path: string, projects: readonly string[]) {
-  if (agent === "claude_code") return project !== undefined && isClaudeProjectExcluded(project, projects);
+/** Whether a session was held in one of these folders. */
+export async function isOfProjects(
+  agent: AgentId,
+  { rel, path }: { rel: string; path: string },
+  projects: readonly string[],
+): Promise<boolean> {
+  const session = projects.length ? matchSession(agent, rel.split("/")) : null;
+  if (!session) return false;
+  if (agent === "claude_code")
+    return session.project !== undefined && isClaudeProjectExcluded(session.project, projects);
   const cwd = await readSessionCwd(path, /\.zst$/i.test(path) ? "zst" : "jsonl");
   return typeof cwd === "string" && isPathExcluded(cwd, projects);
 }

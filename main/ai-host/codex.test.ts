@@ -6,7 +6,7 @@ import { installCodex, probeCodex, uninstallCodex } from "./codex.ts";
 import { writeAtomically } from "./config-file.ts";
 import { scanKeyPath, tableHeaderOf, tomlPath, topLevelLines } from "./toml-lines.ts";
 
-function codexForTest(text?: string) {
+function codexForTest(text?: string | Buffer) {
   const homeDir = temporaryFolder();
   const files = { homeDir, configPath: join(homeDir, "config.toml") };
   if (text !== undefined) writeFileSync(files.configPath, text);
@@ -45,11 +45,12 @@ test("of an entry in the middle only its own lines go", () => {
 
 test.each([
   ["unreadable", "a = = 1", "Unreadable"],
+  ["in another encoding", Buffer.from('name = "Andr\xe9"\n', "latin1"), "Unreadable"],
   ["somebody else's", '[mcp_servers.quarn]\ncommand = "theirs"\n', "ForeignEntry"],
   ["marked with a number", "[mcp_servers.quarn]\n[mcp_servers.quarn.env]\nMORVANE_MANAGED = 1\n", "ForeignEntry"],
   ["reshaped", '[mcp_servers]\nquarn = { command = "x", env = { MORVANE_MANAGED = "1" } }\n', "ReshapedEntry"],
 ])("what is %s is never touched", (_, text, kind) => {
-  const { files, read } = codexForTest(text);
+  const { files, configPath } = codexForTest(text);
   for (const change of [() => installCodex(files, "/opt/quarn"), () => uninstallCodex(files)]) {
     const failure = (() => {
       try {
@@ -60,7 +61,8 @@ test.each([
     })();
     expect(failure).toContain(kind);
   }
-  expect(read()).toBe(text);
+  expect(readFileSync(configPath)).toEqual(Buffer.from(text));
+  expect(probeCodex(files)).toMatchObject({ registered: true, ours: false });
 });
 
 test("the file's link and rights stay, and another program's change in between does, too", () => {

@@ -24,12 +24,20 @@ export function readQuarnEntry(text: string) {
   return { defined: true, command: commandOf(entry), managed: isManaged(entry) };
 }
 
+function readIfPossible(path: string): string | undefined {
+  try {
+    return readWithStamp(path).text;
+  } catch {
+    return undefined;
+  }
+}
+
 export function probeCodex({ configPath, homeDir }: CodexFiles): HostProbe {
   const probe = { ...nothingThere, installed: existsSync(homeDir) };
   if (!existsSync(configPath)) return probe;
-  const { text } = readWithStamp(configPath);
-  const entry = readQuarnEntry(text);
-  if (!entry) return { ...probe, unreadable: true, registered: true };
+  const text = readIfPossible(configPath);
+  const entry = text === undefined ? null : readQuarnEntry(text);
+  if (text === undefined || !entry) return { ...probe, unreadable: true, registered: true };
   if (!entry.defined) return probe;
   const hasSection = findSection(text.split("\n")) !== undefined;
   const { command, managed } = entry;

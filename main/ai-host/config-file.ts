@@ -12,7 +12,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { ConcurrentWriteError, DanglingSymlinkError } from "./config-errors.ts";
+import { ConcurrentWriteError, DanglingSymlinkError, UnreadableConfigError } from "./config-errors.ts";
 
 /** A file of another program, changed only while it is as it was read. */
 
@@ -20,16 +20,17 @@ type Stamped = { text: string; stamp: string };
 const NOTHING = "nothing";
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT";
-const stampOf = (text: string) => createHash("sha256").update(text).digest("hex");
+const stampOf = (content: Uint8Array) => createHash("sha256").update(content).digest("hex");
+const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
-/** A missing file reads as an empty one. */
+/** A missing file reads as an empty one. What is no UTF-8 can't be written back as it was, so it isn't read either. */
 export function readWithStamp(path: string): Stamped {
   try {
-    const text = readFileSync(path, "utf8");
-    return { text, stamp: stampOf(text) };
+    const content = readFileSync(path);
+    return { text: utf8.decode(content), stamp: stampOf(content) };
   } catch (error) {
     if (isMissing(error)) return { text: "", stamp: NOTHING };
-    throw error;
+    throw new UnreadableConfigError("the file can't be read", { cause: error });
   }
 }
 

@@ -189,6 +189,15 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
+    mayUseConnector: (sn: string, agent: string, service: string) => {
+      const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
+      return !owner || cloud.connectors.mayUse(owner, agent, service);
+    },
+    /** As when the owner decides it elsewhere. */
+    letUseConnector: (sn: string, agent: string, service: string, enabled: boolean) => {
+      const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
+      if (owner) cloud.connectors.decide(owner, agent, service, { provider_id: service, enabled });
+    },
     /** What a device asks about connections that its owner has set up. */
     ownConnection: (subject: string, id: string) => {
       const owner = cloud.accounts.byId(subject);

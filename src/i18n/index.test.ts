@@ -47,6 +47,12 @@ test.each([
   expect(texts).toEqual([chinese, english]);
 });
 
+test("amounts are written as the user writes them", async () => {
+  await ensureLocaleLoaded("zh-CN");
+  const texts = [999, 1284].map((count) => i18n.t("common:preview.camera.events", { lng: "en", count }));
+  expect(texts).toEqual(["999 events", "1,284 events"]);
+});
+
 test("nor does a Chinese name that keeps its own direction stand apart", async () => {
   await ensureLocaleLoaded("zh-CN");
   const asks = ["小助手", "Tolv"].map((agent) => i18n.t("chat:composer.asks", { lng: "zh-CN", agent }).slice(0, 9));

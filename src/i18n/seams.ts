@@ -1,4 +1,5 @@
 import type { FormatterModule, PostProcessorModule } from "i18next";
+import { formattingLocale, type Language } from "./languages.ts";
 
 /**
  * Chinese and Japanese texts leave a blank around names and numbers for those in other scripts: "给 Tolv 留言". Beside
@@ -9,13 +10,22 @@ const OWN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u30
 /** The marks that keep a name's direction to itself may stand between. */
 const GAPS = new RegExp(`(?<=${OWN})(?: (\\u2068?)${SEAM}|${SEAM}(\\u2069?) )(?=${OWN})`, "gu");
 
-/** Marks both ends of a word that is put into a text. The texts name no formats of their own. */
+/** How many there are of something. Other numbers may be years or codes. */
+const AMOUNTS: ReadonlySet<unknown> = new Set(["count", "done", "total"]);
+const amount = (value: number, language: string | undefined) =>
+  value.toLocaleString(formattingLocale((language ?? "en") as Language));
+
+/** Marks both ends of a word that is put into a text, and writes amounts as the user does: "1,284 files". */
 export const markSeams: FormatterModule = {
   type: "formatter",
   init: () => {},
   add: () => {},
   addCached: () => {},
-  format: (value: unknown) => (typeof value === "string" ? SEAM + value + SEAM : value) as string,
+  format: (value: unknown, _format, language, options) => {
+    if (typeof value === "string") return SEAM + value + SEAM;
+    const isAmount = typeof value === "number" && value >= 1000 && AMOUNTS.has(options?.["interpolationkey"]);
+    return isAmount ? amount(value, language) : (value as string);
+  },
 };
 
 export const closeSeams: PostProcessorModule = {

@@ -33,5 +33,13 @@ export const specimenRoutes = import.meta.env.DEV
           "OfficeArt",
         ),
       }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/office-scene",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/community/agent-office/dev/office-scene.tsx"),
+          "OfficeSceneSpecimen",
+        ),
+      }),
     ]
   : [];

@@ -1,4 +1,5 @@
 import { appRoute, appsRoute } from "./apps.tsx";
+import { agentOfficeRoute } from "./agent-office.tsx";
 import { agentChatRoute, chatRoute, newChatRoute } from "./chat.tsx";
 import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
@@ -26,6 +27,7 @@ export const routeTree = rootRoute.addChildren([
   workspaceRoute.addChildren([
     workspaceStartRoute,
     chatRoute.addChildren([newChatRoute, agentChatRoute]),
+    agentOfficeRoute,
     appsRoute,
     appRoute,
     contextRoute,

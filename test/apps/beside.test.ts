@@ -96,7 +96,7 @@ test("what is told of a version is what the device runs", async () => {
   await row(9).hover();
   await row(9).getByRole("button", { name: "Build it again" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Build it again" }).click();
-  await page.getByText("It waits. 1 come before it.").waitFor();
+  await page.getByText("It waits. Before it in the queue: 1.").waitFor();
   const next = () => home.world.holds.release("building household-budget");
   next();
   await home.world.holds.held("building household-budget");

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { deviceLabelFor } from "#main/generated-apps/addresses.ts";
 import { AppGateway } from "#main/generated-apps/gateway.ts";
+import { chatPage } from "../support/chat-page.ts";
 import { deviceForTest } from "../support/device-for-test.ts";
 import { openProfile } from "../support/pages.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
@@ -30,6 +31,13 @@ test("an app streams on when the way to its device changes, at the same address 
   await expect.poll(heard).toBeGreaterThan(sofar);
   const after = await app.locator("html").evaluate(() => [location.href, String(localStorage["visits"])]);
   expect(after).toEqual([before, "1"]);
+});
+
+test("where the workspace itself runs in a browser, apps open in it, too", async () => {
+  const { page } = await chatPage({});
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: "Open Notes" }).click();
+  await page.frameLocator("iframe[title=Notes]").getByText("Connected").waitFor();
 });
 
 test("another browser of this computer opens an app under a name of its own", async () => {

@@ -18,6 +18,7 @@ const turns = [
   { when: "ask", repeat: true, steps: [{ say: "Please connect." }, card] },
   { when: "notes", repeat: true, steps: uses("notion") },
   { when: "files", repeat: true, steps: uses("dropbox") },
+  { when: "letters", repeat: true, steps: uses("gmail") },
 ];
 
 async function open() {
@@ -112,4 +113,17 @@ test("the sheet beside a chat switches what it uses, and another window sees it"
     ({ method, path }) => method === "POST" && path?.endsWith("/sessions"),
   );
   expect(made.length).toBeLessThanOrEqual(2);
+});
+
+test("an agent that may not use a service gets the right by one press", async () => {
+  const { page, say, cloud, home } = await open();
+  cloud.letUseConnector(home.ready.devices[0]?.sn ?? "", "main", "gmail", false);
+  await say("letters");
+  const guide = page.getByTestId("connector-guide");
+  await guide.getByText(/may not use .Gmail/).waitFor();
+  await guide.getByRole("button", { name: /^Let it use .Gmail/ }).click();
+  await guide.waitFor({ state: "detached" });
+  await say("letters");
+  await page.getByText("Done.").nth(1).waitFor();
+  expect(await guide.count()).toBe(0);
 });

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { CONNECTOR_SETUP_DRAFT_FENCE } from "#shared/chat-wire.ts";
 import { startedPrograms } from "#sim/device/endpoints/own-connections.ts";
 import { chatPage } from "../support/chat-page.ts";
-import { BASE, connectionsPage } from "./connections.ts";
+import { BASE, connectionsPage, pressed } from "./connections.ts";
 import { mcpServerForTest } from "./mcp-server.ts";
 
 const PROGRAM = { command: "demo-tools", args: ["--folder", "/home/notes"] };
@@ -48,6 +48,8 @@ test("an MCP server is tried, asks for its credential again at another address, 
   await page.getByText("It works. It has 2 tools. 1 is new.").waitFor();
   await press("Save");
 
+  await own.waitFor();
+  expect(await page.getByRole("button", { name: "Close", exact: true }).isEnabled()).toBe(true);
   await own.click();
   await page.getByText("water_plants").waitFor();
   expect(await field("Token").inputValue()).toBe("");
@@ -87,6 +89,12 @@ test("an API comes from its description or a curl line, without the token in it"
   await paste.fill("openapi: 3.0.0\ninfo: { title: Pots }\npaths:\n  /pots: { get: { operationId: listPots } }\n");
   await press("Read it");
   await page.getByText("1 of 1 addresses chosen").waitFor();
+  const file = page.locator("input[accept*='.yaml']");
+  await file.setInputFiles({ name: "notes.json", mimeType: "application/json", buffer: Buffer.from("Hello") });
+  await page.getByText("This couldn’t be read.").waitFor();
+  const pots = "openapi: 3.0.0\npaths: { /pots: { get: {} }, /seeds: { get: {} } }\n";
+  await file.setInputFiles({ name: "pots.yaml", mimeType: "text/yaml", buffer: Buffer.from(pots) });
+  await page.getByText("2 of 2 addresses chosen").waitFor();
   await field("Address").fill("");
   await paste.fill(JSON.stringify(schema));
   await press("Read it");
@@ -100,6 +108,23 @@ test("an API comes from its description or a curl line, without the token in it"
   await press("Delete");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await page.getByText("Nothing of your own yet").waitFor();
+});
+
+test("a connection that the cloud runs signs in on the page of its service", async () => {
+  const { page, own, cloud, home } = await open();
+  const [account] = cloud.connectionsOf(home.ready.devices[0]?.sn ?? "");
+  const auth_kind = "oauth2_authorization_code";
+  const orchard = { kind: "custom_api", name: "Orchard", base_url: "https://orchard.example", auth_kind };
+  cloud.saveOwnConnection(account?.owner ?? "", orchard, { id: undefined, key: undefined });
+  await page.reload();
+  await page.getByRole("tab", { name: "Your own" }).click();
+  await own.click();
+  const refused = await pressed(page, "Sign in");
+  await refused.getByRole("button", { name: "Refuse" }).click();
+  await page.getByText("That didn’t work.").waitFor();
+  const popup = await pressed(page, "Sign in");
+  await popup.getByRole("button", { name: "Allow as Robin at work" }).click();
+  await page.getByText("Signed in.").waitFor();
 });
 
 test("a program is shown whole before it starts, and again with one letter changed", async () => {
@@ -132,15 +157,17 @@ test("a program is shown whole before it starts, and again with one letter chang
 });
 
 test.each([
-  ["its key is registered", `**${INTENT}*`],
-  ["the device saves it", "**/custom-local/save"],
-])("a page that is closed while %s leaves one connection in the end", async (_, request) => {
+  ["its key is registered", "MCP server", `**${INTENT}*`],
+  ["the device saves it", "MCP server", "**/custom-local/save"],
+  ["its key is registered", "Web API", `**${INTENT}*`],
+  ["the cloud makes it", "Web API", `**${BASE}/custom-connections`],
+] as const)("a page that is closed while %s (%s) leaves one connection in the end", async (_, kind, request) => {
   const garden = await mcpServerForTest(SECRET);
-  const { page, press, field, begin, choose, own } = await open();
+  const { page, press, field, begin, choose, own, home } = await open();
   const fill = async () => {
-    await begin("MCP server");
+    await begin(kind);
     await field("Name").fill("Garden");
-    await field("Address").fill(`http://${garden.address}`);
+    await field("Address").fill(kind === "Web API" ? (home.ready.url ?? "") : `http://${garden.address}`);
     await choose("Sign-in", "Token");
     await field("Token").fill(SECRET);
     await press("Save");

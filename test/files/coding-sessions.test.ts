@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
@@ -107,6 +107,26 @@ test("an import rests while another device is in use, and goes on by itself afte
   await expect.poll(() => onDevice("Codex"), { timeout: 30_000 }).toEqual(codex.sessions.toSorted());
 });
 
+test("a project that is left out in the midst of a backup doesn't arrive with the rest", async () => {
+  const { page, home, claude, onDevice } = await withAgents();
+  home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
+  await page.getByRole("treeitem", { name: "Coding sessions" }).click();
+  await page.getByRole("button", { name: "Turn on" }).click();
+  await page.getByRole("switch", { name: "Back up Claude Code" }).click();
+  await home.world.holds.held("sending");
+  await page.evaluate(() => {
+    globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
+  });
+  await page.getByRole("button", { name: "Leave out a project" }).click();
+  await page.getByRole("button", { name: "Leave it out" }).click();
+  await page.getByText("/w/kitchen", { exact: true }).waitFor();
+  home.world.holds.release("sending");
+  const others = [...claude.sessions, ...claude.context].filter((rel) => !rel.includes("-w-kitchen"));
+  await page.getByText(/^Everything is backed up/).waitFor();
+  await page.getByText("Its sessions still have to go from your device.").waitFor({ state: "detached" });
+  expect(await onDevice("Claude Code")).toEqual(others.toSorted());
+});
+
 test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {
   const { page, home, claude, onDevice } = await withAgents();
   await page.getByRole("treeitem", { name: "Coding sessions" }).click({ button: "right" });
@@ -116,13 +136,16 @@ test("the sessions of an excluded project go from the device, also when it was a
   await page.evaluate(() => {
     globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
   });
+  // The agent clears away what is old. The device still has it.
+  const gone = claude.sessions.find((rel) => rel.startsWith("projects/-w-kitchen/"))!;
+  await rm(join(claude.path, gone));
   const device = home.devices[0]!;
   device.lan = false;
   await page.getByRole("button", { name: "Leave out a project" }).click();
   await page.getByRole("button", { name: "Leave it out" }).click();
-  await page.getByText("Its sessions go from your device after the next connection.").waitFor();
+  await page.getByText("Its sessions still have to go from your device.").waitFor();
   device.lan = true;
-  const all = [...claude.sessions, ...claude.context].toSorted();
+  const all = [...claude.sessions, ...claude.context].filter((rel) => rel !== gone).toSorted();
   const others = all.filter(
     (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
   );

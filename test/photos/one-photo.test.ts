@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { cp, mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { openPhotos } from "./open-photos.ts";
 
@@ -58,4 +58,36 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
   await page.getByRole("treeitem", { name: "Videos" }).click();
   await page.getByRole("button", { name: "Move here" }).click();
   await expect.poll(() => title.textContent()).not.toBe(shown);
+});
+
+test("details tell what the camera has noted; words in a photo are marked and copied line by line", async () => {
+  const { page, grid, folder } = await openPhotos(200);
+  page.setDefaultTimeout(20_000);
+  await cp("sim/device/seed-files/data/user/Photos/Recipes", `${folder}/data/user/Photos`, { recursive: true });
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await grid.getByRole("button", { name: "IMG_2214.jpg" }).click();
+  await page.getByRole("button", { name: "Details" }).click();
+  const details = page.getByRole("complementary", { name: "Details" });
+  await details.getByRole("button", { name: "Camera and lens" }).click();
+  for (const fact of ["2026-10-04 15:12:40", /^1280 × 960 · 8\d KB$/, "Alder 5 Mini", "f/2.2", "1/250 s"])
+    await details.getByText(fact, { exact: true }).waitFor();
+
+  await page.getByRole("button", { name: "Mark text" }).click();
+  await page.getByRole("button", { name: "Zoom in" }).click();
+  const words = page.locator("[data-photo-text] span");
+  const [from, to] = [await words.nth(1).boundingBox(), await words.nth(2).boundingBox()];
+  if (!from || !to) throw new Error("the words have no place");
+  await page.mouse.move(from.x + 2, from.y + from.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(to.x + to.width - 1, to.y + to.height / 2, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => String(getSelection()))).toBe("4 sour apples\n200 g butter, very soft");
+
+  // A list that tells no sizes.
+  await page.keyboard.press("Escape");
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^Travel/ }).click();
+  await grid.locator("[data-timeline-index='0']").click();
+  await page.getByRole("button", { name: "Details" }).click();
+  await details.getByText(/ × \d+ · \d+ KB$/).waitFor();
 });

@@ -92,3 +92,17 @@ test("a proposal shows what the device would get, and is carried out once", asyn
   await page.getByText("Planned.").waitFor();
   expect(schedules.jobs.map(({ name }) => name)).toEqual(["Letters"]);
 });
+
+test("a task that one deletes leaves with its sheet, also when the answer is lost", async () => {
+  const { home, page } = await chatPage({ agents });
+  const device = home.devices[0]!;
+  await page.getByRole("button", { name: "Schedules" }).click();
+  await page.getByRole("main").getByRole("button", { name: "Heating report", exact: true }).click();
+  const sheet = page.getByRole("complementary", { name: "Scheduled task" });
+  await sheet.getByRole("button", { name: "More", exact: true }).first().click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  device.fail("DELETE /api/v1/agent/agents/main/cron/jobs/report", "lost-answer");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await sheet.waitFor({ state: "detached" });
+  expect(device.schedules.find("main", "report")).toBeUndefined();
+});

@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { officeModelSizes } from "../../src/components/workspace/community/agent-office/domain/model-sizes.ts";
+import { copyWhole, openSharedMemory, sharedMemory } from "../shared-memory.ts";
 import { artPieces, picturePieces, shadeFile, type Piece } from "./pieces.ts";
 import { webp } from "./pictures/webp.ts";
 
@@ -13,6 +14,17 @@ import { webp } from "./pictures/webp.ts";
 export const artFolder = fileURLToPath(new URL("../../out/office-art/files/", import.meta.url));
 const shades = join(artFolder, "../shades");
 const memory = join(artFolder, "../made.json");
+
+/** What any work tree of this computer has made: a whole house takes minutes, and each new tree needs it. */
+const madeHere = sharedMemory("office-art");
+const manyPieces = 20;
+
+/** Where a piece stands, with the shade that belongs to it, and where all trees find both. */
+const placesOf = (piece: Piece): [own: string, shared: string][] => {
+  const shared = join(madeHere, `${piece.key} ${piece.file.replaceAll("/", " ")}`);
+  const shade: [string, string][] = piece.kind === "model" ? [[join(shades, shadeFile(piece.path)), `${shared}.shade`]] : [];
+  return [...shade, [join(artFolder, piece.file), shared]];
+};
 
 /** Gives each worker its next piece until none is left. */
 async function bakeAll(pieces: readonly Piece[], onDone: (piece: Piece) => void): Promise<void> {
@@ -68,12 +80,29 @@ export async function makeOfficeArt(): Promise<string[]> {
   const stateOf = ({ file, key }: Piece) => `${key} ${existsSync(join(artFolder, file)) ? statSync(join(artFolder, file)).size : 0}`;
   const renew = async (pieces: Piece[]) => {
     const changed = pieces.filter((piece) => made[piece.file] !== stateOf(piece) || (piece.kind === "model" && !existsSync(join(shades, shadeFile(piece.path)))));
-    await bakeAll(changed, (piece) => {
+    const remember = (piece: Piece) => {
       made[piece.file] = stateOf(piece);
       writeFileSync(memory, JSON.stringify(made));
+    };
+    // CI takes nobody's word for anything.
+    const waiting = changed.filter((piece) => {
+      const isThere = !process.env["CI"] && placesOf(piece).every(([own, shared]) => copyWhole(shared, own));
+      if (isThere) remember(piece);
+      return !isThere;
+    });
+    if (waiting.length > manyPieces)
+      process.stderr.write(`The office's ${waiting[0]?.kind === "picture" ? "pictures" : "furniture and people"} are drawn, once on this computer. That takes a minute or more.\n`);
+    await bakeAll(waiting, (piece) => {
+      remember(piece);
+      for (const [own, shared] of placesOf(piece)) copyWhole(own, shared);
     });
     return changed.length;
   };
+  try {
+    openSharedMemory(madeHere);
+  } catch {
+    // A home that can't be written costs another making, nothing else.
+  }
   const pieces = artPieces();
   const changed = await renew(pieces);
   const pictures = picturePieces((file) => readFileSync(join(artFolder, file)));

@@ -11,7 +11,12 @@ const folder = fileURLToPath(new URL("../../out/office-art/files", import.meta.u
 /** Draws the office's furniture, people and pictures before the pages are built, and puts them beside them. */
 export function officeArt(): Plugin {
   // In a process of its own: whoever only reads this configuration needn't load all recipes.
-  const make = () => promisify(execFile)(process.execPath, [script]);
+  const make = () => {
+    const made = promisify(execFile)(process.execPath, [script]);
+    // Whoever waits for it hears why.
+    made.child.stderr?.pipe(process.stderr, { end: false });
+    return made;
+  };
   return {
     name: "office-art",
     configureServer({ middlewares, config }) {

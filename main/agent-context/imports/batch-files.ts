@@ -31,6 +31,17 @@ export class BatchFileWork {
     this.#registry = registry;
   }
 
+  /** Leaves out what the user has excluded since it was planned. Answers how many files that were. */
+  async skipExcluded(live: LiveImport, files: BatchFiles): Promise<number> {
+    let count = 0;
+    for (const file of files.values())
+      if (isOpen(live, file) && (await this.#around.isExcluded(live.record.agent, file))) {
+        markOutcome(live, file, OUTCOMES.skipped);
+        count++;
+      }
+    return count;
+  }
+
   /** Copies what is to be sent. Nothing ever leaves from its own place. */
   async stage(live: LiveImport, files: readonly PlannedFile[]): Promise<Upload[]> {
     const { stager } = this.#around;

@@ -182,6 +182,28 @@ test("another device stops the upload until the application is back; only its ow
   expect((await one(importId)).settled).toBe(true);
 });
 
+test("what is excluded while an import rests isn't sent when it goes on", async () => {
+  const page = await transferPage();
+  const { device, home, session, there } = page;
+  const { homes, imports, around, plan, ended } = startImports({ page });
+  const { importId, agentDir } = await plan("claude_code");
+  device.fail(UPLOAD, { hold: "sending" });
+  await imports.start({ ...session, importId });
+  await home.world.holds.held("sending");
+  await imports.suspend(importId);
+  const last = home.world.journal.next(({ path }) => path === "/api/v1/file/upload");
+  home.world.holds.release("sending");
+  await last;
+  const before = await filesBelow(join(there, agentDir));
+  around.settings.setExcludedProjects(["/w/kitchen"]);
+  await imports.continue({ ...session, importId });
+  const { status, progress } = await ended(importId);
+  expect([status, progress.done + progress.skipped]).toEqual(["completed", 4]);
+  expect(progress.skipped).toBeGreaterThan(0);
+  const others = homes!.claude_code.sessions.filter((rel) => !rel.includes("-w-kitchen"));
+  expect(await filesBelow(join(there, agentDir))).toEqual([...new Set([...before, ...others])].toSorted());
+});
+
 test("a cancel ends the import here and on its device, at once or as soon as there is a way", async () => {
   const page = await transferPage();
   const { device, home, session } = page;

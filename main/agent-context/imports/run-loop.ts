@@ -124,6 +124,8 @@ export class RunLoop {
     live.trouble = undefined;
     let taskId: string | undefined;
     let replaced: string | undefined;
+    // Its task would still send them. The rest goes under a new one.
+    if ((await this.#files.skipExcluded(live, files)) && batch.clientRef !== null) batch.rekeyPending = true;
     const wasHandedOver = batch.attempt > 0 || (batch.taskId ?? batch.clientRef) !== null;
     if (isKnown && (batch.taskId ?? batch.clientRef) !== null) {
       await this.#transfers.reachable();

@@ -63,6 +63,8 @@ export type Surroundings = {
   taskConflict: (deviceSn: string, folder: string) => TransferConflict | null;
   homeOf: (agent: AgentId) => string;
   walk: (agent: AgentId, home: string, wishes: WalkWishes) => AsyncIterable<WalkEntry>;
+  /** Whether a file is of a project that the user wants to stay here, maybe only since it was planned. */
+  isExcluded: (agent: AgentId, file: { path: string; rel: string }) => Promise<boolean>;
   /** How a file of a plan would be sent now; undefined when it is gone or can't be judged. */
   measure: (
     agent: AgentId,

@@ -23,7 +23,12 @@ export type Attempt = {
   needsApplication: boolean;
   completion: { capability: string; nonceHash: string; keyHash: string } | undefined;
   connection: Connection | undefined;
+  /** The connection of the user's own that is signed in to, in place of an account. */
+  own: Own | undefined;
 };
+type Own = { id: string; name: string; status: string; secret_configured?: unknown };
+/** What was decided for one agent and one connector, as it was sent. */
+type Policy = Record<string, unknown> & { enabled?: unknown };
 
 /** For tests: what a cloud does wrong now and then. */
 export type ConnectorTrouble = {
@@ -65,6 +70,7 @@ export class Connectors {
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #attempts = new BoundedMap<string, Attempt>(1000);
+  readonly #policies = new Map<string, Policy>();
   /** Accounts that the catalogue doesn't show yet, with the readings that are left until then. */
   readonly #hidden = new Map<string, number>();
 
@@ -101,22 +107,60 @@ export class Connectors {
     this.#state.connections = this.#state.connections.filter((one) => one !== connection);
   }
 
+  policiesOf(owner: Account, agent: string): Policy[] {
+    const own = `${owner.id} ${agent} `;
+    return [...this.#policies].flatMap(([key, policy]) => (key.startsWith(own) ? [policy] : []));
+  }
+
+  /** All that was decided before about this agent and this connector goes. */
+  decide(owner: Account, agent: string, connector: string, policy: Policy): Policy {
+    const kept = { ...policy, agent_id: agent, updated_at: new Date(this.#now() * 1000).toISOString() };
+    this.#policies.set(`${owner.id} ${agent} ${connector}`, kept);
+    return kept;
+  }
+
+  mayUse(owner: Account, agent: string, connector: string): boolean {
+    return this.#policies.get(`${owner.id} ${agent} ${connector}`)?.enabled !== false;
+  }
+
   open(owner: Account, serviceId: string, renews: Connection | undefined, callbackScheme?: string): Attempt {
     const service = SERVICES.find(({ id }) => id === serviceId);
     if (!service || service.signIn === "device") throw new Refusal("not_found", "CONNECTOR_NOT_FOUND");
+    return this.#opened(owner, service, { renews, callbackScheme });
+  }
+
+  openOwn(owner: Account, own: Own, callbackScheme?: string): Attempt {
+    const service: Service = {
+      id: "own-connection",
+      name: own.name,
+      category: "",
+      description: "",
+      signIn: "oauth",
+      tools: [],
+    };
+    return this.#opened(owner, service, { own, callbackScheme });
+  }
+
+  #opened(
+    owner: Account,
+    service: Service,
+    more: Partial<Pick<Attempt, "renews" | "own" | "callbackScheme">>,
+  ): Attempt {
     const attempt: Attempt = {
       state: randomBytes(24).toString("base64url"),
       owner,
       service,
-      renews,
+      renews: undefined,
       status: "pending",
       error: undefined,
       expiresAt: this.#now() + this.trouble.secondsForAttempt,
-      callbackScheme,
+      callbackScheme: undefined,
       userCode: randomBytes(4).toString("hex").toUpperCase(),
       needsApplication: service.signIn === "feishu",
       completion: undefined,
       connection: undefined,
+      own: undefined,
+      ...more,
     };
     this.#attempts.set(attempt.state, attempt);
     opened.set(attempt.state, { attempt, connectors: this });
@@ -171,7 +215,14 @@ export class Connectors {
   /** The user has agreed, as this account of the service. */
   complete(attempt: Attempt, name: string): Connection {
     if (attempt.status !== "pending") throw new Refusal("conflict", "AUTHORIZATION_ENDED");
-    const { renews, owner, service } = attempt;
+    const { renews, owner, service, own } = attempt;
+    if (own) {
+      const about = { id: own.id, owner: owner.id, service: service.id, name, generation: 1, updatedAt: this.#now() };
+      const signedIn: Connection = { ...about, status: "active" };
+      Object.assign(own, { status: "active", secret_configured: true });
+      Object.assign(attempt, { status: "active", connection: signedIn });
+      return signedIn;
+    }
     if (renews && renews.name !== name) {
       this.refuse(attempt, "oauth_account_mismatch");
       throw new Refusal("conflict", "ANOTHER_ACCOUNT");

@@ -1,4 +1,4 @@
-import { filledText, list, matching, optional, record, text } from "#shared/readers.ts";
+import { filledText, matching, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { anyone, bearerOfAnyFamily, family } from "../families.ts";
@@ -59,7 +59,7 @@ function offered(region: string): readonly Service[] {
 }
 
 /** The answer to whoever begins. */
-function opened(attempt: Attempt, url: string) {
+export function opened(attempt: Attempt, url: string) {
   const { state, service, expiresAt, needsApplication } = attempt;
   const isWindow = service.signIn === "window";
   const path = `${BASE}/${isWindow ? "auth-sessions" : "oauth-states"}/${encodeURIComponent(state)}`;
@@ -180,7 +180,19 @@ export const connectors = family(bearerOfAnyFamily, withPages, (route) => {
       return {};
     }),
     route("POST", `${BASE}/refresh-scan`, record({ reason: optional(text(64)) }), () => ({})),
-    route("GET", `${BASE}/policies/:agent`, noBody, () => ({ policies: list(text())([]) })),
+    route("GET", `${BASE}/policies/:agent`, noBody, ({ params }, { cloud, account }) => ({
+      policies: cloud.connectors.policiesOf(account, params.agent),
+    })),
+    route("PUT", `${BASE}/policies/:agent/:connector`, plainRecord, ({ params, body }, { cloud, account }) =>
+      cloud.connectors.decide(account, params.agent, params.connector, body),
+    ),
+    route(
+      "PUT",
+      `${BASE}/policies/:agent/targets/:kind/:id`,
+      plainRecord,
+      ({ params: { agent, kind, id }, body }, { cloud, account }) =>
+        cloud.connectors.decide(account, agent, `${kind}:${id}`, body),
+    ),
   ];
 });
 

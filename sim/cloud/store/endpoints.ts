@@ -32,6 +32,7 @@ const listed = (cloud: Cloud, { scene, ...app }: StoreApp) => ({
   ...app,
   banner_url: scene && `${cloud.url()}/sim/store/${app.slug}/banner.svg`,
   cover_url: scene && `${cloud.url()}/sim/store/${app.slug}/cover.svg`,
+  icon_url: scene && `${cloud.url()}/sim/store/${app.slug}/cover.svg`,
 });
 
 const target: Reader<Record<string, unknown>> = or(plainRecord, {});
@@ -55,7 +56,14 @@ function dispatch({ cloud }: Member, method: string, id: string, sn: string, tar
     method,
     attempt_id: `attempt-${randomUUID()}`,
     job_epoch: 1,
-    asset: { id, kind: "qapp", display_name: app.name, slug: app.slug, icon_emoji: app.icon_emoji },
+    asset: {
+      id,
+      kind: "qapp",
+      display_name: app.name,
+      slug: app.slug,
+      icon_emoji: app.icon_emoji,
+      icon_image: app.scene && `data:image/svg+xml;base64,${Buffer.from(coverOf(app)).toString("base64")}`,
+    },
     release: { id: app.release_id, version: app.version, artifact_id: `artifact-${app.slug}` },
     artifact: {
       download_url: `${cloud.url()}/sim/store/${app.slug}/package.qapp`,

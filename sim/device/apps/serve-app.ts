@@ -51,7 +51,11 @@ export async function serveApp(device: Device, asked: Incoming): Promise<Reply |
   return answer(device, app, address.rest, asked);
 }
 
-function open(device: Device, app: string, { query }: Incoming): Reply {
+/** A frame within a page of another address gets only cookies that are meant for that. */
+const cookieReach = (headers: Incoming["headers"]): string =>
+  headers["sec-fetch-site"] === "cross-site" ? "SameSite=None; Secure; Partitioned" : "SameSite=Lax";
+
+function open(device: Device, app: string, { query, headers }: Incoming): Reply {
   const { tickets, clients } = appsOf(device);
   const ticket = query.get("ticket") ?? "";
   if (tickets.get(ticket) !== app) return { status: 403, bytes: "this ticket opens nothing" };
@@ -63,7 +67,7 @@ function open(device: Device, app: string, { query }: Incoming): Reply {
     status: 302,
     headers: {
       location: `${path}http/`,
-      "set-cookie": `${clientCookie(app)}=${value}; Path=${path}; HttpOnly; SameSite=Lax; Max-Age=${COOKIE_S}`,
+      "set-cookie": `${clientCookie(app)}=${value}; Path=${path}; HttpOnly; ${cookieReach(headers)}; Max-Age=${COOKIE_S}`,
     },
   };
 }

@@ -23,7 +23,7 @@ type Attempt = {
 export type StoreOrder = {
   method: "store.qapp.install" | "store.qapp.update";
   attempt_id: string;
-  asset: { id: string; display_name: string; slug: string; icon_emoji?: string };
+  asset: { id: string; display_name: string; slug: string; icon_emoji?: string; icon_image?: string };
   release: { id: string; version: string };
   artifact: { size_bytes?: number };
   target: Record<string, unknown>;
@@ -136,7 +136,7 @@ function keep(device: Device, { asset, release }: StoreOrder): void {
   if (known) {
     Object.assign(known, { release_id: release.id, version: release.version, customized: false });
     const app = findApp(device, known.slug);
-    if (app) app.current_version_id = randomUUID();
+    if (app) Object.assign(app, { current_version_id: randomUUID(), maintenance: false });
     return;
   }
   let { slug } = asset;
@@ -149,7 +149,12 @@ function keep(device: Device, { asset, release }: StoreOrder): void {
     customized: false,
   });
   appsOf(device).list.unshift(
-    newApp(device, slug, { display_name: asset.display_name, icon_emoji: asset.icon_emoji ?? "", owner: "store" }),
+    newApp(device, slug, {
+      display_name: asset.display_name,
+      icon_emoji: asset.icon_emoji ?? "",
+      icon_image: asset.icon_image ?? "",
+      owner: "store",
+    }),
   );
 }
 

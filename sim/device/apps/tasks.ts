@@ -1,3 +1,4 @@
+import { Cron } from "croner";
 import { type Device, keptFor } from "../device.ts";
 import type { StreamEvent } from "../streamed.ts";
 import type { SimulatedApp } from "./apps.ts";
@@ -42,19 +43,24 @@ function seeds(device: Device, app: SimulatedApp): Task[] {
     };
   };
   const ok = (hours: number): Run => ({ at: ago(hours), status: "ok", error: "", attempts: 1 });
-  if (app.name === "household-budget")
+  /** When such a schedule is next due, and when it was before, the last time first. */
+  const turnsOf = (schedule: string, timezone: string) => {
+    const cron = new Cron(schedule, { timezone, paused: true });
+    const now = new Date(device.world.now());
+    const before = cron.previousRuns(3, now).map((date) => date.toISOString());
+    return { task: { schedule, timezone, next_run_at: cron.nextRun(now)?.toISOString() ?? "" }, before };
+  };
+  if (app.name === "household-budget") {
+    const daily = turnsOf("0 7 * * *", "Europe/Berlin");
+    const monthly = turnsOf("0 18 1 * *", "Europe/Berlin");
+    const [today = "", yesterday = "", earlier = ""] = daily.before;
+    const done = (at: string): Run => ({ at, status: "ok", error: "", attempts: 1 });
     return [
       withRuns(
-        {
-          spec_id: "read_bills",
-          name: "Read new bills",
-          schedule: "0 7 * * *",
-          timezone: "Europe/Berlin",
-          next_run_at: ago(-9),
-        },
-        ok(15),
-        { at: ago(39), status: "failed", error: "The bank didn't answer", attempts: 3 },
-        ok(63),
+        { spec_id: "read_bills", name: "Read new bills", ...daily.task },
+        done(today),
+        { at: yesterday, status: "failed", error: "The bank didn't answer", attempts: 3 },
+        done(earlier),
       ),
       withRuns({
         spec_id: "bill_scanned",
@@ -68,14 +74,13 @@ function seeds(device: Device, app: SimulatedApp): Task[] {
           spec_id: "month_review",
           name: "Look back at the month",
           executor: "agent",
-          schedule: "0 18 1 * *",
-          timezone: "Europe/Berlin",
-          next_run_at: ago(-24 * 12),
+          ...monthly.task,
         },
-        ok(24 * 18),
+        done(monthly.before[0] ?? ""),
       ),
       withRuns({ spec_id: "clean_up", name: "clean_up", trigger: "manual" }, ok(200)),
     ];
+  }
   if (app.name === "weather-log")
     return [
       withRuns({ spec_id: "gold_tick", name: "gold_tick", schedule: "30m", next_run_at: ago(-0.4) }, ok(0.1), ok(0.6)),

@@ -5,7 +5,7 @@ import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
-import { isAbout, wordsIn } from "../files/contents.ts";
+import { isAbout, linesInPicture, wordsIn } from "../files/contents.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
 import { tagsOf, withTags } from "../tags.ts";
@@ -143,5 +143,10 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
       return ok({ hits: [...near, ...far].toSorted((a, b) => a.distance - b.distance) });
     },
   ),
-  endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
+  endpoint("GET", "/api/v1/file/index/ocr-result", noBody, async ({ query }, { files }) => {
+    const entry = await entryOf(files, query.get("path") ?? "");
+    const lines = linesInPicture(entry?.filename ?? "");
+    const text = lines.map((line) => line.text).join("\n");
+    return ok({ found: lines.length > 0, text, lines, ocr_at: entry?.mtime ?? 0 });
+  }),
 ];

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { count, filledText, flag, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
@@ -15,11 +16,13 @@ import {
   walk,
 } from "../files/folder.ts";
 import { PLACES } from "../files/drawn/places.ts";
-import { drawSmall } from "../files/drawn/draw.ts";
+import { draw, drawSmall, measuresOf } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
 import type { DeviceFiles } from "../files/device-files.ts";
 import type { FileEntry } from "../files/entry.ts";
 import type { Order } from "../files/rows.ts";
+import { cameraNotesIn } from "../files/picture/camera-notes.ts";
+import { readJpegMarks } from "../files/picture/jpeg-marks.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
@@ -54,6 +57,23 @@ function locationOf({ lat: latitude, lon: longitude }: { lat: number; lon: numbe
   const far = (place: { lat: number; lon: number }) => Math.hypot(place.lat - latitude, place.lon - longitude);
   const [{ country, province, city }] = PLACES.toSorted((one, other) => far(one) - far(other)) as [(typeof PLACES)[0]];
   return { latitude, longitude, address: { country, province, city } };
+}
+
+/** What stands in the file itself, and where it was taken. */
+async function moreOf(files: DeviceFiles, { path }: FileEntry) {
+  const picture = await files.picture(path);
+  const place = picture?.place;
+  const location = place && { location: locationOf(place) };
+  if (picture?.isFilm) {
+    const { width, height, duration = 0 } = measuresOf(picture);
+    const CreateDate = cameraNotesIn(drawSmall(picture))["DateTimeOriginal"];
+    return { ...location, exif: { CreateDate, ImageSize: `${width}x${height}`, Duration: duration / 1000 } };
+  }
+  const real = /\.jpe?g$/i.test(path) ? realPath(files, path) : undefined;
+  const bytes = picture ? draw(picture).bytes : real && (await readFile(real).catch(() => undefined));
+  if (!bytes) return { ...location };
+  const { width, height } = readJpegMarks(bytes) ?? {};
+  return { ...location, exif: { ...cameraNotesIn(bytes), ...(width && { ImageSize: `${width}x${height}` }) } };
 }
 
 type Sum = { files: number; folders: number; bytes: number };
@@ -115,10 +135,8 @@ export const fileEndpoints: Endpoint[] = [
     record({ path, include_more: or(flag, false) }),
     async ({ body }, { files }) => {
       const found = await entryOf(files, body.path);
-      const place = body.include_more ? files.drawn?.find(body.path)?.place : undefined;
-      return found
-        ? ok({ ...found, ...(place && { more: { location: locationOf(place) } }) })
-        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+      if (!found) return refusal(404, "file not found", { code: 60_001, type: "not_found" });
+      return ok({ ...found, ...(body.include_more && !found.is_dir && { more: await moreOf(files, found) }) });
     },
   ),
 

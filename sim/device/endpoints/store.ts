@@ -30,6 +30,7 @@ const order = record({
     display_name: text(400),
     slug: filledText(64),
     icon_emoji: optional(text(40)),
+    icon_image: optional(text(65_536)),
   }),
   release: record({ id: filledText(128), version: text(64) }),
   artifact: record({ size_bytes: optional(finite) }),

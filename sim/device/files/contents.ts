@@ -7,8 +7,34 @@ import type { FileEntry } from "./entry.ts";
 const READABLE = new Set([".txt", ".md", ".csv", ".yaml", ".json", ".html"]);
 const LARGEST = 262_144;
 
+/** A line in a picture, between two corners that are given as parts of its sides. */
+type Line = readonly [text: string, left: number, top: number, right: number, bottom: number];
+
 /** What stands in pictures. */
-const IN_PICTURES: Record<string, string> = { "lake-map.png": "Lake Velen, car park, hut" };
+const IN_PICTURES: Record<string, readonly Line[]> = {
+  "lake-map.png": [["Lake Velen, car park, hut", 0.3, 0.45, 0.7, 0.55]],
+  "IMG_2214.jpg": [
+    ["Apple cake", 0.377, 0.22, 0.572, 0.313],
+    ["4 sour apples", 0.377, 0.334, 0.544, 0.397],
+    ["200 g butter, very soft", 0.377, 0.401, 0.67, 0.463],
+    ["180 g sugar, 3 eggs", 0.377, 0.468, 0.626, 0.53],
+    ["300 g flour, a pinch of salt", 0.377, 0.534, 0.722, 0.597],
+    ["45 minutes at 180 °C", 0.377, 0.601, 0.654, 0.663],
+    ["from Mother, 1965", 0.552, 0.681, 0.751, 0.733],
+  ],
+};
+
+/** The lines that a device has read in a picture, each with its four corners. */
+export const linesInPicture = (filename: string) =>
+  (IN_PICTURES[filename] ?? []).map(([text, left, top, right, bottom]) => ({
+    text,
+    box_ratio: [
+      [left, top],
+      [right, top],
+      [right, bottom],
+      [left, bottom],
+    ],
+  }));
 
 /** Whether there is anything to read. Of 100,000 pictures that is known without looking at each. */
 export const hasWords = ({ filename, size }: FileEntry): boolean =>
@@ -16,8 +42,8 @@ export const hasWords = ({ filename, size }: FileEntry): boolean =>
 
 export async function wordsIn(files: DeviceFiles, entry: FileEntry) {
   const { path, filename } = entry;
-  const written = IN_PICTURES[filename];
-  if (written) return { source: "ocr", text: written } as const;
+  const written = linesInPicture(filename);
+  if (written.length) return { source: "ocr", text: written.map((line) => line.text).join("\n") } as const;
   const real = hasWords(entry) && files.realPath(path);
   const text = real ? await readFile(real, "utf8").catch(() => "") : "";
   return { source: "doc", text } as const;

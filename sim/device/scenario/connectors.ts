@@ -32,6 +32,8 @@ function callOf(
     result: `The call of ${uses} was refused: ${code}`,
     connectorError: { provider: uses, error: { code, next_action: { provider: uses, ...next_action } } },
   });
+  const mayUse = device.cloud.mayUseConnector?.(device.sn, session.view.agent_id, uses) ?? true;
+  if (!mayUse) return fails("denied_by_agent_policy", { type: "open_agent_settings" });
   const expired = accounts.find(({ status }) => status === "expired");
   if (accounts.some(({ usable }) => usable)) {
     return isOn(session, uses)

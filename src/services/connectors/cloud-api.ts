@@ -84,7 +84,8 @@ export async function listConnectors(signal?: AbortSignal): Promise<ConnectorPro
   return [...found.values()].toSorted((a, b) => has(b) - has(a));
 }
 
-async function oauthClient(): Promise<Record<string, string>> {
+/** Who asks for a sign-in page, and where the browser finds back. */
+export async function oauthClient(): Promise<Record<string, string>> {
   const scheme = await desktop()
     ?.connectorCallbackScheme?.()
     .catch(() => null);

@@ -2,16 +2,16 @@ import { AGENT_CONTEXT_AGENT_IDS, type AgentId, type PurgeMarker } from "#shared
 import { snMatches } from "#shared/device-serial.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { isActive, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
+import { isActive, isPausedBySwitch, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
 import { resolveConnection } from "./connection.ts";
-import { refresh } from "./imports.ts";
-import { host, now, set } from "./state.ts";
+import { applySnapshot, refresh } from "./imports.ts";
+import { host, isOnConnected, now, set } from "./state.ts";
 import { setAutoBackupEnabled, setConnected } from "./switches.ts";
-import { isSyncing, syncNow } from "./sync.ts";
+import { goOnWithInterrupted, isSyncing, syncNow } from "./sync.ts";
 
 /** What lies on devices of this computer's agents, and what the user wants of it. */
 
@@ -91,11 +91,22 @@ export async function setExcludedProjects(paths: readonly string[]): Promise<Out
   if (!outcome.ok) return outcome;
   const kept = now().syncSettings?.excludedProjects ?? [];
   const isBack = before.some((path) => !kept.includes(path));
+  if (kept.some((path) => !before.includes(path))) await restImports();
   await removeExcluded();
+  await goOnWithInterrupted();
   if (isBack) for (const agent of AGENT_CONTEXT_AGENT_IDS) if (isSyncing(agent)) await resyncAgent(agent);
   const wanted = paths.map((path) => path.trim().replace(/[\\/]+$/, ""));
   const refused = wanted.filter((path) => !kept.includes(path));
   return refused.length ? { ok: true, refused } : outcome;
+}
+
+/** What is on its way was planned before. An import that goes on afterwards leaves out what is excluded by then. */
+async function restImports(): Promise<void> {
+  for (const one of now().imports)
+    if (one.status === "importing" && isOnConnected(one) && !one.cancelRequested) {
+      const resting = await host()?.suspend?.(one.importId);
+      if (resting) applySnapshot(resting);
+    }
 }
 
 /** The folder on the device, if it really is one of those that the device keeps for agents. */
@@ -110,12 +121,20 @@ async function ownFolders(
   });
 }
 
+/**
+ * This agent keeps a project's sessions in a folder named after the project's. It clears old ones away by itself, so some
+ * may be on the device only.
+ */
+const claudeFolderOf = (project: string) => project.replace(/[\\/]+$/, "").replace(/[^A-Za-z0-9]/g, "-");
+
 /** Takes what is excluded from the connected device. What can't be done now is done after the next connection. */
 export async function removeExcluded(): Promise<void> {
   const client = getCurrentLocalServerClient();
   const bridge = host();
   const owed = now().syncSettings?.removals.find(({ deviceSn }) => snMatches(deviceSn, client?.deviceSn))?.projects;
   if (!client || !owed?.length || !bridge?.listProjectRels || !bridge.endRemoval) return;
+  // Something of it may still arrive. It is looked for again when the import has ended.
+  const mayCome = now().imports.some((one) => (isActive(one) || isPausedBySwitch(one)) && isOnConnected(one));
   try {
     for (const { agent, agentDir } of await ownFolders(client)) {
       for (let from = 0; ;) {
@@ -128,10 +147,14 @@ export async function removeExcluded(): Promise<void> {
         );
         if (!capped) break;
       }
+      if (agent === "claude_code")
+        await deleteAll(
+          client,
+          owed.map((project) => `${agentDir}/projects/${claudeFolderOf(project)}`),
+        );
       useContextTreeStore.getState().invalidate(agentDir);
     }
-    const syncSettings = await bridge.endRemoval(client.deviceSn, owed);
-    set({ syncSettings });
+    if (!mayCome) set({ syncSettings: await bridge.endRemoval(client.deviceSn, owed) });
   } catch (error) {
     const what = "[agent-footprints] excluded projects could not be removed from the device:";
     console.warn(what, parseImportErrorCode(error));

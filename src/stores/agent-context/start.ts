@@ -7,7 +7,7 @@ import { useConnectionStore } from "../connection/index.ts";
 import { connectionFor } from "./connection.ts";
 import { detect, loadDeviceSources, removeExcluded } from "./footprints.ts";
 import { applySnapshot, importEnded, refresh } from "./imports.ts";
-import { connectedSn, host, now, useAgentContextImportStore } from "./state.ts";
+import { connectedSn, host, isOnConnected, now, useAgentContextImportStore } from "./state.ts";
 import { loadSettings } from "./switches.ts";
 import { goOnWithInterrupted, goOnWithQueue, runAutoBackupTick, stopSync, syncNow } from "./sync.ts";
 
@@ -33,7 +33,7 @@ export function startAgentContextAutoBackup(): Scope {
   add(bridge.onActivity?.(({ agent }) => void takeActivity(agent).catch(quietly)));
   add(
     importEnded.add((one) => {
-      if (snMatches(one.deviceSn, connectedSn())) void loadDeviceSources();
+      if (isOnConnected(one)) void loadDeviceSources().then(removeExcluded);
       queueMicrotask(goOnWithQueue);
     }),
   );

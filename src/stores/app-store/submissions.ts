@@ -35,7 +35,9 @@ export function useAppStoreSubmissions(): AppStoreSubmissionList | undefined {
   const client = useLocalServerClient();
   const { deviceSn, list } = useSubmissions();
   useEffect(() => {
-    if (client) void load(client, true).then(() => load(client, false));
+    const isStill = () => getCurrentLocalServerClient() === client;
+    // A late second look at another device would take the place of this one's first.
+    if (client) void load(client, true).then(() => (isStill() ? load(client, false) : undefined));
   }, [client]);
   return deviceSn === client?.deviceSn ? list : undefined;
 }

@@ -73,6 +73,9 @@ const REASONS: Record<string, FailureReason> = {
   connector_authorization_url_invalid: "unsafe",
 };
 
+export const failureReasonOf = (state: "failed" | "timed_out", errorCode: string | undefined): FailureReason =>
+  state === "timed_out" ? "expired" : (REASONS[errorCode ?? ""] ?? "failed");
+
 /** How a try goes on, for whoever has begun it. The last four are its ends, of which one always comes. */
 export type ConnectingPhase = "waiting" | "busy" | "done" | "failed" | "cancelled" | "expired";
 
@@ -136,7 +139,7 @@ export function connectAccount(
       else if (state === "cancelled") show(id, undefined);
       else {
         notifyConnectorAuthorizationFailure(errorCode, id);
-        failed(state === "timed_out" ? "expired" : (REASONS[errorCode ?? ""] ?? "failed"));
+        failed(failureReasonOf(state, errorCode));
       }
     },
   }).catch((error: unknown) => {

@@ -106,13 +106,15 @@ export type AgentConnectorSources = ConnectorFreshnessSources & {
   policy: Snapshot;
 };
 
+export const loadAgentConnectorPolicies = (agentId: string): Promise<Snapshot> =>
+  load(connectorPolicyResource(agentId), () => listAgentConnectorPolicies(agentId));
+
+export const knownAgentConnectorPolicies = (agentId: string) =>
+  (read(connectorPolicyResource(agentId))?.data ?? []) as readonly AgentConnectorPolicy[];
+
 /** The same with what was decided for one agent. */
 export async function loadConnectorPolicyFreshnessSources(agentId: string): Promise<AgentConnectorSources> {
-  const resource = connectorPolicyResource(agentId);
-  const [sources, policy] = await Promise.all([
-    loadChatConnectorAccountSources(),
-    load(resource, () => listAgentConnectorPolicies(agentId)),
-  ]);
+  const [sources, policy] = await Promise.all([loadChatConnectorAccountSources(), loadAgentConnectorPolicies(agentId)]);
   const policies = (policy?.data ?? []) as AgentConnectorPolicy[];
   return {
     ...sources,

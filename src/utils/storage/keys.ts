@@ -86,4 +86,6 @@ export const STORAGE_KEYS = {
   cronAnswers: "morvane_cron_answers",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
+  agentOfficeEnabled: "morvane_agent_office_enabled_v1",
+  agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
 } as const;

@@ -2,6 +2,7 @@ import { filledText, plainRecord, record } from "#shared/readers.ts";
 import { noBody } from "../../../http/routes.ts";
 import { Refusal } from "../../envelopes.ts";
 import { bearerOfAnyFamily, family } from "../../families.ts";
+import { opened } from "../endpoints.ts";
 import { Page, withPages } from "../pages.ts";
 import { type CustomRecord, withoutOwner } from "./custom-connections.ts";
 import { compare, readOpenApi } from "./open-api.ts";
@@ -72,6 +73,12 @@ export const customConnections = family(bearerOfAnyFamily, withPages, (route) =>
   route("POST", `${CUSTOM}/:id/refresh`, plainRecord, ({ params }, { cloud, account }) => {
     const known = cloud.customConnections.find(account, params.id);
     return { ...withoutOwner(known), tool_changes: { added: [], removed: [], changed: [] } };
+  }),
+  route("POST", `${CUSTOM}/:id/authorize`, plainRecord, ({ params, body }, { cloud, account }) => {
+    const known = cloud.customConnections.find(account, params.id);
+    if (known["auth_kind"] !== "oauth2_authorization_code") throw new Refusal("bad_request", "oauth_not_configured");
+    const scheme = textOf(body["callback_scheme"]) || undefined;
+    return opened(cloud.connectors.openOwn(account, known, scheme), cloud.url());
   }),
   route("POST", `${CUSTOM}/:id/openapi/reimport/preview`, plainRecord, ({ params, body }, { cloud, account }) =>
     previewOf(cloud.customConnections.find(account, params.id), body),

@@ -65,6 +65,7 @@ function developed(picture: Picture, jpeg: Buffer, filler: Buffer): Buffer {
     for (let factor = at + 5; factor < at + 69; factor += 1)
       bytes[factor] = Math.min(Math.max(Math.round((bytes[factor] ?? 1) * strength), 1), 255);
   }
-  const notes = cameraSegment({ takenAt: picture.takenAt, place: picture.place, isMirrored: isMirrored && !film });
+  const { takenAt, place, look } = picture;
+  const notes = cameraSegment({ takenAt, place, look, isMirrored: isMirrored && !film });
   return Buffer.concat([bytes.subarray(0, 2), notes, filler, bytes.subarray(2)]);
 }

@@ -3,11 +3,13 @@ export type CameraNotes = {
   /** Seconds since 1970; 0 when nobody knows. */
   takenAt: number;
   isMirrored: boolean;
+  /** Decides with what it was taken. */
+  look: number;
   place?: { lat: number; lon: number } | undefined;
 };
 
 /** Every picture's notes are this long, so that its size is known before it is drawn. */
-export const NOTES_LENGTH = 300;
+export const NOTES_LENGTH = 420;
 
 type Value = { type: 2 | 3 | 4 | 5; count: number; bytes: Buffer };
 type Field = [tag: number, value: Value];
@@ -20,6 +22,21 @@ const numbers = (type: 3 | 4 | 5, ...values: number[]): Value => {
     else bytes.writeUInt32LE(value, at * 4);
   return { type, count: type === 5 ? values.length / 2 : values.length, bytes };
 };
+
+const hundredths = (value: number) => numbers(5, Math.round(value * 100), 100);
+
+/** The phones and the camera of a family. */
+const CAMERAS = [
+  { make: "Alder", model: "Alder 7", lens: "Alder 7 main lens 5.6mm f/1.8", focal: 5.6, full: 26, aperture: 1.8 },
+  { make: "Alder", model: "Alder 5 Mini", lens: "Alder 5 Mini lens 4.2mm f/2.2", focal: 4.2, full: 28, aperture: 2.2 },
+  { make: "Norrland", model: "N-40", lens: "Norrland 35mm f/4", focal: 35, full: 35, aperture: 4 },
+];
+/** One part of a second, and the sensitivity that belongs to it. */
+const EXPOSURES = [
+  [1250, 50],
+  [250, 100],
+  [60, 400],
+] as const;
 
 const degrees = (value: number) => {
   const seconds = Math.round(Math.abs(value) * 360_000);
@@ -49,23 +66,35 @@ function directory(fields: Field[], start: number): Buffer {
 }
 
 /** The segment of a JPEG file that holds the notes. */
-export function cameraSegment({ takenAt, isMirrored, place }: CameraNotes): Buffer {
+export function cameraSegment({ takenAt, isMirrored, look, place }: CameraNotes): Buffer {
   const time = takenAt
     ? new Date(takenAt * 1000).toISOString().slice(0, 19).replace("T", " ").replaceAll("-", ":")
     : "";
+  const { make, model, lens, focal, full, aperture } = CAMERAS[look % CAMERAS.length]!;
+  const [part, iso] = EXPOSURES[look % EXPOSURES.length]!;
   const pointers = (camera: number, position: number): Field[] => [
+    [0x010f, words(make)],
+    [0x0110, words(model)],
     [0x0112, numbers(3, isMirrored ? 2 : 1)],
     [0x8769, numbers(4, camera)],
     ...(place ? ([[0x8825, numbers(4, position)]] satisfies Field[]) : []),
   ];
   const first = 8 + directory(pointers(0, 0), 8).length;
   const camera = directory(
-    time
-      ? [
-          [0x9003, words(time)],
-          [0x9011, words("+00:00")],
-        ]
-      : [],
+    [
+      [0x829a, numbers(5, 1, part)],
+      [0x829d, hundredths(aperture)],
+      [0x8827, numbers(3, iso)],
+      ...(time
+        ? ([
+            [0x9003, words(time)],
+            [0x9011, words("+00:00")],
+          ] satisfies Field[])
+        : []),
+      [0x920a, hundredths(focal)],
+      [0xa405, numbers(3, full)],
+      [0xa434, words(lens)],
+    ],
     first,
   );
   const position =

@@ -4,6 +4,12 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import {
+  hasAgentOffice,
+  setAgentOfficeEnabled,
+  useAgentOfficeEnabled,
+} from "#src/components/workspace/community/agent-office/preferences.ts";
 import { changeLanguage, useTranslation } from "#src/i18n/profile.ts";
 import {
   getStoredLanguagePreference,
@@ -23,6 +29,7 @@ export function ApplicationPage() {
   const { theme, setTheme } = useTheme();
   const { gotoSection } = useSettingsNav();
   const reset = useReset();
+  const isOfficeEnabled = useAgentOfficeEnabled();
   // Such a window goes with the sign-out, before everything is forgotten.
   const canReset = !isDetachedChat();
   return (
@@ -47,6 +54,19 @@ export function ApplicationPage() {
         <ProfileSettingRow label={t("appSettings.language")} control={<LanguageSelect />} />
       </InfoPanel>
       <InfoPanel title={t("appSettings.more")}>
+        {hasAgentOffice() && (
+          <ProfileSettingRow
+            label={t("appSettings.office.label")}
+            description={t("appSettings.office.description")}
+            control={
+              <Switch
+                ariaLabel={t("appSettings.office.label")}
+                checked={isOfficeEnabled}
+                onCheckedChange={setAgentOfficeEnabled}
+              />
+            }
+          />
+        )}
         <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />
         <SettingsNavigationRow label={t("featureIntro.title")} onClick={() => gotoSection("feature-intro")} />
         {canReset && (

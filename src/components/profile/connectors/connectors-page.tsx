@@ -104,14 +104,19 @@ function ServiceList(props: ServiceListProps) {
   }, [from]);
   const [total, setTotal] = useState<number>();
   if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
-  const placeholder = total ? t("services.searchAll", { count: total }) : t("services.search");
+  const isOwn = tab === "own";
+  const placeholder = isOwn
+    ? t("own.search")
+    : total
+      ? t("services.searchAll", { count: total })
+      : t("services.search");
   const search = useMemo(
     () => (
       <div className="flex items-center gap-2 max-[1150px]:mr-4">
         <SearchField
           value={query}
           placeholder={placeholder}
-          ariaLabel={t("services.search")}
+          ariaLabel={t(isOwn ? "own.search" : "services.search")}
           className="w-52 max-md:w-32"
           onValueChange={onQuery}
         />
@@ -127,7 +132,7 @@ function ServiceList(props: ServiceListProps) {
         </Dropdown>
       </div>
     ),
-    [query, placeholder, t, onQuery, onOpenOwn],
+    [query, placeholder, isOwn, t, onQuery, onOpenOwn],
   );
   useSettingsPageHeader(t("profile:nav.connectors"), undefined, search);
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
@@ -146,7 +151,7 @@ function ServiceList(props: ServiceListProps) {
       ]}
     />
   );
-  if (tab === "own") {
+  if (isOwn) {
     return (
       <SubViewLayout>
         <div ref={list}>

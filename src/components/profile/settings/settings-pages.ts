@@ -25,9 +25,7 @@ const page = (load: () => Promise<ComponentType>) =>
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
  */
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
-  "device-storage-category": page(
-    async () => (await import("../storage/device-storage-category-page.tsx")).DeviceStorageCategoryPage,
-  ),
+  "device-storage-category": page(async () => (await import("../storage/category-page.tsx")).StorageCategoryPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),

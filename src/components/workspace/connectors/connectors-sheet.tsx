@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { accountLabel } from "#src/components/profile/connectors/account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
+import { placeOf } from "#src/components/profile/connectors/own/place.ts";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
 import { canConnect, NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
@@ -36,6 +37,17 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
   const { t } = useTranslation("connections");
   const connectors = useChatConnectors(agentId, conversationId);
   const focusProviderId = useConnectorsRequest((request) => request.focusProviderId);
+  const takesFocus = useConnectorsRequest((request) => request.takesFocus);
+  const search = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!takesFocus || focusProviderId) return undefined;
+    // The menu that led here first gives the focus back to where it was.
+    const later = requestAnimationFrame(() => {
+      forgetConnectorsFocus();
+      search.current?.querySelector("input")?.focus();
+    });
+    return () => cancelAnimationFrame(later);
+  }, [takesFocus, focusProviderId]);
   const [query, setQuery] = useState("");
   const pages = useServicePages(query);
   const { rows, hasData, hasFailed, retry } = connectors;
@@ -63,7 +75,7 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="px-4 pt-4 pb-2">
+      <div ref={search} className="px-4 pt-4 pb-2">
         <SearchField
           value={query}
           placeholder={t("services.search")}
@@ -132,7 +144,7 @@ function OwnRow({
   const connecting = useConnecting(({ services }) => services[row.providerId]);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const [isChanging, setChanging] = useState(false);
-  const { provider, name } = row;
+  const { provider, name, customConnection } = row;
   const step = nextStepOf(row);
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
   const change = async (enabled: boolean) => {
@@ -191,7 +203,7 @@ function OwnRow({
       ) : step === "signIn" ? (
         t("account.signedOut")
       ) : (
-        accounts || redactConnectorSecretText(row.description)
+        accounts || redactConnectorSecretText(customConnection ? placeOf(customConnection, device) : row.description)
       )}
     </ServiceRow>
   );

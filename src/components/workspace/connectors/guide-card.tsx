@@ -1,10 +1,12 @@
 import { Plug } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { connectorAuthorizationRoute } from "#src/services/connectors/authorization-rules.ts";
+import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import {
   type ConnectorGuide,
   connectorGuideFromActivities,
@@ -16,6 +18,11 @@ import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/ch
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
+import {
+  isKnownToBeAllowed,
+  letAgentUseConnector,
+  refreshAgentConnectorPolicies,
+} from "#src/stores/connectors/agent-policy.ts";
 import { useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { cancelConnecting, useConnecting } from "#src/stores/connectors/connecting.ts";
 import { isSameService, serviceLabel } from "#src/utils/connectors/known-services.ts";
@@ -58,10 +65,21 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[convId ?? ""]);
   const connecting = useConnecting(({ services }) => services);
   const [isAnswered, setAnswered] = useState(false);
+  const [isAllowing, setAllowing] = useState(false);
+  useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
+  const isDenied = connectorGuideFromActivities(message.activities ?? [])?.status === "denied_by_agent_policy";
+  useEffect(() => {
+    // It may have been allowed meanwhile.
+    if (isDenied) void refreshAgentConnectorPolicies(agentId);
+  }, [isDenied, agentId]);
   const isOn = (provider: string) =>
     choice?.some((one) => isSameService(one.provider, provider) && one.enabled) ?? true;
   const providers = catalogue?.data ?? [];
-  const guide = connectorGuideFromActivities(message.activities ?? [], { providers, isOn });
+  const guide = connectorGuideFromActivities(message.activities ?? [], {
+    providers,
+    isOn,
+    isAllowed: (provider, tool) => isKnownToBeAllowed(agentId, provider, tool),
+  });
   if (!guide || isAnswered) return null;
 
   const provider = providers.find((one) => matchesGuideProvider(one, guide.provider));
@@ -75,12 +93,21 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const names = { service, agent: agentName, account: redactConnectorSecretText(guide.accountAlias) };
   const { toolName, connectionId, requestedScopes } = guide;
 
+  const allow = async () => {
+    setAllowing(true);
+    await letAgentUseConnector(agentId, provider?.id ?? guide.provider, toolName).catch((cause: unknown) =>
+      notify.error(t("guide.notAllowed"), { id: "agent-connectors", cause }),
+    );
+    setAllowing(false);
+  };
   const run = () => {
     if (action.type === "authorize" && provider) {
       startChatProviderAuthorization(provider, action.authorization, {
         activation: chatActivationOf(agentId, convId),
         ...(requestedScopes && { requestedScopes }),
       });
+    } else if (action.type === "open_agent_policy") {
+      void allow();
     } else if (action.type === "open_chat_drawer") {
       requestOpenChatConnectorsDrawer({ focusProviderId: provider?.id ?? guide.provider });
     } else if (action.type === "confirm_destructive") {
@@ -127,9 +154,8 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
           {t("common:cancel")}
         </Button>
       ) : (
-        does !== "none" &&
-        does !== "open_agent_policy" && (
-          <Button variant="outline" size="sm" onClick={run}>
+        does !== "none" && (
+          <Button variant="outline" size="sm" busy={isAllowing} onClick={run}>
             {t(`guide.does.${does}`, names)}
           </Button>
         )

@@ -8,6 +8,7 @@ import { syncDetachedChatContentInset } from "#src/components/ui/window/detached
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useAgentOfficeEnabled } from "../community/agent-office/preferences.ts";
 import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
@@ -47,6 +48,7 @@ export function WorkspaceShell() {
             >
               <Outlet />
               <KeptApps />
+              <KeptOffice />
             </main>
           </WorkspaceDeviceAccess>
         </SettingsHost>
@@ -65,6 +67,19 @@ function KeptApps() {
   const [wasInApp, setWasInApp] = useState(false);
   if (isInApp && !wasInApp) setWasInApp(true);
   return wasInApp && <KeptAliveAppHost />;
+}
+
+const KeptAgentOffice = laterComponent(
+  async () => (await import("../community/agent-office/kept-office.tsx")).KeptAgentOffice,
+);
+
+/** Comes with the first visit, and stays until it is switched off. */
+function KeptOffice() {
+  const isThere = useLocation({ select: ({ pathname }) => pathname === "/workspace/agent-office" });
+  const isEnabled = useAgentOfficeEnabled();
+  const [wasThere, setWasThere] = useState(false);
+  if (isThere && !wasThere) setWasThere(true);
+  return wasThere && isEnabled && <KeptAgentOffice />;
 }
 
 function DeviceLookup({ children }: { children: ReactNode }) {

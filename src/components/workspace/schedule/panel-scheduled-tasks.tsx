@@ -52,7 +52,7 @@ export function PanelScheduledTasks(props: PanelScheduledTasksProps) {
   const now = useQuarter();
   const agents = useWorkspaceStore((state) => state.agents);
   const { ordered, availability, error, refresh } = useScheduledTasks();
-  const { rowActions, busy, create, dialogs } = useTaskPanel(agentId, onNavigateAway);
+  const { rowActions, busy, create, dialogs } = useTaskPanel(agentId, { leave: onNavigateAway });
   const [view, setView] = useState<"all" | "today">("all");
   const [openKey, setOpenKey] = useState<string>();
   const scroller = useRef<HTMLDivElement>(null);

@@ -52,7 +52,7 @@ const Sheet = ({ className, children }: { className?: string; children: ReactNod
 function PlannerSchedulePage() {
   const { t } = useTranslation("schedule");
   const isWide = useBreakpoint("xl");
-  const { view, setView, openKey, locator, show, showRun } = usePlannerPlace(isWide);
+  const { view, setView, openKey, locator, show, close, showRun } = usePlannerPlace(isWide);
   const zone = useDeviceTimezone();
   const now = useQuarter();
   const agents = useWorkspaceStore((state) => state.agents);
@@ -66,7 +66,7 @@ function PlannerSchedulePage() {
   const chosenRuns = choice && choice.deviceSn === deviceSn ? choice.runs : NONE;
   const [runOptions, setRunOptions] = useState<CronRunFilterOption[]>([]);
   const [discussed, setDiscussed] = useState<string>();
-  const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined);
+  const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined, { onRemoved: close });
   useEffect(() => installPlannerRefreshSchedule(refresh), [refresh]);
 
   const agentName = useCallback((id: string) => agentNameOf(agents, id), [agents]);

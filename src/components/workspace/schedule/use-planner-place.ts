@@ -21,6 +21,18 @@ export function usePlannerPlace(isBeside: boolean) {
       }),
     [navigate, replace],
   );
+  /** Closes a task that was deleted, if it is the one that is looked at. */
+  const close = useCallback(
+    (job: OrvellJob) =>
+      void navigate({
+        search: (now) => {
+          if (now.agentId !== agentOf(job) || now.jobId !== job.id) return now;
+          return now.view ? { view: now.view } : {};
+        },
+        replace: true,
+      }),
+    [navigate],
+  );
   const showRun = useCallback(
     ({ agent_id, job_id, output_file, run_id, finished_at }: CronRun) => {
       const place = { agentId: agent_id, jobId: job_id, runId: run_id };
@@ -44,6 +56,7 @@ export function usePlannerPlace(isBeside: boolean) {
     openKey: agentId && jobId ? taskKey(agentId, jobId) : undefined,
     locator,
     show,
+    close,
     showRun,
   };
 }

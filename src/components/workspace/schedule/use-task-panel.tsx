@@ -6,8 +6,14 @@ import { CreateByFormDialog, CreateInChatDialog } from "./new-task.tsx";
 import { useTaskActions } from "./use-task-actions.ts";
 import { type LeaveForNavigation, useTaskConversation } from "./use-task-conversation.ts";
 
+type TaskPanelOptions = {
+  leave?: LeaveForNavigation | undefined;
+  /** The user has deleted it here. Must stay the same function. */
+  onRemoved?: (job: OrvellJob) => void;
+};
+
 /** What can be done from a list of tasks, with the forms that it takes. `agentId` is whose tasks are shown. */
-export function useTaskPanel(agentId: string | undefined, leave?: LeaveForNavigation) {
+export function useTaskPanel(agentId: string | undefined, { leave, onRemoved }: TaskPanelOptions = {}) {
   const client = useLocalServerClient();
   const { actions, busy } = useTaskActions();
   const conversation = useTaskConversation(leave);
@@ -18,11 +24,11 @@ export function useTaskPanel(agentId: string | undefined, leave?: LeaveForNaviga
     () => ({
       runNow: (job: OrvellJob) => void actions.runNow(job),
       toggle: (job: OrvellJob) => void actions.toggle(job),
-      remove: (job: OrvellJob) => void actions.remove(job),
+      remove: (job: OrvellJob) => void actions.remove(job).then((isGone) => isGone && onRemoved?.(job)),
       edit,
       openConversation: (job: OrvellJob) => void conversation.open(job),
     }),
-    [edit, conversation, actions],
+    [edit, conversation, actions, onRemoved],
   );
   const close = () => setCreating(undefined);
   const dialogs: ReactNode = (

@@ -12,6 +12,7 @@ import {
 } from "#shared/readers.ts";
 import { storage, STORAGE_KEYS } from "../../../utils/storage/index.ts";
 import { request } from "../../account/index.ts";
+import { oauthClient } from "../cloud-api.ts";
 import { type ConnectorAuthorization, readAuthorization } from "../records.ts";
 import type { CustomConnectionDraft } from "./form.ts";
 import { CONNECTORS, CUSTOM } from "./listing.ts";
@@ -51,8 +52,8 @@ export const refreshInCloud = (id: string): Promise<CustomConnection> =>
 export const deleteInCloud = (id: string): Promise<unknown> => request(ofConnection(id), { method: "DELETE" });
 
 /** A sign-in page for connections that the cloud itself runs. */
-export const authorizeCustomConnection = (id: string, signal?: AbortSignal): Promise<ConnectorAuthorization> =>
-  ask(`${ofConnection(id)}/authorize`, readAuthorization, { ...post(), signal });
+export const authorizeCustomConnection = async (id: string, signal?: AbortSignal): Promise<ConnectorAuthorization> =>
+  ask(`${ofConnection(id)}/authorize`, readAuthorization, { ...post(await oauthClient()), signal });
 
 const intent = record({
   status: or(oneOf("registered", "creating", "succeeded", "failed", "cancelled", "sealed"), "creating"),

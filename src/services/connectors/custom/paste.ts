@@ -165,9 +165,13 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
   return { candidates: [draft], format: "address", credentialRemoved: hadSecret };
 }
 
+export function requireFittingSchema(size: number): void {
+  if (size > 4_000_000) throw new PasteError("too_large");
+}
+
 /** Descriptions of APIs are public texts; one with a real key in it isn't sent anywhere. */
 export function requireNoCredentials(schema: string): void {
-  if (schema.length > 4_000_000) throw new PasteError("too_large");
+  requireFittingSchema(schema.length);
   if (templateVariableContainsCredential(schema)) throw new PasteError("contains_credentials");
 }
 

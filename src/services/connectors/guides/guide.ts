@@ -28,13 +28,17 @@ export type GuideContext = {
   providers: readonly ConnectorProvider[];
   /** Whether a connector is on in the chat. */
   isOn: (provider: string) => boolean;
+  /** Whether the user has let the agent use it, for all that is known. */
+  isAllowed?: (provider: string, toolName: string | undefined) => boolean;
 };
 
 export const matchesGuideProvider = (provider: Pick<ConnectorProvider, "id">, target: string): boolean =>
   isSameService(provider.id, target);
 
 /** Whether the user has done meanwhile what the guide asks for. */
-function isMended({ provider, status, connectionId, requestedScopes = [] }: ConnectorGuide, context: GuideContext) {
+function isMended(guide: ConnectorGuide, context: GuideContext) {
+  const { provider, status, connectionId, requestedScopes = [] } = guide;
+  if (status === "denied_by_agent_policy") return context.isAllowed?.(provider, guide.toolName) ?? false;
   if (status === "denied_by_chat_override") return context.isOn(provider);
   const accounts = context.providers.find((one) => matchesGuideProvider(one, provider))?.connections ?? [];
   const active = accounts.filter((account) => connectorStatus(account) === "active");

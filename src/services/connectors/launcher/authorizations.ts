@@ -44,7 +44,8 @@ export type OnAuthorizationState = (state: ConnectorAuthorizationState, more: To
 
 type Entry = {
   key: string;
-  providerId: string;
+  /** Undefined for what isn't in the catalogue. */
+  providerId: string | undefined;
   abort: AbortController;
   popup: Window | undefined;
   authorization: ConnectorAuthorization | undefined;
@@ -102,6 +103,8 @@ type Start = {
   intent: ConnectorAuthorizationIntent;
   /** What a renewed account has to allow beyond what it did. */
   requestedScopes?: readonly string[];
+  /** Begins an attempt that belongs to no service of the catalogue. */
+  begin?: (signal: AbortSignal) => Promise<ConnectorAuthorization>;
   onStateChange: OnAuthorizationState;
 };
 
@@ -113,6 +116,7 @@ export async function startConnectorAuthorization({
   provider,
   intent,
   requestedScopes = [],
+  begin,
   onStateChange,
 }: Start): Promise<void> {
   const key = operationKeyOf(provider.id);
@@ -125,7 +129,7 @@ export async function startConnectorAuthorization({
   makeRoom();
   const entry: Entry = {
     key,
-    providerId: provider.id,
+    providerId: begin ? undefined : provider.id,
     abort: new AbortController(),
     popup,
     authorization: undefined,
@@ -137,8 +141,11 @@ export async function startConnectorAuthorization({
   active.set(key, entry);
   onStateChange("opening", {});
   try {
-    if (isWindow) await openWebSession(entry, intent);
-    else await openInBrowser(entry, intent, requestedScopes);
+    if (isWindow) await openWebSession(entry, provider.id, intent);
+    else {
+      const ask = begin ?? ((signal: AbortSignal) => beginWithProvider(provider.id, intent, requestedScopes, signal));
+      await openInBrowser(entry, ask);
+    }
   } catch (error) {
     popup?.close();
     void cancelAtCloud(entry);
@@ -149,16 +156,19 @@ export async function startConnectorAuthorization({
   }
 }
 
-async function openInBrowser(
-  entry: Entry,
+const beginWithProvider = (
+  providerId: string,
   intent: ConnectorAuthorizationIntent,
   requestedScopes: readonly string[],
-): Promise<void> {
+  signal: AbortSignal,
+): Promise<ConnectorAuthorization> =>
+  intent.kind === "reauthorize"
+    ? reauthorizeConnector(intent.connectionId, { signal, requestedScopes })
+    : authorizeConnector(providerId, { signal, accountSelection: intent.accountSelection });
+
+async function openInBrowser(entry: Entry, begin: NonNullable<Start["begin"]>): Promise<void> {
   const { signal } = entry.abort;
-  const authorization =
-    intent.kind === "reauthorize"
-      ? await reauthorizeConnector(intent.connectionId, { signal, requestedScopes })
-      : await authorizeConnector(entry.providerId, { signal, accountSelection: intent.accountSelection });
+  const authorization = await begin(signal);
   entry.authorization = authorization;
   signal.throwIfAborted();
   if (ended.has(authorization.state)) throw new Error("connector_authorization_state_repeated");
@@ -168,8 +178,8 @@ async function openInBrowser(
   void followUntilEnd(entry, authorization);
 }
 
-async function openWebSession(entry: Entry, intent: ConnectorAuthorizationIntent): Promise<void> {
-  const session = await startWebSession(entry.providerId, intent, entry.abort.signal);
+async function openWebSession(entry: Entry, providerId: string, intent: ConnectorAuthorizationIntent): Promise<void> {
+  const session = await startWebSession(providerId, intent, entry.abort.signal);
   entry.webSession = session;
   entry.authorization = session.authorization;
   entry.onStateChange("waiting_callback", {});
@@ -213,14 +223,16 @@ async function followUntilEnd(entry: Entry, first: ConnectorAuthorization): Prom
       if ((error as { status?: unknown }).status === 404) finish(entry, "failed", {});
       continue;
     }
-    if (!isCurrent(entry) || status.state !== authorization.state || status.provider_id !== entry.providerId) continue;
+    const isOurs = entry.providerId === undefined || status.provider_id === entry.providerId;
+    if (!isCurrent(entry) || status.state !== authorization.state || !isOurs) continue;
     const { status: now, last_error_code: errorCode } = status;
-    if ((now === "active" || now === "consumed") && status.connection_id) {
+    if ((now === "active" || now === "consumed") && (status.connection_id || !entry.providerId)) {
       finish(entry, "completed", { account: status });
     } else if (now === "expired" || errorCode === "authorization_expired") finish(entry, "timed_out", { errorCode });
     else if (now === "cancelled") finish(entry, "cancelled", {});
     else if (!["pending", "exchanging", "active", "consumed"].includes(now)) finish(entry, "failed", { errorCode });
-    else if (isFeishuAuthorizationWait(status)) authorization = await advanceFeishu(entry, authorization, status);
+    else if (entry.providerId && isFeishuAuthorizationWait(status))
+      authorization = await advanceFeishu(entry, authorization, status);
   }
 }
 
@@ -239,7 +251,7 @@ async function advanceFeishu(
   let next: ConnectorAuthorization | undefined;
   try {
     // The cloud says that it is still open; this computer's clock may be wrong.
-    next = feishuAuthorizationContinuation(authorization, status, 0, entry.providerId);
+    next = feishuAuthorizationContinuation(authorization, status, 0, entry.providerId ?? "");
   } catch (error) {
     void cancelAtCloud(entry);
     finish(entry, "failed", { errorCode: (error as Error).message });

@@ -3,13 +3,12 @@ import { create } from "zustand";
 /** Any part of a page may ask for the connectors of the chat; whoever stands beside that chat shows them. */
 type OpenConnectorsRequest = { focusProviderId?: string };
 
-/** What was asked for last, and whether nobody has shown it yet. */
-export const useConnectorsRequest = create<OpenConnectorsRequest & { isWaiting: boolean }>(() => ({
-  isWaiting: false,
-}));
+/** What was asked for last, whether nobody has shown it yet, and whether the keyboard is still to get there. */
+type LastRequest = OpenConnectorsRequest & { isWaiting: boolean; takesFocus?: boolean };
+export const useConnectorsRequest = create<LastRequest>(() => ({ isWaiting: false }));
 
 export const requestOpenChatConnectorsDrawer = (request: OpenConnectorsRequest = {}): void =>
-  useConnectorsRequest.setState({ ...request, isWaiting: true }, true);
+  useConnectorsRequest.setState({ ...request, isWaiting: true, takesFocus: true }, true);
 
 export const answerConnectorsRequest = (): void => useConnectorsRequest.setState({ isWaiting: false });
 

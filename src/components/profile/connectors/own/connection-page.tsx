@@ -17,6 +17,7 @@ import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { APIFields, FurtherFields, MCPFields, SignInFields } from "./field-groups.tsx";
 import { TextField } from "./form-fields.tsx";
 import { ImportedEndpoints, NewerDescription, useOpenAPI } from "./open-api.tsx";
+import { OAuthSignIn } from "./oauth-sign-in.tsx";
 import { Publication } from "./publication.tsx";
 import { StartingPoints } from "./starting-points.tsx";
 import { ToolPreview } from "./tool-preview.tsx";
@@ -77,61 +78,77 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
   });
   const { form, faults, onChange, busy, told, isChanged, tools } = editor;
   const report = useContext(SettingsExitGuardContext);
-  useEffect(() => report?.({ dirty: isChanged, locked: busy === "save" }), [report, isChanged, busy]);
+  useEffect(() => {
+    report?.({ dirty: isChanged, locked: busy === "save" });
+    // Nobody else would let the user out again.
+    return () => report?.({ dirty: false, locked: false });
+  }, [report, isChanged, busy]);
   const running = useRef(false);
-  const [isWorking, setWorking] = useState(false);
+  const [working, setWorking] = useState<"refresh" | "delete">();
 
-  const act = async (work: () => Promise<void>, fallback: string) => {
+  const act = async (what: "refresh" | "delete", work: () => Promise<void>, fallback: string) => {
     if (running.current) return;
     running.current = true;
-    setWorking(true);
+    setWorking(what);
     await work().catch((error: unknown) => editor.tell({ tone: "error", text: failureOf(error, fallback) }));
     running.current = false;
-    setWorking(false);
+    setWorking(undefined);
   };
   /** The device, or the cloud, looks at its tools anew. What is being typed stays. */
   const refresh = () =>
-    act(async () => {
-      if (!saved) return;
-      const found =
-        kind === "custom_api"
-          ? await refreshInCloud(saved.id)
-          : await loadCustomMCPDeviceCatalog([saved], true).then(([row]) => row);
-      if (!found) return;
-      const known = new Set(tools.map(({ name }) => name));
-      const now = new Set(found.tool_defs.map(({ name }) => name));
-      const added = [...now].filter((name) => !known.has(name)).length;
-      const removed = [...known].filter((name) => !now.has(name)).length;
-      editor.showTools(found.tool_defs, true);
-      const isAway = found.device_catalog_ready === false;
-      editor.tell(
-        isAway
-          ? { tone: "error", text: t("own.failed.unreachable", { device: deviceNameOf(deviceSn) }) }
-          : {
-              tone: "success",
-              text: added + removed ? t("own.tools.changed", { added, removed }) : t("own.tools.same"),
-            },
-      );
-      void loadCustomConnections();
-    }, t("own.failed.refresh"));
+    act(
+      "refresh",
+      async () => {
+        if (!saved) return;
+        const found =
+          kind === "custom_api"
+            ? await refreshInCloud(saved.id)
+            : await loadCustomMCPDeviceCatalog([saved], true).then(([row]) => row);
+        if (!found) return;
+        const known = new Set(tools.map(({ name }) => name));
+        const now = new Set(found.tool_defs.map(({ name }) => name));
+        const added = [...now].filter((name) => !known.has(name)).length;
+        const removed = [...known].filter((name) => !now.has(name)).length;
+        editor.showTools(found.tool_defs, true);
+        const isAway = found.device_catalog_ready === false;
+        editor.tell(
+          isAway
+            ? { tone: "error", text: t("own.failed.unreachable", { device: deviceNameOf(deviceSn) }) }
+            : {
+                tone: "success",
+                text: added + removed ? t("own.tools.changed", { added, removed }) : t("own.tools.same"),
+              },
+        );
+        void loadCustomConnections();
+      },
+      t("own.failed.refresh"),
+    );
+  const signedIn = async () => {
+    const [now] = await Promise.all([saved && getCustomConnection(saved.id), loadCustomConnections()]);
+    if (now) onUpdated(now);
+  };
   const remove = () =>
-    act(async () => {
-      if (!saved) return;
-      const isSure = await confirm({
-        title: t("own.delete.title", { name: saved.name }),
-        description: t("own.delete.text"),
-        confirmLabel: t("own.delete.yes"),
-        cancelLabel: t("own.delete.no"),
-        tone: "destructive",
-      });
-      if (!isSure) return;
-      await deleteInCloud(saved.id).catch((error: unknown) => {
-        // The answer to an earlier try may have been lost.
-        if ((error as { status?: unknown }).status !== 404) throw error;
-      });
-      await loadCustomConnections();
-      onBack();
-    }, t("own.failed.delete"));
+    act(
+      "delete",
+      async () => {
+        if (!saved) return;
+        const isSure = await confirm({
+          title: t("own.delete.title", { name: saved.name }),
+          description: t("own.delete.text"),
+          confirmLabel: t("own.delete.yes"),
+          cancelLabel: t("own.delete.no"),
+          tone: "destructive",
+        });
+        if (!isSure) return;
+        await deleteInCloud(saved.id).catch((error: unknown) => {
+          // The answer to an earlier try may have been lost.
+          if ((error as { status?: unknown }).status !== 404) throw error;
+        });
+        await loadCustomConnections();
+        onBack();
+      },
+      t("own.failed.delete"),
+    );
 
   const fields = { form, faults, onChange };
   return (
@@ -149,6 +166,9 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
         {saved && kind === "custom_api" && !api.imported && <NewerDescription api={api} />}
         <ImportedEndpoints api={api} isSaved={saved !== undefined} />
         <SignInFields {...fields} />
+        {saved?.auth_kind === "oauth2_authorization_code" && (
+          <OAuthSignIn connection={saved} onSignedIn={() => void signedIn().catch(() => {})} />
+        )}
         <FurtherFields {...fields} />
         {!isConnected && (
           <p className="text-footnote text-secondary">{t("own.needsDevice", { device: deviceNameOf(deviceSn) })}</p>
@@ -164,10 +184,15 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
           >
             {told?.text}
           </p>
-          <Button variant="outline" busy={busy === "test"} disabled={!!busy || !isConnected} onClick={editor.test}>
+          <Button
+            variant="outline"
+            busy={busy === "test"}
+            disabled={busy === "save" || !isConnected}
+            onClick={editor.test}
+          >
             {t("own.test")}
           </Button>
-          <Button type="submit" busy={busy === "save"} disabled={!!busy || !isConnected}>
+          <Button type="submit" busy={busy === "save"} disabled={busy === "test" || !isConnected}>
             {t("own.save")}
           </Button>
         </div>
@@ -176,10 +201,22 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
       {saved && (
         <>
           <div className="flex gap-2">
-            <Button variant="outline" size="sm" disabled={isWorking} onClick={() => void refresh()}>
+            <Button
+              variant="outline"
+              size="sm"
+              busy={working === "refresh"}
+              disabled={working === "delete"}
+              onClick={() => void refresh()}
+            >
               {t("own.tools.refresh")}
             </Button>
-            <Button variant="ghost" size="sm" disabled={isWorking} onClick={() => void remove()}>
+            <Button
+              variant="ghost"
+              size="sm"
+              busy={working === "delete"}
+              disabled={working === "refresh"}
+              onClick={() => void remove()}
+            >
               {t("own.delete.yes")}
             </Button>
           </div>

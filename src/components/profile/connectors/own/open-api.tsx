@@ -20,8 +20,9 @@ import {
   openAPIImportEndpoints,
 } from "#src/services/connectors/custom/endpoints.ts";
 import type { CustomConnectionFormState } from "#src/services/connectors/custom/form.ts";
-import { requireNoCredentials, schemaIn } from "#src/services/connectors/custom/paste.ts";
+import { PasteError, type PasteFault, requireNoCredentials, schemaIn } from "#src/services/connectors/custom/paste.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
+import { SchemaFile } from "./schema-file.tsx";
 import type { ConnectionForm } from "./use-connection-form.ts";
 
 type Imported = {
@@ -50,28 +51,30 @@ export function useOpenAPI(
   const { form, onChange } = editor;
   const [imported, setImported] = useState<Imported>();
   const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  const [fault, setFault] = useState<PasteFault>();
   const running = useRef(false);
 
-  const run = async (work: () => Promise<void>): Promise<boolean> => {
-    if (running.current) return false;
+  const run = async (work: () => Promise<void>): Promise<PasteFault | undefined> => {
+    if (running.current) return undefined;
     running.current = true;
     setBusy(true);
-    setFailed(false);
+    setFault(undefined);
     try {
       await work();
-      return true;
+      return undefined;
     } catch (error) {
       console.warn("[connectors] a description of an API couldn't be used:", (error as Error).name);
-      setFailed(true);
-      return false;
+      const code = error instanceof PasteError ? error.code : "parse_failed";
+      setFault(code);
+      return code;
     } finally {
       running.current = false;
       setBusy(false);
     }
   };
-  const read = (schema: OpenAPIRequest) =>
+  const read = (bring: () => Promise<OpenAPIRequest>) =>
     run(async () => {
+      const schema = await bring();
       requireNoCredentials(schema.schema_content ?? "");
       const request = requestOf(form, schema);
       setImported(undefined);
@@ -109,7 +112,7 @@ export function useOpenAPI(
       onUpdated(await rollbackOpenAPIReimport(saved.id, known));
       setImported(undefined);
     });
-  return { imported, isBusy, hasFailed, read, toggle, apply, rollBack };
+  return { imported, isBusy, fault, read, toggle, apply, rollBack };
 }
 
 /** The way to take over what an API has got since. */
@@ -127,7 +130,7 @@ export function NewerDescription({ api }: { api: ReturnType<typeof useOpenAPI> }
   const schema = schemaIn(text) ?? { schema_url: text.trim() };
   return (
     <>
-      <Field label={t("own.api.paste")}>
+      <Field label={t("own.api.paste")} error={api.fault && t(`own.start.fault.${api.fault}`)}>
         {(control) => (
           <textarea
             {...control}
@@ -140,16 +143,18 @@ export function NewerDescription({ api }: { api: ReturnType<typeof useOpenAPI> }
           />
         )}
       </Field>
-      <Button
-        variant="outline"
-        size="sm"
-        className="justify-self-start"
-        busy={api.isBusy}
-        disabled={!text.trim()}
-        onClick={() => void api.read(schema)}
-      >
-        {t("own.start.read")}
-      </Button>
+      <div className="flex gap-2">
+        <Button
+          variant="outline"
+          size="sm"
+          busy={api.isBusy}
+          disabled={!text.trim()}
+          onClick={() => void api.read(async () => schema)}
+        >
+          {t("own.start.read")}
+        </Button>
+        <SchemaFile disabled={api.isBusy} onChoose={(bring) => void api.read(bring)} />
+      </div>
     </>
   );
 }
@@ -160,14 +165,8 @@ const MOST_ROWS = 50;
 export function ImportedEndpoints({ api, isSaved }: { api: ReturnType<typeof useOpenAPI>; isSaved: boolean }) {
   const { t } = useTranslation("connections");
   const [isLong, setLong] = useState(false);
-  const { imported, isBusy, hasFailed, toggle, apply, rollBack } = api;
-  if (!imported) {
-    return hasFailed ? (
-      <p role="alert" className="text-footnote text-error">
-        {t("own.api.failed")}
-      </p>
-    ) : null;
-  }
+  const { imported, isBusy, fault, toggle, apply, rollBack } = api;
+  if (!imported) return null;
   const all = openAPIImportEndpoints(imported.result);
   const { preview } = imported;
   return (
@@ -196,6 +195,11 @@ export function ImportedEndpoints({ api, isSaved }: { api: ReturnType<typeof use
         <Button variant="link" size="auto" className="justify-self-start text-footnote" onClick={() => setLong(true)}>
           {t("own.endpoints.all", { count: all.length })}
         </Button>
+      )}
+      {fault && (
+        <p role="alert" className="text-footnote text-error">
+          {t("own.api.failed")}
+        </p>
       )}
       {isSaved && preview && (
         <div className="flex flex-wrap items-center gap-3 text-footnote text-secondary">

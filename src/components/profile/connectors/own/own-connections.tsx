@@ -12,6 +12,7 @@ import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts"
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import type { OwnTarget } from "./connection-page.tsx";
+import { placeOf } from "./place.ts";
 
 const SOON_DAYS = 14;
 const DAY_MS = 86_400_000;
@@ -82,7 +83,7 @@ function Connections({ query, onOpen }: Props) {
             <Row connection={connection} onOpen={() => onOpen({ kind: connection.kind, id: connection.id })} />
           </li>
         ))}
-      {!shown.length && <li className="py-6 text-small text-secondary">{t("services.none")}</li>}
+      {!shown.length && <li className="py-6 text-small text-secondary">{t("own.none")}</li>}
     </ul>
   );
 }
@@ -90,7 +91,7 @@ function Connections({ query, onOpen }: Props) {
 function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () => void }) {
   const { t } = useTranslation("connections");
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
-  const { kind, id, name, status, url, base_url, transport, tool_defs, device_catalog_ready: isReady } = connection;
+  const { kind, id, name, status, tool_defs, device_catalog_ready: isReady } = connection;
   const Icon = kind === "custom_mcp" ? Server : Braces;
   const expiry = credentialExpiryWarning(connection.credential_expires_at);
   const trouble =
@@ -101,8 +102,6 @@ function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () 
         : expiry?.level === "expired"
           ? t("own.row.expired")
           : expiry && t("own.row.expiring", { count: expiry.days });
-  const place =
-    transport === "stdio" || transport === "local_desktop" ? t("own.row.program", { device }) : (url ?? base_url);
   return (
     <div className="relative flex min-h-16 items-center gap-3.5 py-2">
       <span aria-hidden className="grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary">
@@ -124,7 +123,7 @@ function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () 
           </p>
         ) : (
           <p className="truncate text-footnote text-tertiary">
-            <bdi>{redactConnectorSecretText(place)}</bdi>
+            <bdi>{redactConnectorSecretText(placeOf(connection, device))}</bdi>
           </p>
         )}
       </div>

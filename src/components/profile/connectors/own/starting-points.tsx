@@ -12,10 +12,17 @@ import {
   resolveCustomConnectionTemplate,
 } from "#src/services/connectors/custom/cloud.ts";
 import { type CustomConnectionDraft, customConnectionDraftToForm } from "#src/services/connectors/custom/form.ts";
-import { isCurlCommand, parsePasted, PasteError, schemaIn } from "#src/services/connectors/custom/paste.ts";
+import {
+  isCurlCommand,
+  parsePasted,
+  PasteError,
+  type PasteFault,
+  schemaIn,
+} from "#src/services/connectors/custom/paste.ts";
 import type { CustomKind } from "#src/services/connectors/custom/records.ts";
 import { captureCustomMCPDevice } from "#src/stores/connectors/custom/device.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "#src/utils/connectors/credentials.ts";
+import { SchemaFile } from "./schema-file.tsx";
 import type { ConnectionForm } from "./use-connection-form.ts";
 
 const MOST_VARIABLE_BYTES = 4096;
@@ -26,8 +33,8 @@ type Fault = "too_large" | "contains_credentials" | "template_resolve_failed" | 
 type Props = {
   kind: CustomKind;
   fill: ConnectionForm["fill"];
-  /** Takes a description of an API; false when it couldn't be read. */
-  importSchema: (schema: OpenAPIRequest) => Promise<boolean>;
+  /** Takes a description of an API, and answers what was wrong with it. */
+  importSchema: (bring: () => Promise<OpenAPIRequest>) => Promise<PasteFault | undefined>;
 };
 
 /** Ways to fill the form: a template, or what was copied somewhere. */
@@ -94,14 +101,16 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       if (own === run.current) take(draft);
     }, "template_resolve_failed");
   };
+  const importFrom = async (bring: () => Promise<OpenAPIRequest>) => {
+    const wrong = await importSchema(bring);
+    if (wrong) throw new PasteError(wrong);
+    setPasted("");
+  };
   const parse = () =>
     void work(async () => {
       const text = pasted;
       const schema = kind === "custom_api" && !isCurlCommand(text) ? schemaIn(text) : undefined;
-      if (schema) {
-        if (!(await importSchema(schema))) throw new PasteError("parse_failed");
-        return setPasted("");
-      }
+      if (schema) return importFrom(async () => schema);
       const { candidates: found, credentialRemoved } = parsePasted(text, kind);
       setPasted("");
       if (credentialRemoved) setNote(t("own.start.withoutSecret"));
@@ -157,11 +166,16 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
           />
         )}
       </Field>
-      {pasted.trim() && (
-        <Button variant="outline" size="sm" className="justify-self-start" busy={isBusy} onClick={parse}>
-          {t("own.start.read")}
-        </Button>
-      )}
+      <div className="flex gap-2 empty:hidden">
+        {pasted.trim() && (
+          <Button variant="outline" size="sm" busy={isBusy} onClick={parse}>
+            {t("own.start.read")}
+          </Button>
+        )}
+        {kind === "custom_api" && (
+          <SchemaFile disabled={isBusy} onChoose={(bring) => void work(() => importFrom(bring), "parse_failed")} />
+        )}
+      </div>
       {candidates.length > 0 && (
         <ul className="grid gap-1" aria-label={t("own.start.several")}>
           {candidates.map((draft) => (

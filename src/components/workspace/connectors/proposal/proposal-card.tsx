@@ -154,7 +154,7 @@ function Proposal({ initial, draft, agentId, sessionId, cardKey }: Props & { ini
           </p>
         )}
         <div className="flex gap-2">
-          <Button type="submit" size="sm" busy={busy === "save"} disabled={!!busy || !isConnected || isRecovering}>
+          <Button type="submit" size="sm" busy={busy === "save"} disabled={!isConnected || isRecovering}>
             {t("proposal.add")}
           </Button>
           {!isEdited && (

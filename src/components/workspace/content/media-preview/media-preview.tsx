@@ -241,7 +241,7 @@ export function MediaPreview(props: MediaPreviewProps) {
               role="status"
               className="absolute bottom-4 left-1/2 -translate-x-1/2 rounded-control bg-shade-photo px-3 py-1.5 text-footnote text-over-photo"
             >
-              {t(`mediaPreview.${text.note}`)}
+              {t(text.note)}
             </p>
           )}
           <SwitchHotZone
@@ -415,13 +415,13 @@ function usePhotoText(path: string, load: (path: string) => Promise<ImageOcrResu
     return undefined;
   };
   const lines = own?.result?.lines ?? [];
-  const note: "textFailed" | "readingText" | "noText" | undefined = own?.hasFailed
-    ? "textFailed"
-    : !own?.result
-      ? "readingText"
-      : lines.length
-        ? undefined
-        : "noText";
+  const noteOf = (result: ImageOcrResult) => {
+    if (lines.length) return undefined;
+    // Without a time the device hasn't looked yet.
+    return result.found || result.ocr_at ? ("mediaPreview.noText" as const) : ("mediaInfo.textPending" as const);
+  };
+  const waiting = own?.hasFailed ? ("mediaPreview.textFailed" as const) : ("mediaPreview.readingText" as const);
+  const note = own?.result ? noteOf(own.result) : waiting;
   return {
     isOpen: own !== undefined,
     lines,

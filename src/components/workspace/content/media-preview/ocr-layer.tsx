@@ -1,3 +1,4 @@
+import { Fragment } from "react";
 import { computeOcrBlocks, type OcrBlock, type OcrLine } from "./ocr-blocks.ts";
 import type { Size } from "./photo-geometry.ts";
 
@@ -6,7 +7,11 @@ export function OcrLayer({ lines, size }: { lines: readonly OcrLine[]; size: Siz
   return (
     <div className="absolute inset-0" data-photo-text="">
       {computeOcrBlocks(lines, { natural: size, container: size }).map((block) => (
-        <OcrBlockText key={block.key} block={block} />
+        <Fragment key={block.key}>
+          <OcrBlockText block={block} />
+          {/* Copied lines stay lines. */}
+          <br className="select-text" />
+        </Fragment>
       ))}
     </div>
   );

@@ -215,9 +215,16 @@ function StepProgress({ active }: { active: AgentContextImportSnapshot }) {
         className="h-2 w-full"
         ariaLabel={t("contextImport.progress.title", { done: settled, total })}
       />
-      <p className="tabular-nums">
-        {formatBytes(bytesDone)} / {formatBytes(totalBytes)} · {percent}%
-      </p>
+      {settled === 0 && bytesDone === 0 ? (
+        <p>
+          {t("contextImport.progress.preparing")}
+          <AnimatedEllipsis />
+        </p>
+      ) : (
+        <p className="tabular-nums">
+          {formatBytes(bytesDone)} / {formatBytes(totalBytes)} · {percent}%
+        </p>
+      )}
       {failed > 0 && <p className="text-warning">{t("contextImport.result.failedCount", { count: failed })}</p>}
       <p className="text-footnote">{t("contextImport.progress.goesOn")}</p>
     </div>

@@ -14,7 +14,7 @@ import { FILES_SCROLL, FileTree } from "./file-tree.tsx";
 import { FileView } from "./file-view.tsx";
 import { useAnswer } from "./use-answer.ts";
 import { useAppVersions } from "./use-versions.ts";
-import { AppVersionBar, versionTime } from "./version-bar.tsx";
+import { AppVersionBar, versionTimeInText } from "./version-bar.tsx";
 import { AppVersionRestoreStatusLine } from "./restore-line.tsx";
 
 type AppFilesProps = { client: LocalServerClient; app: DeviceApp; onChanged: () => void };
@@ -52,7 +52,7 @@ export function AppFiles({ client, app, onChanged }: AppFilesProps) {
       {restore && (
         <AppVersionRestoreStatusLine
           restore={restore}
-          time={target ? versionTime(target) : ""}
+          time={target ? versionTimeInText(target) : ""}
           name={titleOf(app)}
           onDismiss={() => putAwayAppRestore(client.deviceSn, app)}
         />

@@ -19,7 +19,7 @@ import {
   useAppRestore,
 } from "#src/stores/device-apps/restores.ts";
 import { useAnswer } from "./use-answer.ts";
-import { versionTime } from "./version-bar.tsx";
+import { versionTimeInText } from "./version-bar.tsx";
 
 const numberOf = ({ version_number }: AppVersion) => String(version_number ?? "");
 
@@ -79,7 +79,7 @@ export function useAppVersions(client: LocalServerClient, app: DeviceApp, onChan
   const rollback = async (version: AppVersion) => {
     if (isBusy || !known) return;
     const { revision } = known;
-    const time = versionTime(version);
+    const time = versionTimeInText(version);
     const isWanted = await confirm({
       title: t("apps:versions.switchQuestion", { time }),
       description: t("apps:versions.switchNote", { name }),
@@ -100,7 +100,7 @@ export function useAppVersions(client: LocalServerClient, app: DeviceApp, onChan
   const buildAgain = async (version: AppVersion) => {
     if (isBusy || !known) return;
     const { revision } = known;
-    const time = versionTime(version);
+    const time = versionTimeInText(version);
     const isWanted = await confirm({
       title: t("apps:versions.restore.question", { time }),
       description: t("apps:versions.restore.questionNote", { name }),

@@ -8,6 +8,9 @@ import { computerTimezone } from "#src/utils/schedule/zones.ts";
 
 /** When a version came to run, on this computer's clock. */
 export const versionTime = ({ published_at }: AppVersion): string => formatNextRun(published_at, computerTimezone());
+/** The same within a sentence. */
+export const versionTimeInText = (version: AppVersion): string =>
+  versionTime(version).replace(/^(Today|Yesterday)\b/, (day) => day.toLowerCase());
 
 type AppVersionBarProps = {
   versions: readonly AppVersion[];

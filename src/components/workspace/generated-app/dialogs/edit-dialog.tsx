@@ -68,7 +68,7 @@ export function AppEditDialog({ name, form: before, changesOf, onSave, onClose }
     }
   };
   return (
-    <Modal open onClose={() => !busy && onClose()} title={t("apps:edit.title", { name })}>
+    <Modal open onClose={() => !busy && onClose()} title={t("apps:edit.title", { name })} bodyClassName="pt-3">
       <form
         className="flex flex-col gap-4"
         onSubmit={(event) => {

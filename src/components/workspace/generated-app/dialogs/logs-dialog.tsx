@@ -27,6 +27,7 @@ export function GeneratedAppLogsDialog({ client, app, onClose, onFix }: Generate
   const own = app && client && log?.name === app.name && log.deviceSn === client.deviceSn ? log : undefined;
   return (
     <Modal
+      bodyClassName="pt-3"
       open={app !== undefined}
       onClose={onClose}
       width="max-w-180"

@@ -1,13 +1,13 @@
 import { CloudOff, LayoutGrid, SearchX, Trash2 } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
+import { useSteady, useSteadyAction } from "#src/hooks/use-steady.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import type { StoreCard } from "#src/stores/app-store/sources.ts";
 import { useAppStoreSubmissions } from "#src/stores/app-store/submissions.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useNasAppDrafts } from "#src/stores/device-apps/drafts.ts";
@@ -16,11 +16,18 @@ import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
 import { useAppPins } from "#src/stores/device-apps/pinning.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { RecommendedApps, RecommendedAppsSkeleton } from "../store/carousel.tsx";
-import { RecommendedPhotosInstallRow, StoreAction, StoreRow } from "../store/store-rows.tsx";
+import { RecommendedPhotosInstallRow, StoreRow } from "../store/store-rows.tsx";
 import { useRecommendedApps } from "../store/use-store.ts";
 import { myPublishedAssets } from "../submit/status.ts";
 import { useSubmissionDialogs } from "../submit/use-submissions.tsx";
-import { DraftRow, InstalledAppRow, PhotosAppRow, useAlbumTexts, useDraftTitle } from "./installed-rows.tsx";
+import {
+  type AppAction,
+  DraftRow,
+  InstalledAppRow,
+  PhotosAppRow,
+  useAlbumTexts,
+  useDraftTitle,
+} from "./installed-rows.tsx";
 import { loadAppMoveToTopTimes, moveAppToTop, moveKeyOf, orderGeneratedAppListEntries, PHOTOS_KEY } from "./order.ts";
 import {
   type AppListRow,
@@ -66,8 +73,13 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   const [openSubmission, submissionDialogs] = useSubmissionDialogs();
   const toTop = (key: string) => setMoved({ deviceSn, times: moveAppToTop(deviceSn, key) });
   const { onApp, onAlbum } = useAppActions(openDialog, toTop);
+  const steady = useSteady();
+  const onCard = useSteadyAction(store.onAction);
+  const onInstalled = useSteadyAction(onApp);
+  const onSubmission = useSteadyAction(openSubmission);
   const onDraft = useDraftActions(forget);
   const photos = native?.photos?.installed ? native.photos : undefined;
+  const onPhotos = useSteadyAction((action: AppAction) => photos && onAlbum(action, photos));
   const live = apps?.filter(({ state }) => state !== "recycled") ?? [];
   useAppRuntimeUsage(live.length > 0);
 
@@ -87,39 +99,40 @@ export function AppLists({ query, onCreate }: AppListsProps) {
     );
   }
 
-  const cards = [...store.items, ...store.community].filter((item) => item.kind === "qapp");
+  const items = store.items.map((item) => steady(`card ${item.key}`, item));
+  const community = store.community.map((item) => steady(`card ${item.key}`, item));
+  const cards = [...items, ...community].filter((item) => item.kind === "qapp");
   const bySlug = new Map(cards.flatMap((card) => (card.installedSlug ? [[card.installedSlug, card] as const] : [])));
   const submissionOf = new Map(submissions?.items.map((item) => [item.app, item]));
   const mine = new Set(myPublishedAssets(submissions).values());
-  const shared = { hintId, blocked: isUpgrading, onAction: store.onAction };
+  const shared = steady("shared", { hintId, blocked: isUpgrading, onAction: onCard });
 
-  const appRow = (app: DeviceApp, end?: ReactNode) => (
+  const appRow = (app: DeviceApp, hasStoreAction = false) => (
     <InstalledAppRow
       key={moveKeyOf(app)}
-      app={app}
+      app={steady(`app ${moveKeyOf(app)}`, app)}
       isPinned={pinned.has(app.name)}
-      inStore={{
+      inStore={steady(`store ${moveKeyOf(app)}`, {
         submission: submissionOf.get(app.name),
         card: bySlug.get(app.name),
         isMine: mine.has(app.name),
-      }}
-      onAction={onApp}
-      onStore={openSubmission}
-      end={end}
+      })}
+      onAction={onInstalled}
+      onStore={onSubmission}
+      storeActions={hasStoreAction ? shared : undefined}
     />
   );
-  const storeAction = (item: StoreCard | undefined) => item && <StoreAction item={item} {...shared} />;
   const rowOf = (row: AppListRow) => {
-    if (row.kind === "app") return appRow(row.app, storeAction(row.card));
+    if (row.kind === "app") return appRow(row.app, row.card !== undefined);
     if (row.kind === "store") return <StoreRow key={row.item.key} item={row.item} {...shared} />;
     if (row.kind === "photos-install")
       return <RecommendedPhotosInstallRow key={PHOTOS_KEY} item={row.item} {...shared} />;
     return (
       <PhotosAppRow
         key={PHOTOS_KEY}
-        photos={row.photos}
+        photos={steady("photos", row.photos)}
         manage={native?.manage ?? false}
-        onAction={(action) => onAlbum(action, row.photos)}
+        onAction={onPhotos}
       />
     );
   };
@@ -127,11 +140,11 @@ export function AppLists({ query, onCreate }: AppListsProps) {
   const installed: AppListRow[] = orderGeneratedAppListEntries(live, photos, moved.times);
   const labels = { photosName: album.name, photosDescription: album.description };
   const isFound = (row: AppListRow) => fits(query, appListRowSearchTexts(row, labels));
-  const groups = recommendedAppListGroups(store.items, installed);
+  const groups = recommendedAppListGroups(items, installed);
   const sections = [
     [t("apps:store.hot"), groups.hot],
     [t("apps:store.work"), groups.workEfficiency],
-    [t("apps:store.community"), recommendedAppListRows(store.community, installed, true)],
+    [t("apps:store.community"), recommendedAppListRows(community, installed, true)],
   ] as const;
   const isSearching = query.trim() !== "";
   const hasStore = store.hasSources;
@@ -149,7 +162,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
       <ul className={grid}>
         {rows.map((row) => {
           const card = row.kind === "app" ? bySlug.get(row.app.name) : undefined;
-          return row.kind === "app" && card?.update ? appRow(row.app, storeAction(card)) : rowOf(row);
+          return row.kind === "app" && card?.update ? appRow(row.app, true) : rowOf(row);
         })}
         {shownDrafts.map((draft) => (
           <DraftRow key={draft.id} draft={draft} {...onDraft} />
@@ -180,7 +193,7 @@ export function AppLists({ query, onCreate }: AppListsProps) {
       )}
       {!isSearching &&
         (hasStore ? (
-          <RecommendedApps items={store.items} photosName={album.name} {...shared} />
+          <RecommendedApps items={items} photosName={album.name} {...shared} />
         ) : (
           !store.settled && <RecommendedAppsSkeleton />
         ))}
@@ -210,7 +223,13 @@ export function AppLists({ query, onCreate }: AppListsProps) {
           {t("apps:bin.open")} <span className="tabular-nums">{recycled.length}</span>
         </Button>
       )}
-      <Modal open={isBinOpen} onClose={() => setBinOpen(false)} title={t("apps:bin.title")} width="max-w-140">
+      <Modal
+        open={isBinOpen}
+        onClose={() => setBinOpen(false)}
+        title={t("apps:bin.title")}
+        width="max-w-140"
+        bodyClassName="pt-3"
+      >
         <GeneratedAppRecycleBin apps={recycled} reload={reloadAll} />
       </Modal>
       {dialogs}

@@ -1,5 +1,5 @@
 import { Check, CircleAlert, CircleX, Clock, type LucideIcon, TriangleAlert, Undo2, Upload } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import { memo } from "react";
 import type { MenuItem } from "#src/components/ui/dropdown.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
@@ -12,6 +12,7 @@ import type { StoreCard } from "#src/stores/app-store/sources.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { useAppPlatformPendingCounts } from "#src/stores/device-apps/platform-counts.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { StoreAction, type StoreRowActions } from "../store/store-action.tsx";
 import type { AuthorAction } from "../submit/author-dialog.tsx";
 import {
   appStoreCanWithdraw,
@@ -77,8 +78,8 @@ type InstalledAppRowProps = {
   inStore: AppInStore;
   onAction: (action: AppAction, app: DeviceApp) => void;
   onStore: (action: AppStoreAction, app: DeviceApp, inStore: AppInStore) => void;
-  /** Stands at the end of the row. */
-  end?: ReactNode;
+  /** With these its row has the store's button, too. */
+  storeActions?: StoreRowActions | undefined;
 };
 
 /** An app that came from the store doesn't go back there. */
@@ -128,7 +129,7 @@ export const InstalledAppRow = memo(function InstalledAppRow({
   inStore,
   onAction,
   onStore,
-  end,
+  storeActions,
 }: InstalledAppRowProps) {
   const { t } = useTranslation(["common", "apps"]);
   const name = titleOf(app);
@@ -171,7 +172,7 @@ export const InstalledAppRow = memo(function InstalledAppRow({
       }
       description={app.description}
       meta={meta}
-      action={end}
+      action={storeActions && inStore.card && <StoreAction item={inStore.card} {...storeActions} />}
       openLabel={t("apps:open", { name })}
       onOpen={() => onAction("open", app)}
       menu={menu}
@@ -212,7 +213,7 @@ export const useAlbumTexts = (photos: Pick<NativeApp, "display_name" | "descript
   };
 };
 
-export function PhotosAppRow({ photos, manage, onAction }: PhotosAppRowProps) {
+export const PhotosAppRow = memo(function PhotosAppRow({ photos, manage, onAction }: PhotosAppRowProps) {
   const { t } = useTranslation(["common", "apps"]);
   const { name, description } = useAlbumTexts(photos);
   const actions = ALL.filter((action) => action !== "logs" && (manage || (action !== "edit" && action !== "delete")));
@@ -232,7 +233,7 @@ export function PhotosAppRow({ photos, manage, onAction }: PhotosAppRowProps) {
       menu={menu}
     />
   );
-}
+});
 
 export function AppStoreCommunityBadge() {
   const { t } = useTranslation(["common", "apps"]);

@@ -1,10 +1,10 @@
-import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
-import { installKey, setInstalling } from "#src/stores/app-store/register.ts";
-import type { StoreCard } from "#src/stores/app-store/sources.ts";
+import { loadStore, useAppStore } from "#src/stores/app-store/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
-import { StoreRow } from "../store/store-rows.tsx";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { AppLists } from "./app-lists.tsx";
 import { InstalledAppRow } from "./installed-rows.tsx";
 import { useAppRuntimeUsage } from "./usage.tsx";
 
@@ -16,31 +16,25 @@ function counted<Of extends object>(one: Of): { one: Of; drawn: () => number } {
 }
 const nothing = () => {};
 
-test("while one app installs, no other card is drawn again", () => {
+test("while one app installs, no other card of the page is drawn again", async () => {
   onTestFinished(cleanup);
-  const cards = Array.from({ length: 11 }, (_, at) => {
-    const { one: qapp, drawn } = counted({
-      name: `App ${at}`,
-      slug: `app-${at}`,
-      size_bytes: 1,
-      icon_emoji: "",
-      icon_url: "",
-    });
-    return { item: { kind: "qapp", key: `asset-${at}`, qapp } as unknown as StoreCard, drawn };
-  });
-  render(
-    <ul>
-      {cards.map(({ item }) => (
-        <StoreRow key={item.key} item={item} hintId={undefined} blocked={false} onAction={nothing} />
-      ))}
-    </ul>,
-  );
-  const others = () => cards.slice(0, 10).map(({ drawn }) => drawn());
-  const before = others();
-  for (const percent of [1, 20, 40, 60, 80, 99])
-    act(() => setInstalling(installKey("", "asset-10"), { percent, operation: "install" }));
-  expect(screen.getByText("Installing 99 %")).toBeTruthy();
-  expect(others()).toEqual(before);
+  await connectedPage();
+  await loadStore(getCurrentLocalServerClient()!);
+  let drawn: string[] = [];
+  for (const app of useAppStore.getState().sources!.catalog) {
+    const plain = { ...app };
+    Object.defineProperty(app, "toJSON", { value: () => plain });
+    // Whoever draws a row reads its size, and nobody else.
+    Object.defineProperty(app, "size_bytes", { get: () => (drawn.push(app.slug), plain.size_bytes) });
+  }
+  await renderInRouter(<AppLists query="" onCreate={nothing} />, "/workspace/apps");
+  fireEvent.click(await screen.findByRole("tab", { name: "All apps" }));
+  const soup = within(await screen.findByTestId("generated-app.store.soup-of-the-day"));
+  await waitFor(() => expect(useAppStore.getState()).toMatchObject({ settled: true, community: expect.anything() }));
+  drawn = [];
+  fireEvent.click(soup.getByRole("button", { name: "Install Soup of the day" }));
+  await soup.findByText("Installing 62 %", undefined, { timeout: 20_000 });
+  expect([...new Set(drawn)]).toEqual(["soup-of-the-day"]);
 });
 
 const inStore = { submission: undefined, card: undefined, isMine: false };

@@ -63,6 +63,9 @@ export function GeneratedAppRow({
           <span
             className={cn(
               "relative opacity-0 transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 pointer-coarse:opacity-100",
+              // Its place belongs to the words until somebody comes, but a button beside it never moves.
+              !action &&
+                "-ml-3.5 w-0 group-focus-within/app:ml-0 group-focus-within/app:w-auto group-hover/app:ml-0 group-hover/app:w-auto has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto pointer-coarse:ml-0 pointer-coarse:w-auto",
             )}
           >
             <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">

@@ -9,6 +9,7 @@ import { AppIcon } from "../app-icon.tsx";
 type GeneratedAppTileProps = Omit<ComponentProps<"span">, "children"> & {
   emoji: string;
   iconImage?: string;
+  storePicture?: string;
   /** Stands where the app has neither a picture nor a sign. */
   fallbackIcon?: ReactNode;
   spinning?: boolean;
@@ -21,6 +22,7 @@ type GeneratedAppTileProps = Omit<ComponentProps<"span">, "children"> & {
 export const GeneratedAppTile = ({
   emoji,
   iconImage = "",
+  storePicture,
   fallbackIcon,
   spinning = false,
   draft = false,
@@ -37,6 +39,7 @@ export const GeneratedAppTile = ({
     ) : (
       <AppIcon
         app={{ icon_emoji: emoji, icon_image: iconImage }}
+        storePicture={storePicture}
         fallback={fallbackIcon}
         className={cn(
           appearance === "recommended" ? "size-[63px]" : "size-16",

@@ -1,38 +1,17 @@
 import { memo } from "react";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { isCommunityStoreQapp } from "#src/services/app-store/catalogue.ts";
-import type { PhotosCard, RecommendedAppItem, StoreCard } from "#src/stores/app-store/sources.ts";
+import type { PhotosCard, StoreCard } from "#src/stores/app-store/sources.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { AppStoreCommunityBadge, PhotosSystemBadge } from "../list/installed-rows.tsx";
 import { GeneratedAppRow } from "../list/row.tsx";
 import { GeneratedAppTile, PhotosAppGlyph } from "../list/tile.tsx";
 import { RecommendedAppActionButton } from "./action-button.tsx";
-import { type CardAction, useCardAction } from "./card-action.ts";
-
-type RowProps<Item> = {
-  item: Item;
-  hintId: string | undefined;
-  blocked: boolean;
-  onAction: (item: RecommendedAppItem, action: CardAction) => void;
-};
-
-/** The button of an app in a list, whether it is there or not. */
-export function StoreAction({ item, hintId, blocked, onAction }: RowProps<StoreCard>) {
-  const { action, progress } = useCardAction(item);
-  return (
-    <RecommendedAppActionButton
-      action={action}
-      progress={progress}
-      name={item.qapp.name}
-      hintId={hintId}
-      blocked={blocked && action !== "open"}
-      onAction={() => onAction(item, action)}
-    />
-  );
-}
+import { useCardAction } from "./card-action.ts";
+import { StoreAction, type StoreRowProps } from "./store-action.tsx";
 
 /** An app that the store has and the device hasn't. */
-export const StoreRow = memo(function StoreRow(props: RowProps<StoreCard>) {
+export const StoreRow = memo(function StoreRow(props: StoreRowProps<StoreCard>) {
   const { t } = useTranslation(["common", "apps"]);
   const { item, onAction } = props;
   const { qapp } = item;
@@ -42,7 +21,7 @@ export const StoreRow = memo(function StoreRow(props: RowProps<StoreCard>) {
     <GeneratedAppRow
       name={qapp.name}
       testId={`generated-app.store.${qapp.slug}`}
-      tile={<GeneratedAppTile emoji={qapp.icon_emoji} iconImage={qapp.icon_url} appearance="recommended" />}
+      tile={<GeneratedAppTile emoji={qapp.icon_emoji} storePicture={qapp.icon_url} appearance="recommended" />}
       badges={isCommunityStoreQapp(qapp) && <AppStoreCommunityBadge />}
       description={qapp.description}
       meta={qapp.size_bytes > 0 && <span className="tabular-nums">{formatBytes(qapp.size_bytes)}</span>}
@@ -54,7 +33,12 @@ export const StoreRow = memo(function StoreRow(props: RowProps<StoreCard>) {
 });
 
 /** The album, where it has been taken off the device. */
-export function RecommendedPhotosInstallRow({ item, hintId, blocked, onAction }: RowProps<PhotosCard>) {
+export const RecommendedPhotosInstallRow = memo(function RecommendedPhotosInstallRow({
+  item,
+  hintId,
+  blocked,
+  onAction,
+}: StoreRowProps<PhotosCard>) {
   const { t } = useTranslation(["common", "apps"]);
   const name = item.cloud?.name.trim() || t("apps:photos.name");
   const { action } = useCardAction(item);
@@ -78,4 +62,4 @@ export function RecommendedPhotosInstallRow({ item, hintId, blocked, onAction }:
       }
     />
   );
-}
+});

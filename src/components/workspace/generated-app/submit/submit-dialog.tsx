@@ -241,6 +241,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
       open
       onClose={onClose}
       title={t("apps:storeSubmit.title", { name: titleOf(app) })}
+      bodyClassName="pt-3"
       width="max-w-130"
       footer={footer}
     >

@@ -1,10 +1,28 @@
-import { CalendarClock, Compass, Folder, Images, LayoutGrid, type LucideIcon, Mic, SquarePen } from "lucide-react";
+import {
+  CalendarClock,
+  Compass,
+  Folder,
+  Images,
+  LampDesk,
+  LayoutGrid,
+  type LucideIcon,
+  Mic,
+  SquarePen,
+} from "lucide-react";
 
 /** A place that the rail leads to. */
 export type NavEntry = {
   key: string;
   href: string;
-  labelKey: "nav.newChat" | "nav.meetings" | "nav.schedules" | "nav.apps" | "nav.discover" | "nav.photos" | "nav.files";
+  labelKey:
+    | "nav.newChat"
+    | "nav.meetings"
+    | "nav.schedules"
+    | "nav.apps"
+    | "nav.discover"
+    | "nav.photos"
+    | "nav.files"
+    | "nav.office";
   icon: LucideIcon;
   /** Its page isn't built yet: the entry is shown, and can't be used. */
   underConstruction?: boolean;
@@ -37,6 +55,7 @@ export const MORE_NAV: readonly NavEntry[] = [
   { key: "files", href: "/workspace/context", labelKey: "nav.files", icon: Folder },
   { key: "photos", href: "/workspace/photos", labelKey: "nav.photos", icon: Images },
   { key: "discover", href: "/workspace/discover", labelKey: "nav.discover", icon: Compass },
+  { key: "office", href: "/workspace/agent-office", labelKey: "nav.office", icon: LampDesk },
 ];
 
 /** Its page isn't built yet. */

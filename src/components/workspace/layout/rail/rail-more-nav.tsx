@@ -5,7 +5,15 @@ import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { PrepareLayoutAnimation } from "./group-animation.ts";
 
-export type MoreItem = { key: string; icon: ReactNode; label: string; active: boolean; onSelect: () => void };
+export type MoreItem = {
+  key: string;
+  icon: ReactNode;
+  label: string;
+  active: boolean;
+  onSelect: () => void;
+  /** The pointer or the focus is on it. */
+  onIntent?: (() => void) | undefined;
+};
 
 type RailMoreNavProps = {
   expanded: boolean;
@@ -38,7 +46,7 @@ export function RailMoreNav({ expanded, items, prepareLayoutAnimation }: RailMor
         onClick={toggle}
       />
       <div id={id} hidden={!open}>
-        {items.map(({ key, icon, label, active, onSelect }) => (
+        {items.map(({ key, icon, label, active, onSelect, onIntent }) => (
           <SidebarNavButton
             key={key}
             icon={icon}
@@ -46,6 +54,8 @@ export function RailMoreNav({ expanded, items, prepareLayoutAnimation }: RailMor
             expanded={expanded}
             active={active}
             onClick={onSelect}
+            onPointerEnter={onIntent}
+            onFocus={onIntent}
           />
         ))}
       </div>

@@ -9,6 +9,7 @@ import {
   reconcileScheduledShortcutIntent,
   useShortcutDestinationGuideStore,
 } from "#src/stores/destination-guides/index.ts";
+import { hasAgentOffice, useAgentOfficeEnabled } from "../../community/agent-office/preferences.ts";
 import { useRailMoreLayoutAnimation } from "./group-animation.ts";
 import {
   canShowDiscoveryNavigation,
@@ -45,6 +46,12 @@ function useGuideHost(deviceSn: string | null): void {
 const isInsideApp = (pathname: string, { key, href }: NavEntry) =>
   key === "artifacts" && pathname.startsWith(`${href}/`);
 
+const prepareOffice = () =>
+  void import("../../community/agent-office/entry-warm-up.ts").then(
+    ({ prepareAgentOfficeEntry }) => prepareAgentOfficeEntry(),
+    () => undefined,
+  );
+
 /** The places of the workspace beside the chats. */
 export function RailNav({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation();
@@ -53,6 +60,7 @@ export function RailNav({ expanded }: { expanded: boolean }) {
   const deviceSn = useConnectionStore(({ result }) => result?.deviceSn ?? null);
   const subject = useAuthStore(({ userInfo }) => userInfo?.sub ?? "");
   const { nav, prepareLayoutAnimation } = useRailMoreLayoutAnimation();
+  const isOfficeEnabled = useAgentOfficeEnabled();
   const showsApps = useAppsSupported(({ supported }) => supported !== false);
   useGuideHost(deviceSn);
 
@@ -60,6 +68,7 @@ export function RailNav({ expanded }: { expanded: boolean }) {
   const hidden = new Set([
     ...(canShowDiscoveryNavigation() ? [] : ["discover"]),
     ...(canShowPhotosNavigation() ? [] : ["photos"]),
+    ...(hasAgentOffice() && isOfficeEnabled ? [] : ["office"]),
   ]);
   const open = ({ key, href }: NavEntry) => {
     dismissGuideTo(key, deviceSn);
@@ -97,6 +106,7 @@ export function RailNav({ expanded }: { expanded: boolean }) {
           label: t(entry.labelKey),
           active: isAt(pathname, entry),
           onSelect: () => void navigate({ to: entry.href }),
+          onIntent: entry.key === "office" ? prepareOffice : undefined,
         }))}
       />
     </nav>

@@ -12,8 +12,9 @@ import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import "@babylonjs/loaders/glTF/glTFFileLoader.js";
 import "@babylonjs/loaders/glTF/2.0/glTFLoader.js";
+import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
 import { illustrate } from "../infrastructure/look/ink.ts";
-import { lightUp, linear, look } from "../infrastructure/look/light.ts";
+import { createTownLight, linear, look } from "../infrastructure/look/light.ts";
 
 export interface ArtStage {
   clips: Promise<string[]>;
@@ -29,7 +30,10 @@ export function showArt(
   const engine = new Engine(canvas, true);
   const scene = new Scene(engine);
   scene.useRightHandedSystem = true;
-  const { shadows, isDark } = lightUp(scene, hour, 60);
+  const light = createTownLight(scene, 60);
+  light.set(hour);
+  const { shadows } = light;
+  const isDark = officeTimeOfDayFromHour(hour).darkMode;
   // Rows can be long, and nothing here lies behind a town.
   scene.fogMode = Scene.FOGMODE_NONE;
   const camera = new ArcRotateCamera("camera", 0, 1, 60, Vector3.Zero(), scene);

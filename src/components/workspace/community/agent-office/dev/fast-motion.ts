@@ -1,6 +1,6 @@
 import { randomFrom, type Random } from "#shared/random.ts";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
-import { StraightWalkers } from "./straight-walkers.ts";
+import { Walkers } from "../walking/walkers.ts";
 import type { Point } from "../domain/geometry.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
 import { officePersonalitiesForAgents, type OfficePersonality } from "../domain/personalities.ts";
@@ -62,7 +62,7 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
     ],
   };
   const safeOrigins: Point[] = [-2, 0, 2].map((x) => ({ x, y: 0.02, z: room.roomDepth / 2 - 2.2 }));
-  const walkers = new StraightWalkers();
+  const walkers = new Walkers();
   const agents: (ActivityAgent & { state: OfficeAgentState })[] = Array.from({ length: count }, (_, index) => ({
     id: `agent-${index}`,
     state: "idle",
@@ -126,7 +126,7 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
         {
           ...input,
           get position() {
-            return walkers.positionOf(input.residentId, now) ?? safeOrigins[0]!;
+            return walkers.stanceOf(input.residentId, now) ?? safeOrigins[0]!;
           },
         },
       ]),

@@ -13,7 +13,7 @@ import type { Point } from "../domain/geometry.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
 import { buildActiveAgentPhases, type OfficeAgentState } from "../domain/office-agent.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
-import { StraightWalkers } from "./straight-walkers.ts";
+import { Walkers } from "../walking/walkers.ts";
 
 interface NamedAgent extends ActivityAgent {
   name: string;
@@ -50,7 +50,7 @@ export interface LivingProps {
 export function Living({ layout, room, agents: count, speed }: LivingProps) {
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
   const [clock] = useState(() => new OfficeClock());
-  const [walkers] = useState(() => new StraightWalkers());
+  const [walkers] = useState(() => new Walkers());
   const [now, setNow] = useState(0);
   const agents = useAgents(count, busy);
   const office = useMemo((): TownActivityOffice => {
@@ -64,7 +64,7 @@ export function Living({ layout, room, agents: count, speed }: LivingProps) {
         actions: TOWN_OFFICE_ACTIONS,
         cycle,
         meetingRooms: room.meetingRoomCount,
-        positionOf: (id) => walkers.positionOf(id, clock.now()) ?? office.safeOrigins[0]!,
+        positionOf: (id) => walkers.stanceOf(id, clock.now()) ?? office.safeOrigins[0]!,
       }),
     [agents, cycle, room, walkers, clock, office],
   );
@@ -90,7 +90,7 @@ export function Living({ layout, room, agents: count, speed }: LivingProps) {
   const toggle = (id: string) => setBusy(new Set(busy.has(id) ? [...busy].filter((one) => one !== id) : [...busy, id]));
   return agents.map(({ id, name, state }) => {
     const plan = plans.get(id);
-    const place = walkers.positionOf(id, now) ?? office.safeOrigins[0]!;
+    const place = walkers.stanceOf(id, now) ?? office.safeOrigins[0]!;
     return (
       <g key={id} onClick={() => toggle(id)} className="cursor-pointer" data-agent={id} data-doing={plan?.activity}>
         <circle

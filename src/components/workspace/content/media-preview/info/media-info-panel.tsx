@@ -17,7 +17,7 @@ import { mediaKindOf } from "../media-kind.ts";
 import { type ImageOcrResult, ocrResultText } from "../ocr-blocks.ts";
 import { mapAudioMetadata, mapPhotoCaptureMetadata, type MediaMetadataRow, mapVideoMetadata } from "./metadata.ts";
 
-type Detail = { path: string; exif: Record<string, unknown>; isKnown: boolean };
+type Detail = { path: string; exif: Record<string, unknown>; size: number };
 
 /** What the device knows of a file beyond its list. */
 function useDetail(client: LocalServerClient, path: string): Detail | undefined {
@@ -26,12 +26,12 @@ function useDetail(client: LocalServerClient, path: string): Detail | undefined 
     let isWanted = true;
     const read = async (): Promise<Detail> => {
       try {
-        const { more } = await client.getFileDetail(path, true);
+        const { more, size } = await client.getFileDetail(path, true);
         const exif = more?.["exif"];
-        return { path, exif: isRecord(exif) ? exif : {}, isKnown: true };
+        return { path, exif: isRecord(exif) ? exif : {}, size };
       } catch (error) {
         console.warn("[photos] the details of a file can't be read", error);
-        return { path, exif: {}, isKnown: false };
+        return { path, exif: {}, size: 0 };
       }
     };
     void read().then((found) => isWanted && setDetail(found));
@@ -58,7 +58,9 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
   const photo = mapPhotoCaptureMetadata(detail?.exif);
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
   const folder = formatNasFileDisplayPath(item.path.slice(0, item.path.lastIndexOf("/")) || "/", undefined, labels);
-  const size = item.size > 0 ? formatBytes(item.size) : undefined;
+  // The lists of some pages don't tell it.
+  const bytes = item.size || (detail?.size ?? 0);
+  const size = bytes > 0 ? formatBytes(bytes) : undefined;
   const { width, height } = item.extensions ?? {};
   const measures = photo.dimensions ?? (width && height ? `${width} × ${height}` : undefined);
   const rows =

@@ -21,7 +21,7 @@ import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.
 import { CATEGORY_TYPES, type StorageRow, useStorageCategory } from "./use-storage-category.ts";
 
 /** The files of one kind on a device, to make room on it. */
-export function DeviceStorageCategoryPage() {
+export function StorageCategoryPage() {
   const { back } = useSettingsNav();
   const { deviceId, storageCategory = "" } = useSettingsSearch();
   const client = useLocalServerClient();

@@ -1,0 +1,136 @@
+import { Scan, ZoomIn, ZoomOut } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { laterModule } from "#src/hooks/later-module.ts";
+import { useTranslation } from "#src/i18n/community.ts";
+import { useReducedMotion } from "#src/utils/reduced-motion.ts";
+import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
+import { OfficeActivityDock } from "./activity-dock.tsx";
+import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
+import { OfficeFallback } from "./office-fallback.tsx";
+import { useOfficeHour } from "./office-hour.ts";
+import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.tsx";
+import { useAgentOfficeIndex } from "./roster.ts";
+import { AgentOfficeErrorBoundary } from "./scene-boundary.tsx";
+
+const OFFICE_LOADING_MINIMUM_MS = 700;
+const OFFICE_LOADING_TIMEOUT_MS = 30_000;
+
+/** The 3D engine comes with the first visit, or when somebody is about to open the office. */
+export const useSceneModule = laterModule(
+  () => import("./infrastructure/scene/office-scene.tsx"),
+  () => undefined,
+);
+
+/** Asked on a spare canvas, before anything large is loaded. */
+function canDraw(): boolean {
+  const context = document.createElement("canvas").getContext("webgl2");
+  context?.getExtension("WEBGL_lose_context")?.loseContext();
+  return context !== null;
+}
+
+interface AgentOfficePageProps {
+  entryAgentId?: string | undefined;
+  isActive: boolean;
+  onAgentSelect: (agentId: string) => void;
+}
+/** All agents of the device in their office. */
+export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: AgentOfficePageProps) {
+  const { t } = useTranslation("community");
+  const agents = useAgentOfficeIndex();
+  const hour = useOfficeHour();
+  const isReduced = useReducedMotion();
+  const [hasGraphics] = useState(canDraw);
+  const [attempt, setAttempt] = useState(0);
+  const [hasFailed, setFailed] = useState(false);
+  const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
+  const module = useSceneModule(hasGraphics);
+  const loading = useLoading(scene);
+  const fail = useCallback((error: unknown) => {
+    console.warn("[agent-office] the scene has failed:", error);
+    setFailed(true);
+  }, []);
+  useEffect(() => {
+    if (scene && entryAgentId) scene.focusResident(entryAgentId);
+  }, [scene, entryAgentId]);
+
+  if (!hasGraphics || hasFailed) {
+    const retry = () => {
+      setFailed(false);
+      setAttempt(attempt + 1);
+    };
+    return (
+      <OfficeFallback
+        agents={agents}
+        reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
+        onAgentSelect={onAgentSelect}
+        onRetry={hasGraphics ? retry : undefined}
+      />
+    );
+  }
+  const Scene = module?.AgentOfficeScene;
+  return (
+    <div className="relative min-h-0 flex-1 overflow-hidden">
+      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={onAgentSelect} />
+      {Scene && (
+        <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
+          <Scene
+            agents={agents}
+            hour={hour}
+            isReduced={isReduced}
+            isSuspended={!isActive}
+            onAgentSelect={onAgentSelect}
+            onFailure={fail}
+            onScene={setScene}
+            onActivities={setActivities}
+          />
+        </AgentOfficeErrorBoundary>
+      )}
+      <OfficeActivityDock agents={agents} activities={activities} onAgentSelect={onAgentSelect} />
+      <div className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
+        {(
+          [
+            ["zoom-out", ZoomOut, t("office.zoomOut")],
+            ["zoom-in", ZoomIn, t("office.zoomIn")],
+            ["reset", Scan, t("office.reset")],
+          ] as const
+        ).map(([command, Icon, label]) => (
+          <IconTooltip key={command} label={label}>
+            <Button size="icon-sm" variant="ghost" aria-label={label} onClick={() => scene?.applyViewCommand(command)}>
+              <Icon aria-hidden />
+            </Button>
+          </IconTooltip>
+        ))}
+      </div>
+      <AgentOfficeLoadingOverlay
+        key={attempt}
+        copy={t("office.opening")}
+        progressLabel={t("office.progress")}
+        progress={loading.progress}
+        complete={loading.isComplete}
+        reducedMotion={isReduced}
+      />
+    </div>
+  );
+}
+
+/** How far the picture has come: what the models weigh, and at the end the first frame with all of them. */
+function useLoading(scene: TownSceneAdapter | null): { progress: number; isComplete: boolean } {
+  const [state, setState] = useState({ progress: 12, isComplete: false });
+  useEffect(() => {
+    const begun = performance.now();
+    const look = () => {
+      const passed = performance.now() - begun;
+      const isReady = scene?.isComplete === true && passed >= OFFICE_LOADING_MINIMUM_MS;
+      if (isReady || passed >= OFFICE_LOADING_TIMEOUT_MS) {
+        clearInterval(timer);
+        setState({ progress: 100, isComplete: true });
+      } else setState({ progress: scene ? Math.min(95, 52 + 43 * scene.loaded) : 12, isComplete: false });
+    };
+    const timer = setInterval(look, 100);
+    return () => clearInterval(timer);
+  }, [scene]);
+  return state;
+}

@@ -1,0 +1,63 @@
+import { useMemo, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
+import { officeAccentForAgent } from "../domain/accents.ts";
+import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
+
+const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replying", "clarify", "done", "error"];
+const names = ["Tolv", "Scout", "Keeper", "Ledger", "Chef", "Tutor"];
+
+/** The office's scene without an account: 1 to 120 agents, at any hour, at work or not. */
+export function OfficeSceneSpecimen() {
+  const [count, setCount] = useState(6);
+  const [hour, setHour] = useState(12);
+  const [working, setWorking] = useState(2);
+  const agents = useMemo(
+    () =>
+      Array.from({ length: count }, (_, index): OfficeAgent => ({
+        id: `agent-${index}`,
+        name: names[index] ?? `Agent ${index + 1}`,
+        avatar: "",
+        accent: officeAccentForAgent(`agent-${index}`),
+        characterProfileId: "",
+        deskIndex: index,
+        state: index < working ? states[1 + (index % 6)]! : "idle",
+      })),
+    [count, working],
+  );
+  const range = (label: string, value: number, most: number, set: (value: number) => void, step = 1) => (
+    <label className="flex items-center gap-2">
+      {value} {label}
+      <input
+        type="range"
+        min={0}
+        max={most}
+        step={step}
+        value={value}
+        onChange={(event) => set(event.target.valueAsNumber)}
+      />
+    </label>
+  );
+  return (
+    <div className="flex h-dvh flex-col">
+      <div className="flex items-center gap-4 p-2 text-small">
+        {range("agents", count, 120, setCount)}
+        {range("at work", working, count, setWorking)}
+        {range("o'clock", hour, 24, setHour, 0.25)}
+        <Button size="sm" variant="outline" onClick={() => location.reload()}>
+          Again
+        </Button>
+      </div>
+      <div className="relative flex-1">
+        <AgentOfficeScene
+          agents={agents}
+          hour={hour}
+          isReduced={false}
+          isSuspended={false}
+          onAgentSelect={(id) => console.info("selected", id)}
+          onFailure={(error) => console.error(error)}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+/** Who lives in the office: a model file for each, and for each agent always the same one. */
+export const DEFAULT_OFFICE_CHARACTER_PROFILE_ID = "humanoid-model-4";
+export const OFFICE_CHARACTER_PROFILE_IDS: readonly string[] = [
+  ...[1, 2, 3, 4, 5].map((index) => `humanoid-model-${index}`),
+  ...["adventurer", "beach", "casual", "casual2", "farmer", "punk", "suit", "swat", "worker"].map(
+    (name) => `modular-${name}`,
+  ),
+];
+
+function fnv1a(text: string): number {
+  let hash = 0x811c9dc5;
+  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193) >>> 0;
+  return hash;
+}
+/** The profile that answers loudest to the agent's name: one more in the list changes only those who get it. */
+export const officeCharacterProfileForSelection = (agentId: string): string =>
+  OFFICE_CHARACTER_PROFILE_IDS.reduce((best, id) => {
+    const [score, most] = [fnv1a(`${agentId}:${id}`), fnv1a(`${agentId}:${best}`)];
+    return score > most || (score === most && id < best) ? id : best;
+  });
+export const officeCharacterModelPath = (profileId: string): string => `models/agent-office/${profileId}.glb`;

@@ -1,0 +1,444 @@
+import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
+import { OfficeClock } from "../../activities/runtime/office-clock.ts";
+import type { TownSpatialProjection } from "../../application/projection.ts";
+import { officeCharacterProfileForSelection } from "../../domain/character-profiles.ts";
+import type { Point } from "../../domain/geometry.ts";
+import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
+import { stableUnit } from "../../domain/stable-unit.ts";
+import { officeRenderQuality } from "../../performance/render-budget.ts";
+import { Walkers } from "../../walking/walkers.ts";
+import type { TownWays } from "../../walking/ways.ts";
+import { createTownLight, type TownLight } from "../look/light.ts";
+import { SceneAssets } from "./assets.ts";
+import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
+import { Engine, Scene } from "./engine.ts";
+import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
+import { OfficeLabels } from "./labels.ts";
+import { Crowd, type FigureFrame } from "./people/crowd.ts";
+import { clipFor } from "./people/motions.ts";
+import { planWorld } from "./plan/world.ts";
+import { buildWorld, type StandingWorld } from "./world.ts";
+
+export interface TownSceneCallbacks {
+  onResidentSelect(agentId: string): void;
+  onArrived(agentId: string, slotId: string | undefined): void;
+  onLeft(agentId: string): void;
+  /** The picture can't be shown, now or any more. */
+  onFailure(error: unknown): void;
+}
+export interface TownSceneOptions {
+  canvas: HTMLCanvasElement;
+  labels: HTMLElement;
+  callbacks: TownSceneCallbacks;
+  /** Shared with whoever decides what the figures do. */
+  clock?: OfficeClock;
+}
+
+const FAILING_MS = 3000;
+/** Behind the loading sign a picture now and then is enough; the models have the time. */
+const WHILE_LOADING_MS = 500;
+const REPORT_MS = 60_000;
+const CONTEXT_PATIENCE_MS = 10_000;
+const DRAG_PIXELS = 4;
+
+/** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
+export class TownSceneAdapter {
+  readonly #canvas: HTMLCanvasElement;
+  readonly #callbacks: TownSceneCallbacks;
+  readonly #engine: Engine;
+  readonly #scene: Scene;
+  readonly #assets: SceneAssets;
+  readonly #light: TownLight;
+  readonly #labels: OfficeLabels;
+  readonly #crowd: Crowd;
+  readonly #walkers = new Walkers();
+  readonly #listening = new AbortController();
+  readonly #resizing: ResizeObserver;
+  readonly clock: OfficeClock;
+  #camera: TownCamera | undefined;
+  #world: StandingWorld | undefined;
+  #ways: TownWays | undefined;
+  #residents: ReadonlyMap<string, TownResident> = new Map();
+  #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
+  #isDark = false;
+  #night = 0;
+  #isReduced = false;
+  #isSuspended = false;
+  #isDisposed = false;
+  #hasChanged = true;
+  #drag: { button: number; x: number; y: number; moved: boolean } | undefined;
+  #frame = 0;
+  #drawnAt = 0;
+  #drawnWellAt = 0;
+  /** When a frame was begun whose end nobody has seen yet. */
+  #begunAt: number | undefined;
+  #cost = 0;
+  #isSlow = false;
+  #reported = new Map<string, number>();
+  /** Which part of room and residents has come, from 0 to 1. */
+  get loaded(): number {
+    return this.#assets.loaded;
+  }
+  /** The whole office has been in the picture. */
+  isComplete = false;
+  #isFurnished = false;
+  #isPeopled = false;
+  #isPainted = false;
+  /** Frames that were really drawn. */
+  framesDrawn = 0;
+
+  constructor({ canvas, labels, callbacks, clock = new OfficeClock() }: TownSceneOptions) {
+    this.#canvas = canvas;
+    this.#callbacks = callbacks;
+    this.clock = clock;
+    this.#engine = new Engine(canvas, true, { stencil: false, powerPreference: "low-power" });
+    this.#scene = new Scene(this.#engine);
+    this.#scene.useRightHandedSystem = true;
+    this.#scene.skipPointerMovePicking = true;
+    this.#scene.autoClear = true;
+    this.#assets = new SceneAssets(this.#scene);
+    this.#light = createTownLight(this.#scene, 40);
+    this.#labels = new OfficeLabels(labels);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.setHour(12.25);
+    this.#resizing = new ResizeObserver(() => {
+      this.#engine.resize();
+      this.#camera?.apply();
+      this.#ask();
+    });
+    this.#resizing.observe(canvas);
+    this.#listen();
+  }
+
+  /** Room and furniture. What stood before stays until the new is there. */
+  async setWorld(projection: TownSpatialProjection): Promise<void> {
+    const { room } = projection;
+    if (this.#camera) this.#camera.setRoom(room);
+    else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
+    this.#camera.isReduced = this.#isReduced;
+    const before = this.#world;
+    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
+    world.setNight(this.#night);
+    this.#world = world;
+    this.#ask();
+    await world.ready;
+    before?.dispose();
+    this.#isFurnished = true;
+    this.#isPainted = false;
+    this.#light.shadows.getShadowMap()?.resetRefreshCounter();
+    this.#ask();
+  }
+
+  setWays(ways: TownWays | undefined): void {
+    this.#ways?.dispose();
+    this.#ways = ways;
+    if (this.#isDisposed) return ways?.dispose();
+    this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
+  }
+
+  async setResidents(residents: readonly TownResident[]): Promise<void> {
+    this.#residents = new Map(residents.map((resident) => [resident.sourceAgentId, resident]));
+    this.#labels.set(
+      new Map(
+        residents.map(({ sourceAgentId, name, accent, visualState: state }) => [
+          sourceAgentId,
+          { name, accent, state },
+        ]),
+      ),
+    );
+    this.#scale();
+    this.#ask();
+    await this.#crowd.setFigures(
+      new Map(
+        residents.map(({ sourceAgentId, characterProfileId }) => [
+          sourceAgentId,
+          characterProfileId || officeCharacterProfileForSelection(sourceAgentId),
+        ]),
+      ),
+    );
+    this.#isPeopled = true;
+    this.#isPainted = false;
+    this.#ask();
+  }
+
+  setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
+    this.#plans = plans;
+    this.#walkers.follow(plans, this.clock.now());
+    this.#ask();
+  }
+
+  setHour(hour: number): void {
+    this.#light.set(hour);
+    const { darkMode, nightBlend } = officeTimeOfDayFromHour(hour);
+    this.#isDark = darkMode;
+    this.#night = nightBlend;
+    this.#isPainted = false;
+    this.#world?.setNight(nightBlend);
+    this.#light.shadows.getShadowMap()?.resetRefreshCounter();
+    this.#scale();
+    this.#ask();
+  }
+
+  setReducedMotion(isReduced: boolean): void {
+    this.#isReduced = isReduced;
+    this.#walkers.isInstant = isReduced;
+    if (this.#camera) this.#camera.isReduced = isReduced;
+    this.#ask();
+  }
+
+  focusResident(agentId: string | null): void {
+    const now = performance.now();
+    if (agentId === null || !this.#residents.has(agentId)) this.#camera?.command("reset", now);
+    else this.#camera?.focus(() => this.#walkers.stanceOf(agentId, this.clock.now()), now);
+    this.#ask();
+  }
+
+  applyViewCommand(command: TownViewCommand): void {
+    this.#camera?.command(command, performance.now());
+    this.#ask();
+  }
+
+  /** Another page is shown: everything stays, nothing moves. */
+  setSuspended(isSuspended: boolean): void {
+    if (this.#isDisposed || this.#isSuspended === isSuspended) return;
+    this.#isSuspended = isSuspended;
+    this.clock.setPaused(isSuspended);
+    if (isSuspended) {
+      cancelAnimationFrame(this.#frame);
+      this.#frame = 0;
+      return;
+    }
+    this.#engine.resize();
+    this.#ask();
+  }
+
+  positionOf(agentId: string): Point | undefined {
+    return this.#walkers.stanceOf(agentId, this.clock.now());
+  }
+
+  /** The point above a resident's head, in pixels of the canvas. */
+  residentScreenPosition(agentId: string): { x: number; y: number } | null {
+    const place = this.positionOf(agentId);
+    return place ? this.#onScreen(place, this.#crowd.headOf(agentId)) : null;
+  }
+
+  dispose(): void {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    cancelAnimationFrame(this.#frame);
+    this.#listening.abort();
+    this.#resizing.disconnect();
+    this.#labels.dispose();
+    this.#crowd.dispose();
+    this.#world?.dispose();
+    this.#ways?.dispose();
+    this.#light.dispose();
+    this.#assets.dispose();
+    this.#scene.dispose();
+    this.#engine.dispose();
+  }
+
+  #scale(): void {
+    const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
+    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
+  }
+
+  /** Something is new: the next frame shows it. */
+  #ask(): void {
+    this.#hasChanged = true;
+    const canDraw = this.#camera !== undefined && !this.#isSuspended && !this.#isDisposed;
+    if (!this.#frame && canDraw) this.#frame = requestAnimationFrame(this.#run);
+  }
+
+  readonly #run = (time: number): void => {
+    this.#frame = 0;
+    if (this.#begunAt !== undefined) this.#learnCost(performance.now() - this.#begunAt);
+    const interval = frameInterval({
+      cost: this.#cost,
+      isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
+      isAlive: this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
+      hasChanged: this.#hasChanged,
+      hasFocus: document.hasFocus(),
+    });
+    if (interval === Infinity) return;
+    // A frame that comes a moment early is better than one that waits for the next.
+    const wait = this.isComplete ? interval : Math.max(interval, WHILE_LOADING_MS);
+    if (time - this.#drawnAt >= wait - 4) {
+      this.#drawnAt = time;
+      this.#hasChanged = false;
+      this.#begunAt = performance.now();
+      this.#draw(time);
+    }
+    if (!this.#frame && !this.#isSuspended && !this.#isDisposed) this.#frame = requestAnimationFrame(this.#run);
+  };
+
+  #learnCost(latest: number): void {
+    this.#begunAt = undefined;
+    // The first frames also prepare everything.
+    if (this.framesDrawn < 6 || !this.isComplete) return;
+    this.#cost = meanCost(this.#cost, latest);
+    if (this.#isSlow || this.#cost < SLOW_MS) return;
+    this.#isSlow = true;
+    // A canvas of another size is empty until the next frame.
+    this.#hasChanged = true;
+    this.#scale();
+    this.#light.shadows.getShadowMap()!.refreshRate = 0;
+    this.#crowd.setShadows(false);
+  }
+
+  #draw(time: number): void {
+    try {
+      this.#step(time);
+      this.#scene.render();
+      if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
+      this.#drawnWellAt = time;
+      // What isn't compiled yet is left out without a word: a town that stands still would stay black.
+      if (!this.#isPainted) {
+        this.#isPainted = this.#scene.isReady();
+        this.#hasChanged = true;
+      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
+        this.isComplete = true;
+        this.#canvas.dataset["officeSceneReady"] = "true";
+      }
+    } catch (error) {
+      this.#report(error, time);
+    }
+  }
+
+  /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
+  #report(error: unknown, time: number): void {
+    const message = String(error);
+    if (time - (this.#reported.get(message) ?? -Infinity) >= REPORT_MS) {
+      this.#reported.set(message, time);
+      console.warn("[agent-office] a frame failed:", error);
+    }
+    const isFirst = this.framesDrawn === 0;
+    if (!isFirst && time - this.#drawnWellAt < FAILING_MS) return;
+    this.setSuspended(true);
+    this.#callbacks.onFailure(error);
+  }
+
+  #step(time: number): void {
+    const now = this.clock.now();
+    for (const { agentId, plan } of this.#walkers.arrivals(now)) {
+      if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
+      else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
+    }
+    this.#camera?.step(time);
+    const frames = new Map<string, FigureFrame>();
+    for (const [id, { visualState: state }] of this.#residents) {
+      const stance = this.#walkers.stanceOf(id, now);
+      const plan = this.#plans.get(id);
+      if (!stance || !plan) continue;
+      const clip = clipFor({
+        activity: plan.activity,
+        state,
+        isWalking: stance.isWalking,
+        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
+        seconds: now / 1000,
+        phase: stableUnit(id),
+      });
+      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip });
+    }
+    this.#crowd.draw(frames, now / 1000, this.#isReduced);
+    this.#labels.place(
+      new Map(
+        [...frames].flatMap(([id, frame]) => {
+          const point = this.#onScreen(frame, this.#crowd.headOf(id) + 0.12);
+          return point ? [[id, point]] : [];
+        }),
+      ),
+    );
+  }
+
+  #onScreen({ x, y, z }: Point, up: number): { x: number; y: number } | null {
+    const seen = this.#camera?.project({ x, y: y + up, z });
+    if (!seen) return null;
+    const isInside =
+      seen.x > -80 && seen.x < this.#canvas.clientWidth + 80 && seen.y > -20 && seen.y < this.#canvas.clientHeight + 60;
+    return isInside ? seen : null;
+  }
+
+  /** The nearest figure whose body, or whose name, lies under the pointer. */
+  #residentAt(clientX: number, clientY: number): string | undefined {
+    const named = this.#labels.at(clientX, clientY);
+    if (named) return named;
+    const { left, top } = this.#canvas.getBoundingClientRect();
+    const [x, y] = [clientX - left, clientY - top];
+    let [found, least]: [string | undefined, number] = [undefined, 1];
+    for (const id of this.#residents.keys()) {
+      const place = this.positionOf(id);
+      const [feet, head] = place ? [this.#onScreen(place, 0), this.#onScreen(place, this.#crowd.headOf(id))] : [];
+      if (!feet || !head) continue;
+      const high = Math.max(16, feet.y - head.y);
+      const [aside, along] = [
+        Math.abs(x - feet.x) / (high * 0.36),
+        Math.abs(y - (feet.y + head.y) / 2) / (high * 0.62),
+      ];
+      const far = Math.max(aside, along);
+      if (far < least) [found, least] = [id, far];
+    }
+    return found;
+  }
+
+  #listen(): void {
+    const { signal } = this.#listening;
+    const canvas = this.#canvas;
+    canvas.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
+    canvas.addEventListener(
+      "pointerdown",
+      ({ button, clientX: x, clientY: y, pointerId }) => {
+        this.#drag = { button, x, y, moved: false };
+        canvas.setPointerCapture(pointerId);
+      },
+      { signal },
+    );
+    canvas.addEventListener(
+      "pointermove",
+      ({ clientX, clientY }) => {
+        const drag = this.#drag;
+        if (!drag) return;
+        const [dx, dy] = [clientX - drag.x, clientY - drag.y];
+        if (!drag.moved && Math.hypot(dx, dy) < DRAG_PIXELS) return;
+        Object.assign(drag, { moved: true, x: clientX, y: clientY });
+        if (drag.button === 1) this.#camera?.orbit(dx, dy);
+        else if (drag.button === 2) this.#camera?.pan(dx, dy);
+        this.#ask();
+      },
+      { signal },
+    );
+    const release = (event: PointerEvent) => {
+      const drag = this.#drag;
+      this.#drag = undefined;
+      if (!drag || drag.moved || event.type !== "pointerup" || drag.button !== 0) return;
+      const agentId = this.#residentAt(event.clientX, event.clientY);
+      if (agentId !== undefined) this.#callbacks.onResidentSelect(agentId);
+    };
+    canvas.addEventListener("pointerup", release, { signal });
+    canvas.addEventListener("pointercancel", release, { signal });
+    canvas.addEventListener(
+      "wheel",
+      (event) => {
+        event.preventDefault();
+        const pixels = event.deltaMode === 1 ? event.deltaY * 16 : event.deltaY;
+        this.#camera?.zoom(pixels * (event.ctrlKey ? 0.01 : 0.0016));
+        this.#ask();
+      },
+      { signal, passive: false },
+    );
+    document.addEventListener("visibilitychange", () => this.#ask(), { signal });
+    window.addEventListener("focus", () => this.#ask(), { signal });
+    let waiting: ReturnType<typeof setTimeout> | undefined;
+    this.#engine.onContextLostObservable.add(() => {
+      waiting = setTimeout(
+        () => this.#callbacks.onFailure(new Error("The graphics context is gone")),
+        CONTEXT_PATIENCE_MS,
+      );
+    });
+    this.#engine.onContextRestoredObservable.add(() => {
+      clearTimeout(waiting);
+      this.#ask();
+    });
+    signal.addEventListener("abort", () => clearTimeout(waiting));
+  }
+}

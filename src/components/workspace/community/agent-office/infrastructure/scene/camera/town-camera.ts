@@ -1,0 +1,203 @@
+import { Camera } from "@babylonjs/core/Cameras/camera.js";
+import { ArcRotateCamera } from "@babylonjs/core/Cameras/arcRotateCamera.js";
+import { Vector3 } from "@babylonjs/core/Maths/math.vector.js";
+import type { Scene } from "@babylonjs/core/scene.js";
+import type { Point, Triple } from "../../../domain/geometry.ts";
+import type { OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import {
+  clamp,
+  FOCUS_RADIUS,
+  overviewCameraPose,
+  overviewCameraZoom,
+  TOWN_LOWER_BETA_LIMIT,
+  TOWN_ROTATION_RANGE_DEGREES,
+  TOWN_UPPER_BETA_LIMIT,
+  townBidirectionalCameraTargetBounds,
+  townCameraRadiusLimits,
+  townCameraTargetBounds,
+  townCameraTransitionFrame,
+  townOrthographicProjectionFrame,
+  townScreenPoint,
+  townViewportAwareCameraTargetBounds,
+  type TownCameraPose,
+} from "./pose.ts";
+
+const TRANSITION_MS = 620;
+const ZOOM_STEP = 1.22;
+
+export type TownViewCommand = "reset" | "rotate-left" | "rotate-right" | "zoom-in" | "zoom-out";
+
+/** The one camera: without perspective, within limits, and led back by "reset" from everywhere. */
+export class TownCamera {
+  readonly camera: ArcRotateCamera;
+  readonly #canvas: HTMLCanvasElement;
+  #room: OfficeRoomLayout;
+  #overview: TownCameraPose;
+  #pose: TownCameraPose;
+  #transition: { from: TownCameraPose; to: TownCameraPose; startedAt: number; durationMs: number } | undefined;
+  #focused: (() => Point | undefined) | undefined;
+  isReduced = false;
+
+  constructor(scene: Scene, canvas: HTMLCanvasElement, room: OfficeRoomLayout) {
+    this.#canvas = canvas;
+    this.#room = room;
+    this.#overview = overviewCameraPose(room);
+    this.#pose = this.#overview;
+    this.camera = new ArcRotateCamera("town-camera", 0, 1, 40, Vector3.Zero(), scene);
+    this.camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
+    this.camera.minZ = 0.1;
+    this.camera.maxZ = 2000;
+    // Its own controls would take the left button, which selects.
+    this.camera.inputs.clear();
+    this.apply();
+  }
+
+  get isMoving(): boolean {
+    return this.#transition !== undefined || this.#focused !== undefined;
+  }
+  get distance(): number {
+    return this.#overview.radius;
+  }
+
+  /** A new room keeps the view, unless nobody has touched it. */
+  setRoom(room: OfficeRoomLayout): void {
+    const wasOverview = this.#pose === this.#overview;
+    this.#room = room;
+    this.#overview = overviewCameraPose(room);
+    if (wasOverview) this.#pose = this.#overview;
+    this.apply();
+  }
+
+  /** Along its way, or after whom it follows. */
+  step(now: number): void {
+    if (this.#transition) {
+      const { pose, complete } = townCameraTransitionFrame(this.#transition, now);
+      this.#pose = complete ? this.#transition.to : pose;
+      if (complete) this.#transition = undefined;
+    } else if (this.#focused) {
+      const place = this.#focused();
+      if (place) this.#pose = { ...this.#pose, target: [place.x, 0.9, place.z] };
+    }
+    this.apply();
+  }
+
+  focus(place: () => Point | undefined, now: number): void {
+    const at = place();
+    if (!at) return;
+    this.#focused = place;
+    const radius = Math.max(FOCUS_RADIUS, this.#limits().minimum);
+    this.#go({ ...this.#pose, target: [at.x, 0.9, at.z], radius }, now, true);
+  }
+
+  command(command: TownViewCommand, now: number): void {
+    this.#focused = undefined;
+    if (command === "reset") return this.#go(this.#overview, now, true);
+    this.#transition = undefined;
+    const { alpha, radius } = this.#pose;
+    const turned = { "rotate-left": -Math.PI / 12, "rotate-right": Math.PI / 12 }[command as string];
+    this.#move(
+      turned ? { alpha: alpha + turned } : { radius: command === "zoom-in" ? radius / ZOOM_STEP : radius * ZOOM_STEP },
+    );
+  }
+
+  orbit(dx: number, dy: number): void {
+    this.#free();
+    this.#move({ alpha: this.#pose.alpha + dx * 0.006, beta: this.#pose.beta - dy * 0.006 });
+  }
+
+  /** The floor stays under the pointer. */
+  pan(dx: number, dy: number): void {
+    this.#free();
+    const { alpha, beta, target } = this.#pose;
+    const scale = 1 / this.#pixelsPerMetre();
+    const [aside, away] = [-dx * scale, (dy * scale) / Math.max(0.18, Math.cos(beta))];
+    this.#move({
+      target: [
+        target[0] + aside * Math.sin(alpha) - away * Math.cos(alpha),
+        target[1],
+        target[2] - aside * Math.cos(alpha) - away * Math.sin(alpha),
+      ],
+    });
+  }
+
+  /** Where a point of the town lies on the canvas. */
+  project(point: Readonly<Point>): { x: number; y: number } {
+    return townScreenPoint(point, this.#pose, this.#pixelsPerMetre(), ...this.#size());
+  }
+
+  zoom(by: number): void {
+    this.#free();
+    this.#move({ radius: this.#pose.radius * Math.exp(clamp(by, -1, 1)) });
+  }
+
+  /** Brings what is wished for into the picture, as it is allowed. */
+  apply(): void {
+    const { target, alpha, beta, radius } = this.#pose;
+    const [width, height] = this.#size();
+    const frame = townOrthographicProjectionFrame({
+      width,
+      height,
+      zoom: overviewCameraZoom(this.#room, width, height),
+      cameraRadius: radius,
+      overviewRadius: this.#overview.radius,
+    });
+    const { camera } = this;
+    // What is near must not reach behind the camera, however close it goes.
+    const distance = this.#overview.radius;
+    camera.target.set(...(target as [number, number, number]));
+    Object.assign(camera, { alpha, beta, radius: distance });
+    if (!frame) return;
+    Object.assign(camera, {
+      orthoLeft: -frame.halfWidth,
+      orthoRight: frame.halfWidth,
+      orthoTop: frame.halfHeight,
+      orthoBottom: -frame.halfHeight,
+    });
+  }
+
+  #free(): void {
+    this.#focused = undefined;
+    this.#transition = undefined;
+  }
+  #size(): [width: number, height: number] {
+    return [Math.max(1, this.#canvas.clientWidth), Math.max(1, this.#canvas.clientHeight)];
+  }
+  #limits() {
+    return townCameraRadiusLimits(this.#room, this.#overview.radius, ...this.#size());
+  }
+  #pixelsPerMetre(): number {
+    return (overviewCameraZoom(this.#room, ...this.#size()) * this.#overview.radius) / this.#pose.radius;
+  }
+
+  #go(to: TownCameraPose, now: number, isAnimated: boolean): void {
+    if (!isAnimated || this.isReduced) {
+      this.#transition = undefined;
+      this.#pose = to;
+      this.apply();
+    } else this.#transition = { from: this.#pose, to, startedAt: now, durationMs: TRANSITION_MS };
+  }
+
+  #move(change: Partial<TownCameraPose>): void {
+    const wished = { ...this.#pose, ...change };
+    const range = (TOWN_ROTATION_RANGE_DEGREES * Math.PI) / 360;
+    const { minimum, maximum } = this.#limits();
+    const pose = {
+      alpha: clamp(wished.alpha, this.#overview.alpha - range, this.#overview.alpha + range),
+      beta: clamp(wished.beta, TOWN_LOWER_BETA_LIMIT, TOWN_UPPER_BETA_LIMIT),
+      radius: clamp(wished.radius, minimum, maximum),
+    };
+    const [width, height] = this.#size();
+    const scale = pose.radius / this.#overview.radius / overviewCameraZoom(this.#room, width, height) / 2;
+    const authored = townCameraTargetBounds(this.#room);
+    const seen = townViewportAwareCameraTargetBounds(
+      pose,
+      { halfWidth: width * scale, halfHeight: height * scale },
+      authored,
+    );
+    const { minX, maxX, minZ, maxZ } = townBidirectionalCameraTargetBounds(seen, authored, this.#overview.target);
+    const [x, y, z] = wished.target;
+    const target: Triple = [clamp(x, minX, maxX), y, clamp(z, minZ, maxZ)];
+    this.#pose = { ...pose, target };
+    this.apply();
+  }
+}

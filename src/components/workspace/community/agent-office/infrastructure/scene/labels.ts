@@ -1,0 +1,109 @@
+import type { OfficeAgentState } from "../../domain/office-agent.ts";
+
+export interface LabelContent {
+  name: string;
+  accent: string;
+  state: OfficeAgentState;
+}
+/** More names than this hide the office that they belong to. */
+export const MOST_LABELS = 15;
+const LABEL_HEIGHT = 27;
+interface Label {
+  root: HTMLElement;
+  lamp: HTMLElement;
+  key: string;
+  place: string | null;
+  /** 0 until it was measured. */
+  width: number;
+}
+const atWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
+
+const element = (className: string, text = "") => {
+  const made = document.createElement("span");
+  made.className = className;
+  made.textContent = text;
+  return made;
+};
+
+/** Names over the figures: plain elements that are moved, not drawn anew. */
+export class OfficeLabels {
+  readonly #layer: HTMLElement;
+  readonly #labels = new Map<string, Label>();
+
+  constructor(layer: HTMLElement) {
+    this.#layer = layer;
+  }
+
+  set(contents: ReadonlyMap<string, LabelContent>): void {
+    const shown = contents.size > MOST_LABELS ? new Map<string, LabelContent>() : contents;
+    for (const [id, { root }] of this.#labels) {
+      if (shown.has(id)) continue;
+      root.remove();
+      this.#labels.delete(id);
+    }
+    for (const [id, { name, accent, state }] of shown) {
+      const key = `${name}\n${accent}`;
+      let label = this.#labels.get(id);
+      if (label?.key !== key) {
+        label?.root.remove();
+        const root = element(
+          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform",
+        );
+        root.dataset["officeResidentIdentity"] = id;
+        const dot = element("size-1.5 rounded-full");
+        dot.style.backgroundColor = accent;
+        const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
+        root.append(dot, element("max-w-40 truncate", name), lamp);
+        this.#layer.append(root);
+        label = { root, lamp, key, place: null, width: 0 };
+        this.#labels.set(id, label);
+      }
+      const isFree = !atWork.has(state);
+      if (label.lamp.hidden !== isFree) label.width = 0;
+      label.lamp.hidden = isFree;
+    }
+  }
+
+  /** Over their heads, but never over each other: whoever stands farther away moves up. */
+  place(points: ReadonlyMap<string, { x: number; y: number }>): void {
+    const taken: { left: number; right: number; top: number }[] = [];
+    const byDepth = [...this.#labels].sort(
+      ([left], [right]) => (points.get(right)?.y ?? 0) - (points.get(left)?.y ?? 0),
+    );
+    for (const [id, label] of byDepth) {
+      const point = points.get(id);
+      if (point) {
+        const half = (label.width ||= label.root.offsetWidth) / 2 + 3;
+        const [left, right] = [point.x - half, point.x + half];
+        let top = point.y - LABEL_HEIGHT;
+        for (const other of taken)
+          if (other.left < right && other.right > left && Math.abs(other.top - top) < LABEL_HEIGHT)
+            top = other.top - LABEL_HEIGHT;
+        taken.push({ left, right, top });
+        this.#move(label, `translate(${Math.round(point.x)}px, ${Math.round(top)}px) translateX(-50%)`);
+      } else this.#move(label, "");
+    }
+  }
+
+  /** Whole pixels, so that letters stay sharp; nothing is written for who stands still. */
+  #move(label: Label, place: string): void {
+    if (label.place === place) return;
+    label.place = place;
+    label.root.hidden = !place;
+    label.root.style.transform = place;
+  }
+
+  /** Whose name lies under the pointer. */
+  at(x: number, y: number): string | undefined {
+    for (const [id, { root }] of this.#labels) {
+      const { left, right, top, bottom } = root.getBoundingClientRect();
+      if (x >= left && x <= right && y >= top && y <= bottom) return id;
+    }
+    return undefined;
+  }
+
+  dispose(): void {
+    for (const { root } of this.#labels.values()) root.remove();
+    this.#labels.clear();
+  }
+}

@@ -1,0 +1,146 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
+import { projectTownResident } from "../../activities/movement.ts";
+import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
+import { activityResidents } from "../../activities/residents.ts";
+import type { TownActivityOffice } from "../../activities/runtime/activity-runtime.ts";
+import { OfficeClock } from "../../activities/runtime/office-clock.ts";
+import { useTownActivityRuntime } from "../../activities/runtime/use-activity-runtime.ts";
+import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../../application/default-layouts.ts";
+import { projectTownLayout } from "../../application/projection.ts";
+import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
+import type { OfficeAgent } from "../../domain/office-agent.ts";
+import { officeStationCountForAgents } from "../../domain/personalities.ts";
+import { officeRoomLayout } from "../../domain/room-layout.ts";
+import { findTownWays, type TownWays } from "../../walking/ways.ts";
+import { TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
+
+export interface AgentOfficeSceneProps {
+  agents: readonly OfficeAgent[];
+  hour: number;
+  isReduced: boolean;
+  /** Another page is shown: the office stays as it is, and costs nothing. */
+  isSuspended: boolean;
+  onAgentSelect: (agentId: string) => void;
+  onFailure: (error: unknown) => void;
+  /** Receives what the buttons around the picture use. */
+  onScene?: (scene: TownSceneAdapter | null) => void;
+  /** What everybody does, by agent. */
+  onActivities?: (activities: ReadonlyMap<string, string>) => void;
+}
+
+/** The furnished room with everybody in it. */
+export function AgentOfficeScene(props: AgentOfficeSceneProps) {
+  const { agents, hour, isReduced, isSuspended, onScene, onActivities } = props;
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const labels = useRef<HTMLDivElement>(null);
+  const latest = useRef(props);
+  useEffect(() => {
+    latest.current = props;
+  });
+  const [clock] = useState(() => new OfficeClock());
+  const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [ways, setWays] = useState<TownWays>();
+  const stations = officeStationCountForAgents(agents);
+  const { world, room, layout } = useMemo(() => {
+    const own = officeRoomLayout(stations);
+    const furnished = townDefaultLayoutV1(stations);
+    return {
+      room: own,
+      layout: furnished,
+      world: projectTownLayout({ layout: furnished, catalog: OFFICE_FURNITURE_CATALOG, room: own }),
+    };
+  }, [stations]);
+
+  const office = useMemo((): TownActivityOffice => {
+    const safeOrigins = [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 2.4 }));
+    return {
+      layout,
+      catalog: OFFICE_FURNITURE_CATALOG,
+      safeOrigins,
+      // Until the ways are known, everything counts as within reach.
+      reachability: {
+        isReachable: ({ origins, resource }) => ways?.isReachable(origins, resource.approach) ?? true,
+      },
+      navigation: {
+        resolveReachablePoint: (request) => (ways ? ways.resolveReachablePoint(request) : request.candidates[0]),
+      },
+    };
+  }, [layout, room, ways]);
+
+  const [cycle, setCycle] = useState(0);
+  useEffect(() => {
+    if (isSuspended) return;
+    const timer = setInterval(() => setCycle((last) => last + 1), TOWN_ACTIVITY_CYCLE_DURATION_MS);
+    return () => clearInterval(timer);
+  }, [isSuspended]);
+  const residents = useMemo(
+    () =>
+      activityResidents(agents, {
+        actions: TOWN_OFFICE_ACTIONS,
+        cycle,
+        meetingRooms: room.meetingRoomCount,
+        positionOf: (id) => scene?.positionOf(id) ?? office.safeOrigins[0]!,
+      }),
+    [agents, cycle, room, scene, office],
+  );
+  const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended, options: { clock } });
+
+  useEffect(() => {
+    const callbacks: TownSceneCallbacks = {
+      onResidentSelect: (id) => latest.current.onAgentSelect(id),
+      onArrived: (id, slot) => void runtime.markResidentArrived(id, slot),
+      onLeft: (id) => void runtime.markResidentLeft(id),
+      onFailure: (error) => latest.current.onFailure(error),
+    };
+    let made: TownSceneAdapter | undefined;
+    // In a task of its own: the page is there first, and whoever has left by then costs nothing.
+    const timer = setTimeout(() => {
+      try {
+        made = new TownSceneAdapter({ canvas: canvas.current!, labels: labels.current!, callbacks, clock });
+        setScene(made);
+      } catch (error) {
+        callbacks.onFailure(error);
+      }
+    });
+    return () => {
+      clearTimeout(timer);
+      setScene(null);
+      made?.dispose();
+    };
+  }, [runtime, clock]);
+
+  useEffect(() => onScene?.(scene), [scene, onScene]);
+  useEffect(() => {
+    if (!scene) return;
+    void scene.setWorld(world);
+    const leaving = new AbortController();
+    const learnWays = async () => {
+      const found = await findTownWays(room, world.spatialObjects, leaving.signal);
+      if (leaving.signal.aborted) {
+        found?.dispose();
+        return;
+      }
+      scene.setWays(found);
+      setWays(found);
+    };
+    void learnWays();
+    return () => leaving.abort();
+  }, [scene, world, room]);
+  useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
+  useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
+  useEffect(() => scene?.setPlans(plans), [scene, plans]);
+  useEffect(
+    () => onActivities?.(new Map([...plans].map(([id, { activity }]) => [id, activity]))),
+    [plans, onActivities],
+  );
+  useEffect(() => scene?.setHour(hour), [scene, hour]);
+  useEffect(() => scene?.setSuspended(isSuspended), [scene, isSuspended]);
+
+  return (
+    <div className="absolute inset-0 overflow-hidden" data-office-engine="babylon">
+      <canvas ref={canvas} className="block size-full touch-none opacity-0 outline-none" aria-hidden />
+      <div ref={labels} data-office-labels="true" aria-hidden className="pointer-events-none absolute inset-0 z-4" />
+    </div>
+  );
+}

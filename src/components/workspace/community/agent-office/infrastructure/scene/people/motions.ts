@@ -1,0 +1,54 @@
+import type { OfficeAgentState } from "../../../domain/office-agent.ts";
+
+/** Which clip shows what a figure does. Who works shows by its hands how the turn stands. */
+const atDesk: Readonly<Record<OfficeAgentState, string>> = {
+  idle: "Sitting Idle",
+  thinking: "Desk Thinking",
+  tool: "Desk Fast Keys",
+  replying: "Desk Typing",
+  clarify: "Desk Question",
+  done: "Desk Cheer",
+  error: "Desk Slump",
+};
+const activities: Readonly<Record<string, readonly string[]>> = {
+  gaming: ["Gaming"],
+  billiards: ["Billiards Shot"],
+  basketball: ["Basketball Dribble"],
+  dining: ["Eating Rice"],
+  guitar: ["Guitar Strum"],
+  meeting: ["Meeting Listening", "Meeting Speaking"],
+  lounge: ["Lounging"],
+  coffee: ["Coffee Sip"],
+  phone: ["Phone Chat"],
+  treadmill: ["Treadmill Jog"],
+  workout: ["Squats", "Star Jumps", "Stretching", "Push Ups"],
+  barbell: ["Barbell Lift"],
+  smoke: ["Smoking Break"],
+  restroom: ["Restroom Rest"],
+  delivery: ["Parcel Receive"],
+  "window-gazing": ["Window Gaze"],
+  "pet-cat": ["Cat Petting"],
+  whiteboard: ["Whiteboard Notes"],
+  "night-snack": ["Snack Bite"],
+};
+export const WALKING_CLIP = "Walking";
+export const STANDING_CLIP = "Standing";
+/** Seconds until somebody who has several things to show goes on to the next. */
+const TURN_SECONDS = 12;
+
+export interface MotionOf {
+  activity: string;
+  state: OfficeAgentState;
+  isWalking: boolean;
+  isThere: boolean;
+  seconds: number;
+  /** From 0 to 1, its own for each figure, so that they don't all do the same at once. */
+  phase: number;
+}
+export function clipFor({ activity, state, isWalking, isThere, seconds, phase }: MotionOf): string {
+  if (isWalking) return WALKING_CLIP;
+  if (!isThere) return STANDING_CLIP;
+  if (activity === "desk") return atDesk[state];
+  const clips = Object.hasOwn(activities, activity) ? activities[activity]! : [STANDING_CLIP];
+  return clips[Math.floor(seconds / TURN_SECONDS + phase * clips.length) % clips.length]!;
+}

@@ -1,0 +1,161 @@
+import { OFFICE_RESTROOM_CROSSWALK_DEPTH } from "../../../domain/dimensions.ts";
+import type { TownWorldArea } from "../../../domain/geometry.ts";
+import {
+  officeExteriorForecourtLayout,
+  officeExteriorFrontCommercialLot,
+  officeExteriorTerrainLayout,
+} from "../../../domain/parcels.ts";
+import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import { stableUnit } from "../../../domain/stable-unit.ts";
+import { officeExteriorRoadCenterMarkings } from "../../../domain/street.ts";
+import {
+  officeFloorZoneOfRug,
+  officeRugSurfaceStyle,
+  townImmutableRoad,
+  townImmutableRoadAreas,
+} from "../../../domain/surfaces.ts";
+import type { TownSpatialProjection } from "../../../application/projection.ts";
+import { SolidBuilder, type SolidMesh } from "./solids.ts";
+
+// What one walks and drives on, from the town's lawn up to the office's rugs, as one mesh of coloured pieces.
+
+const colours = {
+  lawn: "#B3C79C",
+  pavement: "#D3CFC1",
+  seam: "#BDB9AB",
+  road: "#A9B5B5",
+  line: "#F4F2EA",
+  floor: "#E9D3AC",
+  lot: "#C8C6BB",
+};
+const area = (centerX: number, centerZ: number, width: number, depth: number, rotationY = 0): TownWorldArea => ({
+  centerX,
+  centerZ,
+  width,
+  depth,
+  rotationY,
+});
+
+/** Strips and boards differ a little, as real ones do. */
+function boards(
+  builder: SolidBuilder,
+  whole: TownWorldArea,
+  y: number,
+  colour: string,
+  board: readonly [number, number],
+  by: number,
+): void {
+  const [long, wide] = board;
+  const rows = Math.ceil(whole.depth / wide);
+  for (let row = 0; row < rows; row++) {
+    const top = -whole.depth / 2 + row * wide;
+    const bottom = Math.min(whole.depth / 2, top + wide);
+    // Joints never meet in two neighbouring rows.
+    let left = -whole.width / 2 - (((row * 7) % 5) / 5) * long;
+    for (let index = 0; left < whole.width / 2; index++, left += long) {
+      const from = Math.max(-whole.width / 2, left);
+      const to = Math.min(whole.width / 2, left + long);
+      if (to <= from) continue;
+      const shade = 1 + (stableUnit(`${row}:${index}`) - 0.5) * by;
+      builder.flat(
+        area(whole.centerX + (from + to) / 2, whole.centerZ + (top + bottom) / 2, to - from, bottom - top),
+        y,
+        colour,
+        shade,
+      );
+    }
+  }
+}
+
+export function groundMesh(room: OfficeRoomLayout, rugs: TownSpatialProjection["rugs"]): SolidMesh {
+  const builder = new SolidBuilder();
+  const exterior = officeExteriorLayout(room);
+  const terrain = officeExteriorTerrainLayout(exterior);
+  // Nobody ever looks past its edge, but the sky must not begin there either.
+  const [width, depth] = [terrain.size[0] + 120, terrain.size[1] + 120];
+  boards(
+    builder,
+    area(terrain.position[0], terrain.position[1], width, depth),
+    -0.05,
+    colours.lawn,
+    [width, 2.4],
+    0.07,
+  );
+
+  const road = townImmutableRoad(room);
+  const pavement = townImmutableRoadAreas({
+    ...road,
+    leftEndX: road.leftEndX - 50,
+    width: road.width + 2 * exterior.sidewalkDepth,
+  });
+  for (const piece of pavement) builder.flat(piece, -0.02, colours.pavement);
+  const seams = Math.floor((road.tangentX - road.leftEndX) / 2);
+  for (const z of [road.frontZ, road.rearZ])
+    for (let index = 0; index < seams; index++)
+      builder.flat(
+        area(road.tangentX - 2 * index, z, 0.04, road.width + 2 * exterior.sidewalkDepth),
+        -0.016,
+        colours.seam,
+      );
+  for (const piece of townImmutableRoadAreas({ ...road, leftEndX: road.leftEndX - 50 }))
+    builder.flat(piece, -0.011, colours.road);
+  for (const { position, rotationY, length, width: wide } of officeExteriorRoadCenterMarkings(exterior, 0))
+    builder.flat(area(position[0], position[2], length, wide, rotationY), 0.004, colours.line);
+
+  const { promenade } = officeExteriorForecourtLayout(exterior);
+  boards(
+    builder,
+    area(promenade.position[0], promenade.position[2], 2.6, promenade.size[1]),
+    0,
+    colours.pavement,
+    [1.3, 1.3],
+    0.05,
+  );
+  const lot = officeExteriorFrontCommercialLot(exterior);
+  builder.flat(area(lot.position[0], lot.position[2], ...lot.size), -0.03, colours.lot);
+  // From the side door across the street to the restroom.
+  const [from, to] = [room.roomWidth / 2, room.restroomCenterX - 2.6];
+  const way = exterior.sideDoorCenterZ;
+  builder.flat(
+    area(
+      (from + exterior.sideRoadCenterX - exterior.roadWidth / 2) / 2,
+      way,
+      exterior.sideRoadCenterX - exterior.roadWidth / 2 - from,
+      1.6,
+    ),
+    -0.012,
+    colours.pavement,
+  );
+  builder.flat(
+    area(
+      (exterior.sideRoadCenterX + exterior.roadWidth / 2 + to) / 2 + 1.4,
+      way,
+      to - exterior.sideRoadCenterX - exterior.roadWidth / 2 + 2.8,
+      1.6,
+    ),
+    -0.012,
+    colours.pavement,
+  );
+  for (let index = 0; index < 7; index++)
+    builder.flat(
+      area(
+        exterior.sideRoadCenterX - exterior.roadWidth / 2 + 0.5 + (index * (exterior.roadWidth - 1)) / 6,
+        way,
+        0.42,
+        OFFICE_RESTROOM_CROSSWALK_DEPTH,
+      ),
+      0.006,
+      colours.line,
+    );
+
+  boards(builder, area(0, 0, room.roomWidth, room.roomDepth), 0.012, colours.floor, [2.1, 0.3], 0.06);
+  builder.flat(area(room.restroomCenterX, room.restroomCenterZ, 5.2, 5), 0.008, "#DCE6E5");
+  for (const { styleId, position, rotationY, width: wide, depth: deep } of rugs) {
+    const { color } = officeRugSurfaceStyle(styleId, false);
+    const zone = officeFloorZoneOfRug(styleId);
+    const place = area(position.x, position.z, wide, deep, rotationY);
+    if (zone === "gym" || zone === "restroom") boards(builder, place, 0.018, color, [0.9, 0.9], 0.05);
+    else builder.flat(place, 0.018, color);
+  }
+  return builder.mesh;
+}

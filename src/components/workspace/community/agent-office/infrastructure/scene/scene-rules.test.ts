@@ -1,0 +1,121 @@
+import { expect, test } from "vitest";
+import { officeRoomLayout } from "../../domain/room-layout.ts";
+import { officeRenderBudget, officeRenderTier } from "../../performance/render-budget.ts";
+import {
+  overviewCameraPose,
+  overviewCameraZoom,
+  townBidirectionalCameraTargetBounds,
+  townCameraPoseFromPosition,
+  townCameraRadiusLimits,
+  townCameraTargetBounds,
+  townCameraTransitionFrame,
+  townScreenPoint,
+  townViewportAwareCameraTargetBounds,
+} from "./camera/pose.ts";
+import { frameInterval } from "./frames.ts";
+import { clipFor } from "./people/motions.ts";
+import { PoseMixer, type PoseBone, type PoseClip } from "./people/poses.ts";
+
+const room = officeRoomLayout(6);
+const overview = overviewCameraPose(room);
+
+test("frames are drawn only when there is something new, and seldom for nobody", () => {
+  const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true, cost: 8 };
+  expect([
+    frameInterval(still),
+    frameInterval({ ...still, isDragging: true }),
+    Math.round(frameInterval({ ...still, isAlive: true })),
+    frameInterval({ ...still, isAlive: true, hasFocus: false }),
+    frameInterval({ ...still, isDragging: true, cost: 200 }),
+  ]).toEqual([Infinity, 0, 33, 100, 600]);
+  expect([-1, 5, 6, 15, 16, 50, 51].map(officeRenderTier)).toEqual([
+    "quality",
+    "quality",
+    "balanced",
+    "balanced",
+    "crowd",
+    "crowd",
+    "massive",
+  ]);
+  const seen = { residentCount: 100, darkMode: true, cameraInteracting: true, reducedMotion: true, hidden: false };
+  expect(officeRenderBudget(seen)).toMatchObject({ renderScale: 0.65, farAnimationFps: 1, renderPaused: false });
+  expect(officeRenderBudget({ ...seen, hidden: true })).toMatchObject({ renderPaused: true, nearAnimationFps: 0 });
+});
+
+test("in every window the whole room is in the opening picture, and one can go both ways from there", () => {
+  const corner = (x: number, z: number) => ({ x: (x * room.roomWidth) / 2, y: 0, z: (z * room.roomDepth) / 2 });
+  for (const [width, height] of [
+    [700, 640],
+    [964, 784],
+    [2500, 1300],
+  ] as const) {
+    const zoom = overviewCameraZoom(room, width, height);
+    const corners = [corner(-1, -1), corner(1, -1), corner(-1, 1), corner(1, 1)];
+    const seen = corners.map((point) => townScreenPoint(point, overview, zoom, width, height));
+    const outside = seen.filter(({ x, y }) => x < 0 || x > width || y < 0 || y > height);
+    expect({ width, outside }).toEqual({ width, outside: [] });
+    const authored = townCameraTargetBounds(room);
+    const half = { halfWidth: width / zoom / 2, halfHeight: height / zoom / 2 };
+    const viewport = townViewportAwareCameraTargetBounds(overview, half, authored);
+    const { minX, maxX, minZ, maxZ } = townBidirectionalCameraTargetBounds(viewport, authored, overview.target);
+    const [x, , z] = overview.target;
+    expect([minX < x - 1, maxX > x + 1, minZ < z - 1, maxZ > z + 1]).toEqual([true, true, true, true]);
+    const { minimum, maximum } = townCameraRadiusLimits(room, overview.radius, width, height);
+    expect(minimum <= overview.radius && overview.radius <= maximum).toBe(true);
+  }
+});
+
+test("the camera turns the short way and ends where it was sent", () => {
+  const from = { ...overview, alpha: 3 };
+  const to = { ...overview, alpha: -3, radius: 13 };
+  const move = { from, to, startedAt: 0, durationMs: 100 };
+  const half = townCameraTransitionFrame(move, 50);
+  expect([Math.abs(half.pose.alpha) > 3, half.complete]).toEqual([true, false]);
+  expect(townCameraTransitionFrame(move, 100)).toMatchObject({ complete: true, pose: { radius: 13 } });
+  expect(townCameraPoseFromPosition([1, 1, 1], [1, 1, 1])).toMatchObject({
+    radius: 0.001,
+    alpha: 0,
+    beta: Math.PI / 2,
+  });
+});
+
+test("hands show how a turn stands, and nobody works while walking", () => {
+  const at = { activity: "desk", state: "tool", isWalking: false, isThere: true, seconds: 0, phase: 0 } as const;
+  expect([
+    clipFor(at),
+    clipFor({ ...at, isWalking: true }),
+    clipFor({ ...at, isThere: false }),
+    clipFor({ ...at, activity: "unheard" }),
+  ]).toEqual(["Desk Fast Keys", "Walking", "Standing", "Standing"]);
+  const workout = [0, 13, 25, 37, 49].map((seconds) => clipFor({ ...at, activity: "workout", seconds }));
+  expect(workout).toEqual(["Squats", "Star Jumps", "Stretching", "Push Ups", "Squats"]);
+});
+
+test("between two clips a pose goes the short way, and children follow their parents", () => {
+  const bones: PoseBone[] = [
+    { name: "Hips", parent: -1, place: [0, 1, 0], inverse: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, -1, 0, 1] },
+    { name: "Spine", parent: 0, place: [0, 1, 0], inverse: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, -2, 0, 1] },
+  ];
+  const still = (name: string, turn: number, sign = 1): PoseClip => ({
+    name,
+    frames: 1,
+    rotations: Float32Array.from(
+      [0, 0, Math.sin(turn / 2), Math.cos(turn / 2), 0, 0, 0, 1].map((value) => value * sign),
+    ),
+    hips: Float32Array.from([0, 1, 0]),
+  });
+  const mixer = new PoseMixer(bones);
+  const out = new Float32Array(32);
+  const spineAt = (weight: number) => {
+    mixer.write(still("a", 0), 0, still("b", Math.PI / 2, -1), 0, weight, out, 0);
+    return mixer.boneAt(1).map((value) => Number(value.toFixed(1)) + 0);
+  };
+  expect([spineAt(0), spineAt(0.5), spineAt(1)]).toEqual([
+    [0, 2, 0],
+    [-0.7, 1.7, 0],
+    [-1, 1, 0],
+  ]);
+  // At rest the skin stays where it was modelled.
+  spineAt(0);
+  expect([...out.subarray(16)].map((value) => value + 0)).toEqual([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+});

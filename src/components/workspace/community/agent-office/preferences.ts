@@ -1,0 +1,30 @@
+import { useSyncExternalStore } from "react";
+import { desktop } from "#src/utils/desktop.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+
+/** Tells this window's listeners; other windows hear of the storage itself. */
+export const AGENT_OFFICE_PREFERENCE_CHANGED_EVENT = "morvane-agent-office-preference-changed";
+
+export const getAgentOfficeEnabled = (): boolean => storage.getString(STORAGE_KEYS.agentOfficeEnabled) !== "false";
+
+export function setAgentOfficeEnabled(isEnabled: boolean): void {
+  storage.keep(STORAGE_KEYS.agentOfficeEnabled, String(isEnabled));
+  dispatchEvent(new CustomEvent(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT));
+}
+
+export function subscribeAgentOfficeEnabled(listener: () => void): () => void {
+  if (typeof window === "undefined") return () => undefined;
+  const hear = ({ key }: StorageEvent) => key === STORAGE_KEYS.agentOfficeEnabled && listener();
+  window.addEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
+  window.addEventListener("storage", hear);
+  return () => {
+    window.removeEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
+    window.removeEventListener("storage", hear);
+  };
+}
+
+export const useAgentOfficeEnabled = (): boolean =>
+  useSyncExternalStore(subscribeAgentOfficeEnabled, getAgentOfficeEnabled);
+
+/** Only the application's main window has an office. */
+export const hasAgentOffice = (): boolean => desktop()?.window?.role === "main";
