@@ -7,7 +7,7 @@ import { localProxyTargets } from "./src/utils/http/local-http/development-targe
 import { firstLoad } from "./tools/first-load.ts";
 import { officeArt } from "./tools/office-art/plugin.ts";
 import { pdfResources } from "./tools/pdf-resources.ts";
-import { screenChunks } from "./tools/screen-chunks.ts";
+import { laterModules, screenChunks } from "./tools/screen-chunks.ts";
 import { singleIcons } from "./tools/single-icons.ts";
 
 const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).stdout?.trim() || "unknown";
@@ -42,8 +42,11 @@ export default defineConfig({
     pdfResources(),
     officeArt(),
     // Up to the moment at which a new chat can be written.
-    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
-    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterTexts }),
+    firstLoad({
+      most: 326_000,
+      screens: /\/workspace\/first-screen\./,
+      never: [laterPackages, laterTexts, laterModules],
+    }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.
@@ -54,7 +57,7 @@ export default defineConfig({
     target: "chrome120",
     // Reports name places in the build; whoever reads them finds the source with these.
     sourcemap: "hidden",
-    chunkSizeWarningLimit: 1500,
+    chunkSizeWarningLimit: 3100,
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],

@@ -20,3 +20,20 @@ export function photoAlbumMediaType({ name, type }: Source): AlbumMediaType | un
 }
 
 export const isPhotoAlbumSource = (source: Source): boolean => photoAlbumMediaType(source) !== undefined;
+
+/** So many bytes of a file tell what it is. */
+export const MEDIA_HEADER = 16;
+const digitsOf = (bytes: Iterable<number>) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+/** Films and newer pictures name their form after four bytes. */
+const named = (...words: string[]) => words.map((word) => digitsOf(new TextEncoder().encode(word))).join("|");
+/** How files of these kinds begin, as hexadecimal digits. */
+const BEGINNINGS: Record<AlbumMediaType, RegExp> = {
+  image: new RegExp(`^(ffd8ff|89504e47|49492a00|4d4d002a|${named("GIF8", "BM")}|52494646.{8}57454250|.{8}66747970)`),
+  video: new RegExp(
+    `^(.{8}(${named("ftyp", "moov", "mdat", "wide", "free", "skip", "pnot")})|1a45dfa3|52494646.{8}415649)`,
+  ),
+};
+
+/** Whether a file with this beginning is what its name says. */
+export const beginsLike = (kind: AlbumMediaType, header: Uint8Array): boolean =>
+  BEGINNINGS[kind].test(digitsOf(header));

@@ -25,7 +25,7 @@ test.each<[string, string, number, string | undefined]>([
     mkdirSync(dirname(join(folder, file)), { recursive: true });
     writeFileSync(join(folder, file), text);
   }
-  const plugin = firstLoad({ most, screens: /screen\.js/, never: /node_modules\/engine/ });
+  const plugin = firstLoad({ most, screens: /screen\.js/, never: [/node_modules\/engine/] });
   const built = build({ root: folder, configFile: false, logLevel: "silent", plugins: [plugin] });
   if (complaint) await expect(built).rejects.toThrow(complaint);
   else await built;

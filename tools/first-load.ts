@@ -6,8 +6,8 @@ type Limits = {
   most: number;
   /** Modules that are loaded on demand and yet belong to the first screen. */
   screens: RegExp;
-  /** Packages that the first screen does without. */
-  never: RegExp;
+  /** What the first screen does without. */
+  never: readonly RegExp[];
 };
 
 /** The chunks that the page has loaded once its first screen is usable. */
@@ -33,7 +33,7 @@ export function firstLoad({ most, screens, never }: Limits): Plugin {
     apply: "build",
     generateBundle(_options, bundle) {
       const chunks = firstChunks(bundle, screens);
-      const strays = chunks.flatMap(({ moduleIds }) => moduleIds).filter((id) => never.test(id));
+      const strays = chunks.flatMap(({ moduleIds }) => moduleIds).filter((id) => never.some((one) => one.test(id)));
       if (strays[0]) {
         const wayIn: string[] = [strays[0]];
         for (let id = this.getModuleInfo(strays[0])?.importers[0]; id && !wayIn.includes(id);) {

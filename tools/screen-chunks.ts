@@ -17,6 +17,12 @@ const file = (path: string) => fileURLToPath(new URL(`../src/${path}`, import.me
 const entries = new Set([...starts.page, ...starts.viewer].map(file));
 
 /**
+ * The first screen imports something from the same door, and the door names these, too. Only later screens use them, and
+ * the bundler puts them there.
+ */
+export const laterModules = /\/react-i18next\/dist\/es\/(Icu)?Trans|\/html-parse-stringify\//;
+
+/**
  * Puts what the first screen needs into few chunks, which makes it a tenth smaller than in a hundred. What other pages
  * need as well has chunks of its own, so that none of them loads or runs the rest. All other modules are left to the
  * bundler.
@@ -27,7 +33,7 @@ export function screenChunks(): { name: (id: string, modules: ModuleInfos) => st
     debugName: name,
     name: (id: string, modules: ModuleInfos) => {
       needs ??= neededBy(modules);
-      return !entries.has(id) && holds(needs, id) ? name : null;
+      return !entries.has(id) && !laterModules.test(id) && holds(needs, id) ? name : null;
     },
   });
   // Each imports from those before it only.

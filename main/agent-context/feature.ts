@@ -109,6 +109,7 @@ export const agentContext: Feature = (host) => {
     if (!baseUrl || !deviceSn || !accessToken) throw new Error("NO_SESSION: a device session is required");
     await orchestrator.continue({ importId, baseUrl, deviceSn, accessToken });
   };
+  transfers.hooks.cancelImport = (importId) => orchestrator.cancel({ importId });
   account.onChanged(() => void orchestrator.leaveAccount(around.ownerId()));
   quit.addStep("task center", () => {
     watcher.end();

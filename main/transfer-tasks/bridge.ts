@@ -77,6 +77,8 @@ type Hooks = {
   suppressesFailureNotice?: (task: TaskCenterTask) => boolean;
   /** The user tries a batch of an import again, which is the import's work. */
   retryImport?: (importId: string, context: RunContext) => Promise<void>;
+  /** The user cancels a batch, and means the import. */
+  cancelImport?: (importId: string) => Promise<unknown>;
 };
 
 const INITIAL_SYNC_TIMEOUT_MS = 5000;

@@ -108,6 +108,10 @@ export const transferTasks: Feature = (host) => {
     if (isAlbumUploadRef(view.clientRef)) await albums.attach(id, albumSession(caller, context));
   }
 
+  /** The import of coding sessions that the task is a part of. */
+  const importOf = ({ clientRef }: SidecarTaskView) =>
+    clientRef.startsWith(CLIENT_REFS.contextImport) ? clientRef.split(":")[1] : undefined;
+
   /** The user's own resume or retry. What can't start for a passing reason waits instead of failing. */
   async function runByUser(op: "retry" | "resume", view: SidecarTaskView, context: RunContext, caller: Caller) {
     const token = factsOf(view).isEligible ? retries.manualBegin(view.id, op) : undefined;
@@ -128,9 +132,16 @@ export const transferTasks: Feature = (host) => {
     if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
     if (view.status === Finish && isAlbumUploadRef(view.clientRef))
       await albums.attach(id, albumSession(caller, context));
-    else if (view.clientRef.startsWith(CLIENT_REFS.contextImport))
-      await bridge.hooks.retryImport?.(view.clientRef.split(":")[1] ?? "", context);
-    else if (!isForeign(view) && view.status !== Finish)
+    else if (importOf(view) !== undefined) {
+      const isPaused = view.status === Pause && view.pausedByUser;
+      try {
+        await bridge.hooks.retryImport?.(importOf(view) ?? "", context);
+      } catch (error) {
+        // The import itself still runs, and only waits for this task.
+        if (!isPaused) throw error;
+        await runByUser("resume", view, context, caller);
+      }
+    } else if (!isForeign(view) && view.status !== Finish)
       await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
     return board.snapshot();
   }
@@ -213,7 +224,12 @@ export const transferTasks: Feature = (host) => {
 
   const stopByUser = async (id: string, act: "pause" | "cancel") => {
     const view = bridge.viewOf(id);
-    if (!view || isForeign(view)) return board.snapshot();
+    const importId = view && importOf(view);
+    if (!view || (isForeign(view) && importId === undefined)) return board.snapshot();
+    if (act === "cancel" && importId !== undefined) {
+      await (bridge.hooks.cancelImport?.(importId) ?? Promise.resolve()).catch(() => bridge.cancel(id));
+      return board.snapshot();
+    }
     const isWaiting = retries.isWaiting(id);
     bridge.noteStop(id);
     retries.stop(id);

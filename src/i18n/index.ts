@@ -73,4 +73,4 @@ export const uiLocale = (): string => formattingLocale(getCurrentResolvedLanguag
 
 export { i18n };
 export const t = i18n.t;
-export { Trans, useTranslation } from "react-i18next";
+export { useTranslation } from "react-i18next";

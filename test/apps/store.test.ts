@@ -52,8 +52,13 @@ test("apps come from the store with one press and as a file, and own ones are ha
   home.devices[0]?.fail("POST /api/v1/apps/admin/import", "lost-answer");
   await choose(packageOf("tide-table", "Tide table"));
   await page.getByText("Tide table is on the device").waitFor();
+  const letter = join(temporaryFolder(), "letter.qapp");
+  writeFileSync(letter, "Dear Mia, ".repeat(200));
+  await choose(letter);
+  await page.getByRole("dialog").getByText("The device doesn’t take this file").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Close" }).last().click();
   const uploads = home.world.journal.entries.filter(({ path }) => path.endsWith("/apps/admin/import"));
-  expect(uploads).toHaveLength(2);
+  expect(uploads).toHaveLength(3);
 
   await page.getByRole("button", { name: "Open Pantry" }).hover();
   await page.getByRole("button", { name: "More for Pantry" }).click();

@@ -30,7 +30,7 @@ test("the rail shows the chat that is opened, wherever it stands in the list", a
     title: `Day ${at}`,
     turns,
   }));
-  const { page, composer } = await chatPage({ sessions });
+  const { home, page, composer, holds } = await chatPage({ sessions });
   // Towards the lower edge of the rail its rows fade.
   const isSeen = (name: string) =>
     page.getByRole("button", { name, exact: true }).evaluate((button) => {
@@ -40,6 +40,15 @@ test("the rail shows the chat that is opened, wherever it stands in the list", a
     });
   await page.getByRole("button", { name: "Day 0", exact: true }).waitFor();
   await page.goto("/#/workspace/chat/main?conversationId=morvane%3Au1%3Amain%3Alog79");
+  await expect.poll(() => isSeen("Day 79")).toBe(true);
+
+  // Apps that come above the list later don't push it out of view.
+  home.devices[0]?.fail("GET /api/v1/apps", { hold: "apps" });
+  await page.reload();
+  await expect.poll(() => isSeen("Day 79")).toBe(true);
+  await holds.held("apps");
+  holds.release("apps");
+  await page.getByRole("button", { name: "Pantry", exact: true }).waitFor();
   await expect.poll(() => isSeen("Day 79")).toBe(true);
 
   await page.getByRole("button", { name: "New chat", exact: true }).first().click();

@@ -127,3 +127,17 @@ test("an agent that may not use a service gets the right by one press", async ()
   await page.getByText("Done.").nth(1).waitFor();
   expect(await guide.count()).toBe(0);
 });
+
+test("what is off in a chat leads to its switch, also after a restart", async () => {
+  const { page, say } = await open();
+  await page.getByRole("button", { name: "Skills and connectors" }).click();
+  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Gmail" }).click();
+  await say("letters");
+  const guide = page.getByTestId("connector-guide");
+  await guide.getByText(/Gmail.* is off in this chat/).waitFor();
+  await page.reload();
+  await guide.getByRole("button", { name: "Connections of this chat" }).click();
+  await page.getByRole("switch", { name: /Use .Gmail/ }).click();
+  await guide.waitFor({ state: "detached" });
+});

@@ -193,3 +193,24 @@ test("a recording that ran out of credits says so, and leads to the plans", asyn
   await page.getByRole("button", { name: "Top up" }).click();
   await page.getByRole("heading", { name: "Choose a plan" }).waitFor();
 });
+
+test("a task that ran out of credits leads to the plans, and is made up for on the same card", async () => {
+  const turns: Scenario["turns"] = [
+    { when: "poem", steps: [{ fail: { code: "user_credits_insufficient", message: "no", recoverable: false } }] },
+    { when: "poem", steps: [{ say: "Roses are red." }] },
+  ];
+  const { home, page } = await chatPage({ turns });
+  const { schedules } = home.devices[0]!;
+  schedules.jobs = [];
+  schedules.create("main", { name: "Verse", prompt: "A poem", schedule: "0 9 * * *", deliver: "origin" });
+  await page.getByRole("button", { name: "Schedules" }).click();
+  await page.getByRole("main").getByRole("button", { name: "Verse", exact: true }).click();
+  await page.getByRole("button", { name: "Run now" }).click();
+  await page.getByRole("button", { name: "Top up" }).click();
+  const dialog = page.getByRole("dialog", { name: "Settings" });
+  await dialog.getByRole("heading", { name: "Choose a plan" }).waitFor();
+  await dialog.getByRole("button", { name: "Close" }).click();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByText("Roses are red.").waitFor();
+  expect(schedules.runs.filter(({ job_name: name }) => name === "Verse")).toHaveLength(2);
+});

@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile, rm } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { claudeHome, codexHome } from "#sim/agents/homes.ts";
@@ -75,11 +75,49 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
   await expect.poll(copy, { timeout: 20_000 }).toContain("one more line");
   expect(uploads()).toBe(before + 1);
 
+  const folder = (await readdir(context, { recursive: true })).find((path) => path.endsWith("/Claude Code"))!;
+  await rm(join(context, folder), { recursive: true });
+  await appendFile(join(claude.path, session), '{"type":"user","sessionId":"x","text":"one more line"}\n');
+  await page.getByText("The folder on your device is gone").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => onDevice("Claude Code")).toEqual(kept);
+  await page.getByText(/^Everything is backed up/).waitFor();
+
   await page.getByRole("button", { name: "Delete them" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete them" }).click();
   await page.getByText("The sessions are gone from your device").waitFor();
   expect(await onDevice("Claude Code")).toEqual([]);
   await expect.poll(() => backup.getAttribute("aria-checked")).toBe("false");
+});
+
+test("the list of transfers pauses an import, goes on with it and cancels it", async () => {
+  const { page, home, claude, onDevice } = await withAgents();
+  const folder = join(claude.path, "projects/-w-attic");
+  await mkdir(folder);
+  const line = '{"type":"user","cwd":"/w/attic","sessionId":"x"}\n';
+  const names = Array.from(
+    { length: 100 },
+    (_, at) => `${String(at).padStart(8, "0")}-0000-4000-8000-000000000000.jsonl`,
+  );
+  await Promise.all(names.map((name) => writeFile(join(folder, name), line)));
+  await page.getByRole("button", { name: "Add to the library" }).click();
+  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+  await page.getByRole("button", { name: "Look: Claude Code" }).click();
+  // Each of the ways to the device is held.
+  for (let way = 0; way < 16; way++) home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
+  await page.getByRole("button", { name: "Bring them over" }).click();
+  await home.world.holds.held("sending");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: /^Transfers/ }).click();
+  await page.getByRole("button", { name: "Pause" }).last().click();
+  await page.getByRole("button", { name: "Go on" }).last().click();
+  await page.getByRole("button", { name: "Pause" }).last().waitFor();
+  await page.getByRole("button", { name: "Cancel transfer" }).last().click();
+  home.world.holds.release("sending");
+  const status = () =>
+    page.evaluate(async () => (await globalThis.desktop!.agentContext!.list!()).imports.map((one) => one.status));
+  await expect.poll(status).toEqual(["cancelled"]);
+  expect((await onDevice("Claude Code")).length).toBeLessThan(100);
 });
 
 test("an import rests while another device is in use, and goes on by itself afterwards", async () => {

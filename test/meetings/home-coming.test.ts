@@ -59,7 +59,22 @@ test("a recording comes home once, whatever answer is lost on the way", async ()
   device.fail(`POST ${RECORD}/*`, "lost-answer");
   const pieces: Buffer[] = [];
   await listenToPieces(page, pieces);
-  await record(page);
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await page.getByRole("timer").getByText("00:02").waitFor();
+  const isListed = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const seen = new MutationObserver(() => {
+          if (!document.querySelector("main h2")) return;
+          seen.disconnect();
+          resolve(document.body.textContent.includes("New recording"));
+        });
+        seen.observe(document.body, { childList: true, subtree: true });
+      }),
+  );
+  await page.getByRole("button", { name: "Finish" }).click();
+  // Nobody who has just finished it looks for it in vain, not even for a moment.
+  expect(await isListed).toBe(true);
   await expect.poll(here).toEqual([]);
 
   const heard = home.world.journal.entries.filter(({ path, executed }) => executed && path.endsWith("/audio"));

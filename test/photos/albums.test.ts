@@ -72,9 +72,18 @@ test("photos of this computer land in the album; what is thrown away comes back 
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Add photos" }).click();
   await page.getByRole("menuitem", { name: "From this computer" }).click();
-  const picture = (name: string, mimeType = "image/png") => ({ name, mimeType, buffer: Buffer.from(name) });
-  await (await choosing).setFiles([picture("soup.png"), picture("list.txt", "text/plain"), picture("bread.png")]);
+  const file = (name: string, buffer: Buffer, mimeType = "image/png") => ({ name, mimeType, buffer });
+  const [picture, words] = [Buffer.from("89504e470d0a1a0a0000000d49484452", "hex"), Buffer.from("salt, flour")];
+  await (
+    await choosing
+  ).setFiles([
+    file("soup.png", picture),
+    file("list.txt", words, "text/plain"),
+    file("list.png", words),
+    file("bread.png", picture),
+  ]);
   const dialog = page.getByRole("dialog");
+  await dialog.getByRole("listitem").filter({ hasText: "list.png" }).getByText("Only pictures and films").waitFor();
   await dialog.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => tiles.count()).toBe(2);
   await page.getByText("2 pictures").waitFor();

@@ -47,7 +47,7 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   await page.keyboard.press("Enter");
   await page.getByText(`${amount} pictures`).waitFor();
   await grid.locator("[data-timeline-index='0'] img").waitFor();
-  await button("Back to the albums").click();
+  await button("Back to the map").click();
   await map.getByRole("button", { name: `${amount} pictures` }).waitFor();
 });
 

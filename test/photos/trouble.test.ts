@@ -32,7 +32,9 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await page.route("**/api/v1/album/*/items", (route) =>
     route.request().method() === "POST" ? route.fulfill({ status: 503 }) : route.continue(),
   );
-  await (await choosing).setFiles([{ name: "soup.png", mimeType: "image/png", buffer: Buffer.from("soup") }]);
+  await (
+    await choosing
+  ).setFiles([{ name: "soup.png", mimeType: "image/png", buffer: Buffer.from("89504e470d0a1a0a", "hex") }]);
   const dialog = page.getByRole("dialog");
   await dialog.getByText("Uploaded, but not in the album").waitFor();
   await page.unroute("**/api/v1/album/*/items");

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { chatPage } from "../support/chat-page.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
 
 const agents = [{ id: "main", name: "Tolv", isMain: true }];
 const task = (at: number) => ({ name: `Task ${at}`, prompt: "Look", schedule: "0 9 * * *", deliver: "origin" });
@@ -105,4 +106,22 @@ test("a task that one deletes leaves with its sheet, also when the answer is los
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await sheet.waitFor({ state: "detached" });
   expect(device.schedules.find("main", "report")).toBeUndefined();
+});
+
+test("nothing is said of a start any more once another device is in use", async () => {
+  const { page, home } = await signedInApplication();
+  home.devices[0]!.fail("POST /api/v1/agent/agents/main/cron/jobs/day/run", { hold: "run" });
+  await page.getByRole("button", { name: "Schedules" }).click();
+  await page.getByRole("main").getByRole("button", { name: "What the day holds", exact: true }).click();
+  await page.getByRole("button", { name: "Run now" }).click();
+  const said = page.getByText("Starting", { exact: true });
+  await said.waitFor();
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Devices" }).click();
+  await page.getByRole("button", { name: "Use this one: Cabin" }).click();
+  await said.waitFor({ state: "detached" });
+  home.world.holds.release("run");
+  await page.getByRole("button", { name: "Use this one: Study" }).waitFor();
+  expect(await said.count()).toBe(0);
 });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { buildDefaultDeps } from "#main/agent-context/build-default-deps.ts";
 import { createChangedEmitter } from "#main/agent-context/changed-emitter.ts";
+import { ContextImportApi } from "#main/agent-context/device-api/context-import-api.ts";
 import { DeviceSessions } from "#main/agent-context/device-sessions.ts";
 import { AgentContextOrchestrator } from "#main/agent-context/imports/orchestrator.ts";
 import type { Surroundings } from "#main/agent-context/imports/surroundings.ts";
@@ -49,6 +50,10 @@ const whileAlive = <Api extends object>(api: Api, isAlive: () => boolean): Api =
     },
   });
 
+/** What the device says, also after the application has ended. */
+export const asked = ({ baseUrl, accessToken }: Page["session"]) =>
+  new ContextImportApi(baseUrl, accessToken, { isOfDevice: () => true });
+
 /** Both sample agents on a computer of their own, and an orchestrator that brings their sessions to the page's device. */
 export function startImports({ page, folder = temporaryFolder(), changes = {} }: Wishes) {
   const { host, session } = page;
@@ -62,13 +67,23 @@ export function startImports({ page, folder = temporaryFolder(), changes = {} }:
   });
   const settings = { ...host.settings, CODEX_HOME: codexPath, CLAUDE_CONFIG_DIR: claudePath };
   const onChanged = createChangedEmitter((snapshot) => told.push(snapshot));
+  let isDead = false;
+  // A request that was lost isn't sent again by a dead application.
+  const deviceOriginAllowed: typeof host.devices.deviceOriginAllowed = (...of) =>
+    !isDead && host.devices.deviceOriginAllowed(...of);
+  const devices = new Proxy(host.devices, {
+    get: (of, name) => {
+      if (name === "deviceOriginAllowed") return deviceOriginAllowed;
+      const member: unknown = Reflect.get(of, name, of);
+      return typeof member === "function" ? (member.bind(of) as unknown) : member;
+    },
+  });
   const around: Surroundings = {
-    ...buildDefaultDeps({ ...host, folder, settings }, { sessions, onChanged }),
+    ...buildDefaultDeps({ ...host, devices, folder, settings }, { sessions, onChanged }),
     timing: QUICK,
     ...changes,
   };
   const { api } = around;
-  let isDead = false;
   around.api = (live) => whileAlive(api(live), () => !isDead);
   around.store.grantConsent();
   const imports = new AgentContextOrchestrator(around);

@@ -92,10 +92,8 @@ export async function makeOfficeArt(): Promise<string[]> {
     });
     if (waiting.length > manyPieces)
       process.stderr.write(`The office's ${waiting[0]?.kind === "picture" ? "pictures" : "furniture and people"} are drawn, once on this computer. That takes a minute or more.\n`);
-    await bakeAll(waiting, (piece) => {
-      remember(piece);
-      for (const [own, shared] of placesOf(piece)) copyWhole(own, shared);
-    });
+    await bakeAll(waiting, remember);
+    for (const [own, shared] of pieces.flatMap(placesOf)) if (!existsSync(shared)) copyWhole(own, shared);
     return changed.length;
   };
   try {

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startImports } from "#test/support/agent-imports.ts";
+import { asked, startImports } from "#test/support/agent-imports.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { transferPage } from "#test/support/transfer-page.ts";
 import { importRecord } from "./import-record.ts";
@@ -47,7 +47,7 @@ test("whatever request is lost, and wherever the application dies, each session 
   let turn = 0;
   const wrong = await eachCut(async () => {
     const name = `Laptop ${++turn}`;
-    const { folder, homes, around, imports, plan, ended, end } = startImports({ page });
+    const { folder, homes, imports, plan, ended, end } = startImports({ page });
     const play = async () => {
       const { importId } = await plan("codex", name);
       await imports.start({ ...session, importId });
@@ -88,7 +88,7 @@ test("whatever request is lost, and wherever the application dies, each session 
         if (String(arrived) !== String(expected)) return `the device has ${String(arrived)}`;
         // The device hears of the end a moment after the user.
         const run = async () => {
-          const sources = await around.deviceApi(session).listSources();
+          const sources = await asked(session).listSources();
           return sources.find(({ source_id }) => source_id === last.sourceId)?.last_status;
         };
         const isTold = expect.poll(run, { timeout: 10_000 }).toBe("completed");
@@ -120,9 +120,9 @@ test("a folder of somebody else is never written to", async () => {
   await imports.recoverOnBoot();
   expect(await whole("codex")).toMatchObject({ agentDir: "/data/context/Laptop (1)/Codex" });
   for (let at = 2; at < 10; at++) await taken(`Laptop (${at})`);
-  const { plan, around } = startImports({ page });
+  const { plan } = startImports({ page });
   await expect(plan("codex")).rejects.toThrow("ROOT_UNAVAILABLE: no empty folder");
-  const sources = await around.deviceApi(page.session).listSources();
+  const sources = await asked(page.session).listSources();
   const own = sources.flatMap(({ target_path }) => (target_path.includes("Laptop") ? [target_path] : []));
   expect(own).toEqual(["/data/context/Laptop (1)"]);
 });
@@ -207,9 +207,9 @@ test("what is excluded while an import rests isn't sent when it goes on", async 
 test("a cancel ends the import here and on its device, at once or as soon as there is a way", async () => {
   const page = await transferPage();
   const { device, home, session } = page;
-  const { folder, imports, plan, end, around } = startImports({ page });
+  const { folder, imports, plan, end } = startImports({ page });
   const { importId, sourceId } = await plan("codex");
-  const runs = async () => (await around.deviceApi(session).listImports(sourceId)).map(({ status }) => status);
+  const runs = async () => (await asked(session).listImports(sourceId)).map(({ status }) => status);
   device.fail(UPLOAD, { hold: "sending" });
   await imports.start({ ...session, importId });
   await home.world.holds.held("sending");

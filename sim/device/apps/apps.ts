@@ -129,6 +129,13 @@ const begun: [display_name: string, icon: string][] = [
   ["Bike repairs", "🚲"],
 ];
 
+/** An hour of an app that looks for bills every minute. */
+const billsRead = (now: number): string =>
+  Array.from({ length: 60 }, (_, at) => {
+    const time = new Date(now - (60 - at) * 60_000).toISOString().slice(11, 16);
+    return `${time} ${at % 20 === 7 ? "1 new bill: Internet, 39 €" : "looked for bills, none is new"}\n`;
+  }).join("");
+
 /** The apps of a device, made when they are first asked for. */
 export const appsOf = keptFor((device): Apps => {
   const made = (day: number) => new Date(device.world.now() - day * 86_400_000).toISOString();
@@ -173,7 +180,10 @@ export const appsOf = keptFor((device): Apps => {
       updated_at: made(at + 3),
     })),
     most: { apps: 200, pins: 40 },
-    logs: new Map([["power-meter", "10:00 read 4211 kWh\n11:00 read 4212 kWh\n12:00 Error: meter didn't answer\n"]]),
+    logs: new Map([
+      ["power-meter", "10:00 read 4211 kWh\n11:00 read 4212 kWh\n12:00 Error: meter didn't answer\n"],
+      ["household-budget", billsRead(device.world.now())],
+    ]),
     shares: new Map(),
     data: new Map(),
     tickets: new BoundedMap(1000),

@@ -101,7 +101,7 @@ async function answer(device: Device, of: SimulatedApp, rest: string, asked: Inc
   if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
   if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
-  return styled(await page(app, rest || "index.html"), currentVersion(device, of).files.get("src/style.css"));
+  return styled(await page(app, rest || "index.html"), of, currentVersion(device, of).files.get("src/style.css"));
 }
 
 const wish = record({
@@ -129,13 +129,14 @@ function count(response: ServerResponse): void {
   response.on("close", () => clearInterval(timer));
 }
 
-/** What its versions change can be seen in the page itself. */
-const styled = (reply: Reply, css = ""): Reply =>
+/** Its name, and what its versions change, can be seen in the page itself. */
+const styled = (reply: Reply, { display_name }: SimulatedApp, css = ""): Reply =>
   reply.headers?.["content-type"] === types[".html"] && reply.bytes
     ? {
         ...reply,
         bytes: Buffer.from(reply.bytes as Uint8Array)
           .toString()
+          .replace("<title>App<", () => `<title>${display_name.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}<`)
           .replace("<main", `<style>${css}</style>\n<main`),
       }
     : reply;

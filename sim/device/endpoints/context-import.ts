@@ -147,6 +147,8 @@ export const contextImportEndpoints: Endpoint[] = [
         files: new Map(),
       };
       sources.set(source.source_id, source);
+      // A folder that is made anew is empty.
+      if (recreate) source.files.clear();
       if (!known || recreate) await build(device, source);
       return ok({ source: await toldSource(device, source), created: !known });
     },

@@ -6,6 +6,7 @@ import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { realPath } from "../files/folder.ts";
+import { lengthOfSound } from "../meetings/length-of-sound.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import { laySound } from "../meetings/seeded-meetings.ts";
 import { addVoice, candidatesOf, personOf, withName, withVoice } from "../meetings/voices.ts";
@@ -22,7 +23,7 @@ const conflict = refusal(409, "the speaker is somebody else by now", { code: 97_
 /** Devices have one folder for sound; what comes by itself has a name of its own. */
 const RECORDS = "/data/Records";
 
-async function keepSound(device: Device, form: ReceivedForm | undefined): Promise<string | undefined> {
+async function keepSound(device: Device, form: ReceivedForm | undefined) {
   if (!form?.file) return undefined;
   const name = basename(form.file.name) || "recording.webm";
   const path = `${RECORDS}/${device.world.now().toString(36)} ${name}`;
@@ -31,7 +32,7 @@ async function keepSound(device: Device, form: ReceivedForm | undefined): Promis
     await mkdir(dirname(real), { recursive: true });
     await copyFile(form.file.at, real);
   }
-  return path;
+  return { audio_path: path, duration_sec: await lengthOfSound(form.file.at) };
 }
 
 const shown = (device: Device, meeting: StoredMeeting | undefined) =>
@@ -55,7 +56,7 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", RECORD, noBody, ({ query }, device) => {
     const words = (query.get("query") ?? "").toLowerCase();
     const meetings = meetingsOf(device);
-    const found = meetings.list().filter(({ title }) => String(title).toLowerCase().includes(words));
+    const found = meetings.list().filter((meeting) => meetings.titleOf(meeting).toLowerCase().includes(words));
     const begin = Number(query.get("offset") ?? 0);
     const page = found.slice(begin, begin + Number(query.get("limit") ?? 50));
     return ok({ meetings: page.map((meeting) => meetings.shown(meeting, query.get("view") === "list")) });
@@ -76,10 +77,8 @@ export const meetingEndpoints: Endpoint[] = [
   ),
   endpoint("POST", `${RECORD}/:id/audio`, noBody, async ({ params, form }, device) => {
     if (!meetingsOf(device).get(params.id)) return notFound("no such meeting");
-    const audio_path = await keepSound(device, form);
-    return audio_path === undefined
-      ? refusal(400, "no sound")
-      : shown(device, meetingsOf(device).hears(params.id, { audio_path }));
+    const sound = await keepSound(device, form);
+    return sound ? shown(device, meetingsOf(device).hears(params.id, sound)) : refusal(400, "no sound");
   }),
   endpoint(
     "POST",
@@ -99,7 +98,8 @@ export const meetingEndpoints: Endpoint[] = [
       if (createHash("md5").update(bytes).digest("hex") !== body.md5) {
         return refusal(422, "checksum mismatch", { code: 97_004 });
       }
-      return shown(device, meetingsOf(device).hears(params.id, { audio_path: body.path }));
+      const sound = { audio_path: body.path, duration_sec: await lengthOfSound(real) };
+      return shown(device, meetingsOf(device).hears(params.id, sound));
     },
   ),
   endpoint("POST", `${RECORD}/:id/retry`, noBody, ({ params }, device) =>

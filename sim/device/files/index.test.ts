@@ -40,8 +40,8 @@ test("pages of drawn pictures are in order from both ends, and a page of very ma
       const rows = sort_order ? [...first, ...last].toReversed() : [...first, ...last];
       expect(rows.every((row, at) => at === 0 || inOrder(rows[at - 1] as Row, row) <= 0)).toBe(true);
     }
-  const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;
-  expect(median(took.many)).toBeLessThan(2 * median(took.few) + 2);
+  // The fastest ones: what else this computer does only ever adds to them.
+  expect(Math.min(...took.many)).toBeLessThan(2 * Math.min(...took.few) + 2);
 });
 
 test("what is renamed, moved, deleted, brought back or written is in the next answer, and after a restart", async () => {

@@ -1,3 +1,4 @@
+import { text } from "#shared/readers.ts";
 import type { Device } from "../device.ts";
 import { keptFor } from "../device.ts";
 import { seededMeeting, transcriptOf } from "./seeded-meetings.ts";
@@ -12,6 +13,7 @@ const STAGES = [
   { after: 6, status: "summarizing", processing_stage: "summarizing" },
   { after: 9, status: "done", processing_stage: "done" },
 ];
+const GIVEN_TITLE = "Offers compared, a date in March";
 /** What only the device knows of a meeting. */
 const INTERNAL = ["heard_at", "voices"];
 const HEAVY = ["transcript_text", "segments_json", "summary_overall", "report_json"];
@@ -81,9 +83,15 @@ export class MeetingStore {
     return all.toSorted((a, b) => (a.created_at < b.created_at ? 1 : a.created_at > b.created_at ? -1 : 0));
   }
 
+  /** Who gives none gets one from the device, with the summary. */
+  titleOf(meeting: StoredMeeting): string {
+    const isSummedUp = meeting["title_source"] === "auto" && this.#stageOf(meeting)?.status === "done";
+    return text()(meeting["title"]) || (isSummedUp ? GIVEN_TITLE : "");
+  }
+
   /** As it stands now. A list may do without the words. */
   shown(meeting: StoredMeeting, isSlim = false): Record<string, unknown> {
-    const shown = { ...meeting, ...this.#heard(meeting) };
+    const shown = { ...meeting, ...this.#heard(meeting), title: this.titleOf(meeting) };
     for (const name of [...INTERNAL, ...(isSlim ? HEAVY : [])]) delete (shown as Record<string, unknown>)[name];
     return shown;
   }
@@ -96,15 +104,20 @@ export class MeetingStore {
   }
 
   #heard(meeting: StoredMeeting): object {
-    const heardAt = meeting["heard_at"];
-    if (typeof heardAt !== "number") {
+    const stage = this.#stageOf(meeting);
+    if (!stage) {
       return meeting["status"] === "done" && !meeting["segments_json"]
         ? transcriptOf(Number(meeting["duration_sec"]) || 60, meeting.id.length)
         : {};
     }
+    return { ...stage, ...(stage.status === "done" && transcriptOf(Number(meeting["duration_sec"]) || 60, 1)) };
+  }
+
+  #stageOf({ heard_at: heardAt }: StoredMeeting): Omit<(typeof STAGES)[number], "after"> | undefined {
+    if (typeof heardAt !== "number") return undefined;
     const seconds = (this.#device.world.now() - heardAt) / 1000;
     const { after: _, ...stage } = STAGES.findLast(({ after }) => after <= seconds) ?? STAGES[0]!;
-    return { ...stage, ...(stage.status === "done" && transcriptOf(Number(meeting["duration_sec"]) || 60, 1)) };
+    return stage;
   }
 
   #keep(meeting: StoredMeeting): StoredMeeting {

@@ -31,7 +31,8 @@ export async function perform(device: Device, agentId: string, prompt: string): 
   const { host } = turn;
   const files = host.chat_attachments ?? [];
   if (host.status === "done") return { text: host.content ?? "", files };
-  return { text: host.content ?? "", files, error: host.error?.message || host.error?.code || "interrupted" };
+  const reason = [host.error?.code, host.error?.message].filter(Boolean).join(": ");
+  return { text: host.content ?? "", files, error: reason || "interrupted" };
 }
 
 const pause = ({ world }: Device, milliseconds: number) =>

@@ -3,7 +3,7 @@ import {
   fetchCurrentSubscription,
   fetchCurrentSubscriptionOptional,
 } from "#src/services/billing/index.ts";
-import { type CreditResource, knownCreditResource, useCreditResource } from "./use-credit-resource.ts";
+import { type CreditResource, useCreditResource } from "./use-credit-resource.ts";
 
 const readPlan = () => fetchCurrentSubscription();
 const readRunningPlan = () => fetchCurrentSubscriptionOptional();
@@ -14,9 +14,3 @@ export const useCreditPlan = (): CreditResource<CreditSubscription | null> => us
 /** Follows the plan for as long as a chat says that there are no credits. It never ends the sign-in. */
 export const useChatCreditPlan = (): CreditResource<CreditSubscription | null> =>
   useCreditResource("running-plan", readRunningPlan);
-
-/** Where more credits are to be had: nobody can choose a larger plan than the largest. */
-export function creditsViewToBuy(): "booster" | "subscribe" {
-  const plan = knownCreditResource("running-plan") as CreditSubscription | null | undefined;
-  return plan?.plan_code.toLowerCase() === "max" ? "booster" : "subscribe";
-}

@@ -66,19 +66,4 @@ export {
   type ResetChannel,
 } from "./sign-in.ts";
 export { persistLoginBundle, persistVornAuthBundle } from "./token-bundles.ts";
-export { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "./social/google.ts";
-export {
-  authorizeWechat,
-  cancelWechatAuthorization,
-  isWechatCallback,
-  reportWechatCallback,
-} from "./social/wechat-authorization.ts";
-export {
-  beginWechatSignIn,
-  cancelWechatSignIn,
-  completeWechatSignIn,
-  getPendingWechatSignIn,
-  sendWechatPhoneCode,
-} from "./social/wechat.ts";
-export type { PendingWechatSignIn } from "./social/wechat-attempt.ts";
-export { WechatAuthError } from "./social/wechat-error.ts";
+export { isWechatCallback } from "./social/wechat-authorization.ts";

@@ -10,6 +10,7 @@ import { t } from "#src/i18n/chat.ts";
 import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
@@ -562,6 +563,24 @@ test("a waiting message that finds no way to the device leaves once there is one
   await vi.advanceTimersByTimeAsync(30_000);
   await until(() => isIdle());
   expect(texts("chat.send")).toEqual(["tides", "two"]);
+});
+
+test("what is sent while the device is away for long waits in sight, and leaves when it is back", async () => {
+  const { texts, device } = await page();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
+  const sent = send("one");
+  useConnectionStore.setState({ phase: "failed" });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await sent;
+  expect(said()).toEqual(["user: one queued"]);
+  device.services = "up";
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(texts("chat.send")).toEqual([]);
+  useConnectionStore.setState({ phase: "connected" });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => isIdle() && texts("chat.send").length > 0);
+  expect([said(), texts("chat.send")]).toEqual([["user: one read", "agent: You said: one"], ["one"]]);
 });
 
 test("what is written without a way to the device leaves in its order once there is one again", async () => {

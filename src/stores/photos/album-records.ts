@@ -69,6 +69,6 @@ export function photoAlbumErrorText(error: unknown, fallback: string): string {
   }
   // A browser's own words, such as "Failed to fetch", tell the user nothing.
   if (error instanceof LocalTransportError) return changeFailureText(error, fallback);
-  if (error instanceof LocalHttpError || error instanceof TypeError) return fallback;
+  if (error instanceof LocalHttpError || error instanceof TypeError || error instanceof DOMException) return fallback;
   return error instanceof Error && error.message.trim() ? error.message : fallback;
 }

@@ -44,11 +44,13 @@ export async function runPhotoRecycleAction(
   action: "restore" | "purge",
   wanted: readonly Id[],
   isCurrent: IsCurrent,
+  onProgress: (done: number, total: number) => void = () => {},
 ): Promise<BinOutcome> {
   const ids = [...new Set(wanted)].filter((id) => id !== "");
   const sum = { attempted: ids.length, restored: 0, renamed: 0, skipped: 0, purged: 0 };
   for (let at = 0; at < ids.length; at += BATCH) {
     const batch = ids.slice(at, at + BATCH);
+    onProgress(at, ids.length);
     stillCurrent(isCurrent);
     if (action === "purge") sum.purged += (await client.purgeRecycle(batch)).purged ?? 0;
     else {

@@ -1,4 +1,10 @@
-import { type AlbumMediaType, photoAlbumMediaType } from "#shared/photo-album-source.ts";
+import {
+  type AlbumMediaType,
+  beginsLike,
+  INVALID_MEDIA_UPLOAD_ERROR_CODE,
+  MEDIA_HEADER,
+  photoAlbumMediaType,
+} from "#shared/photo-album-source.ts";
 import { getUserSpacePath, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { prepareFileTransferContext } from "#src/stores/task-center/run-context.ts";
 import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
@@ -80,6 +86,8 @@ export async function uploadPhotoFiles(client: LocalServerClient, upload: PageUp
     onRow(at, { phase: "uploading" });
     let pick: AlbumPick;
     try {
+      const header = new Uint8Array(await file.slice(0, MEDIA_HEADER).arrayBuffer());
+      if (!beginsLike(kind, header)) throw new Error(INVALID_MEDIA_UPLOAD_ERROR_CODE);
       const folder = folders.get(kind) ?? (await folderFor(client, root, kind));
       folders.set(kind, folder);
       const { path } = await client.uploadFile(folder, file, { signal });

@@ -84,8 +84,8 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
-  /** Followed by account, device and folder. */
-  snapshotFailures: "morvane_snapshot_failures:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
+  /** Followed by account, device and folder. */
+  snapshotFailures: "morvane_snapshot_failures:",
 } as const;

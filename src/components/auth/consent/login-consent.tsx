@@ -1,5 +1,6 @@
 import { useId } from "react";
-import { Trans } from "#src/i18n/onboarding.ts";
+import "#src/i18n/onboarding.ts";
+import { Trans } from "#src/i18n/trans.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 

@@ -1,5 +1,6 @@
 import { ShieldCheck } from "lucide-react";
-import { Trans, useTranslation } from "#src/i18n/auth.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
+import { Trans } from "#src/i18n/trans.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
 import { AgreementQuestion } from "./agreement-question.tsx";
 

@@ -1,6 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/auth.ts";
-import { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "#src/services/account/index.ts";
+import {
+  cancelGoogle,
+  retryGoogleWithLink,
+  signInWithGoogle,
+  SocialAuthError,
+} from "#src/services/account/social/index.ts";
 import { isQuiet, type SignIn } from "../sign-in/use-sign-in.ts";
 import { ProviderButton } from "./provider-button.tsx";
 import { GoogleIcon } from "./provider-icons.tsx";

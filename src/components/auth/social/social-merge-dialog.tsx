@@ -1,5 +1,6 @@
 import type { MouseEvent } from "react";
-import { Trans, useTranslation } from "#src/i18n/auth.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
+import { Trans } from "#src/i18n/trans.ts";
 import {
   AlertDialog,
   AlertDialogAction,

@@ -7,7 +7,7 @@ import {
   type PendingWechatSignIn,
   sendWechatPhoneCode,
   WechatAuthError,
-} from "#src/services/account/index.ts";
+} from "#src/services/account/social/index.ts";
 import { formatCnPhone, isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { CodeStep } from "../sign-in/code-step.tsx";
 import type { Fault } from "../sign-in/failure-texts.ts";

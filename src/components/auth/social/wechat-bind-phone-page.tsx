@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useOnboardingPresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
-import { cancelWechatSignIn, getPendingWechatSignIn } from "#src/services/account/index.ts";
+import { cancelWechatSignIn, getPendingWechatSignIn } from "#src/services/account/social/index.ts";
 import { signInRouteForWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 import { Gate } from "../gate/gate.tsx";
 import { useFinishSignIn } from "../sign-in/use-finish-sign-in.ts";

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useTranslation } from "#src/i18n/auth.ts";
-import { reportWechatCallback } from "#src/services/account/index.ts";
+import { reportWechatCallback } from "#src/services/account/social/index.ts";
 
 /** What WeChat's page leads to in a plain browser. The window that opened it goes on from here. */
 export function WechatCallback() {

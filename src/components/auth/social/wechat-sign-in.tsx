@@ -6,7 +6,7 @@ import {
   beginWechatSignIn,
   cancelWechatAuthorization,
   WechatAuthError,
-} from "#src/services/account/index.ts";
+} from "#src/services/account/social/index.ts";
 import { isQuiet, type SignIn } from "../sign-in/use-sign-in.ts";
 import { ProviderButton } from "./provider-button.tsx";
 import { WechatIcon } from "./provider-icons.tsx";

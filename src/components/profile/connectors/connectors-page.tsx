@@ -18,7 +18,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
@@ -42,7 +42,8 @@ export function ConnectorsPage() {
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
   const [tab, setTab] = useState<ConnectionsTab>("services");
-  const [own, setOwn] = useState<OwnTarget>();
+  const { connectorProvider: named = "" } = useSettingsSearch();
+  const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
   if (target) {
     const goBack = () => {
@@ -74,6 +75,12 @@ export function ConnectorsPage() {
       onOpenOwn={setOwn}
     />
   );
+}
+
+/** A chat may lead to a connection of the user's own, too. */
+function ownTargetOf(named: string): OwnTarget | undefined {
+  const [, kind, id] = /^(custom_api|custom_mcp):(.+)$/.exec(named) ?? [];
+  return kind && id ? { kind: kind as CustomKind, id } : undefined;
 }
 
 type ConnectionsTab = "services" | "own";
@@ -158,6 +165,18 @@ function ServiceList(props: ServiceListProps) {
           {tabs}
           <OwnConnections query={query} onOpen={onOpenOwn} />
         </div>
+      </SubViewLayout>
+    );
+  }
+  if (!query && !services && catalogue?.error && pages.hasFailed) {
+    const retry = () => {
+      void loadConnectorCatalogue();
+      pages.retry();
+    };
+    return (
+      <SubViewLayout>
+        {tabs}
+        <DataUnavailableState availability="error" onAction={retry} />
       </SubViewLayout>
     );
   }

@@ -1,7 +1,8 @@
 import { ChevronDown, TriangleAlert } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "#src/components/ui/collapsible.tsx";
-import { Trans, useTranslation } from "#src/i18n/credits.ts";
+import { useTranslation } from "#src/i18n/credits.ts";
+import { Trans } from "#src/i18n/trans.ts";
 import type { CreditPoolSnapshot, CreditSubscription } from "#src/services/billing/index.ts";
 import { formatCreditDate, formatCredits } from "#src/utils/credits/format.ts";
 import { isManualSubscription } from "#src/services/billing/lifecycle.ts";

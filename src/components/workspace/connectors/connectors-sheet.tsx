@@ -169,7 +169,7 @@ function OwnRow({
       provider={provider}
       name={row.providerId}
       className="border-b border-line last:border-b-0"
-      onOpen={row.targetKind === "app" ? open : undefined}
+      onOpen={open}
       control={
         connecting ? (
           <ConnectingAction provider={provider} connecting={connecting} />
@@ -202,6 +202,8 @@ function OwnRow({
         t("sheet.notOnDevice", { device })
       ) : step === "signIn" ? (
         t("account.signedOut")
+      ) : customConnection && step === "manage" ? (
+        t(customConnection.kind === "custom_mcp" ? "own.row.notOnDevice" : "own.row.broken", { device })
       ) : (
         accounts || redactConnectorSecretText(customConnection ? placeOf(customConnection, device) : row.description)
       )}

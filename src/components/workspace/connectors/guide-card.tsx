@@ -15,9 +15,11 @@ import {
 } from "#src/services/connectors/guides/guide.ts";
 import { providerOfTool } from "#src/services/connectors/guides/tool-error.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
+import { refreshConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { requestOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   isKnownToBeAllowed,
   letAgentUseConnector,
@@ -65,15 +67,19 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[convId ?? ""]);
   const connecting = useConnecting(({ services }) => services);
   const [isAnswered, setAnswered] = useState(false);
+  const isConnected = useConnectionStore(selectIsConnected);
   const [isAllowing, setAllowing] = useState(false);
   useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
-  const isDenied = connectorGuideFromActivities(message.activities ?? [])?.status === "denied_by_agent_policy";
+  const status = connectorGuideFromActivities(message.activities ?? [])?.status;
   useEffect(() => {
-    // It may have been allowed meanwhile.
-    if (isDenied) void refreshAgentConnectorPolicies(agentId);
-  }, [isDenied, agentId]);
-  const isOn = (provider: string) =>
-    choice?.some((one) => isSameService(one.provider, provider) && one.enabled) ?? true;
+    // It may have been allowed, or switched on, meanwhile.
+    if (status === "denied_by_agent_policy") void refreshAgentConnectorPolicies(agentId);
+    if (status !== "denied_by_chat_override" || !convId || !isConnected) return;
+    refreshConnectorChoice(agentId, convId).catch((error: unknown) =>
+      console.warn("[connectors] what is on in a chat couldn't be read:", error),
+    );
+  }, [status, agentId, convId, isConnected]);
+  const isOn = (provider: string) => choice?.some((one) => isSameService(one.provider, provider) && one.enabled);
   const providers = catalogue?.data ?? [];
   const guide = connectorGuideFromActivities(message.activities ?? [], {
     providers,
@@ -119,7 +125,11 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         () => setAnswered(true),
         () => {},
       );
-    } else openSettings("connectors", { connectorSource: "chat", connectorProvider: provider?.id });
+    } else
+      openSettings("connectors", {
+        connectorSource: "chat",
+        connectorProvider: provider?.id ?? (isCustom ? guide.provider : undefined),
+      });
   };
   const says =
     guide.status === "expired" && requestedScopes?.length

@@ -67,7 +67,7 @@ export function PhotoGrid(props: PhotoGridProps) {
     try {
       await favorites.set(item, wanted);
     } catch (cause) {
-      notify.error(t("photoAlbum.errors.saveFailed"), { cause });
+      notify.error(t("mediaPreview.favoriteFailed"), { cause });
     }
   };
 

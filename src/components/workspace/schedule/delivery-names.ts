@@ -30,6 +30,12 @@ export function deliveryTargetLabel(token: string): string {
   return kind ? deliveryKindLabel(kind) : token;
 }
 
+/** The same within a sentence. */
+const deliveryTargetName = (token: string): string =>
+  token === "origin" ? t("schedule:delivery.inConversation") : deliveryTargetLabel(token);
+export const deliveryTargetNames = (...tokens: string[]): string =>
+  tokens.map(deliveryTargetName).join(t("schedule:delivery.separator"));
+
 /** All places to which a task reports. */
 export const toldText = (job: OrvellJob): string =>
   jobSupportsDeliverTargets(job)

@@ -57,6 +57,9 @@ export function useTaskActions() {
       }
       running.current.add(key);
       setBusy([...running.current]);
+      // What is said of it would otherwise stay for as long as the device that was left doesn't answer.
+      const unsay = () => notify.dismiss(noticeId);
+      session.signal.addEventListener("abort", unsay, { once: true });
       try {
         await work(client, session);
         return true;
@@ -67,7 +70,9 @@ export function useTaskActions() {
       } finally {
         running.current.delete(key);
         setBusy([...running.current]);
+        session.signal.removeEventListener("abort", unsay);
         if (session.isCurrent()) void refreshTasks(client);
+        else unsay();
       }
     }
 

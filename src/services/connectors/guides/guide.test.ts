@@ -62,6 +62,11 @@ test("the last call of a tool counts, and what the user has mended asks for noth
   const off = failed({ code: "denied_by_chat_override" });
   expect(connectorGuideFromActivities(seen(off), context(notion(), false))?.actionTarget).toBe("chat_drawer");
   expect(connectorGuideFromActivities(seen(off), context(notion()))).toBeUndefined();
+  const unknown: GuideContext = { providers: [notion()], isOn: () => undefined };
+  expect(connectorGuideFromActivities(seen(off), unknown)?.status).toBe("denied_by_chat_override");
+  const denied = seen(failed({ code: "denied_by_agent_policy" }));
+  expect(connectorGuideFromActivities(denied, unknown)?.status).toBe("denied_by_agent_policy");
+  expect(connectorGuideFromActivities(denied, { ...unknown, isAllowed: () => true })).toBeUndefined();
 });
 
 test.each<[tool: ToolCall, provider: ConnectorProvider | undefined, step: string]>([

@@ -26,8 +26,8 @@ const TARGETS: Partial<Record<ParsedToolError["status"], ActionTarget>> = {
 
 export type GuideContext = {
   providers: readonly ConnectorProvider[];
-  /** Whether a connector is on in the chat. */
-  isOn: (provider: string) => boolean;
+  /** Whether a connector is on in the chat. Undefined while nobody has chosen there, for all that is known. */
+  isOn: (provider: string) => boolean | undefined;
   /** Whether the user has let the agent use it, for all that is known. */
   isAllowed?: (provider: string, toolName: string | undefined) => boolean;
 };
@@ -39,10 +39,10 @@ export const matchesGuideProvider = (provider: Pick<ConnectorProvider, "id">, ta
 function isMended(guide: ConnectorGuide, context: GuideContext) {
   const { provider, status, connectionId, requestedScopes = [] } = guide;
   if (status === "denied_by_agent_policy") return context.isAllowed?.(provider, guide.toolName) ?? false;
-  if (status === "denied_by_chat_override") return context.isOn(provider);
+  if (status === "denied_by_chat_override") return context.isOn(provider) === true;
   const accounts = context.providers.find((one) => matchesGuideProvider(one, provider))?.connections ?? [];
   const active = accounts.filter((account) => connectorStatus(account) === "active");
-  if (status === "not_connected" || status === "revoked") return active.length > 0 && context.isOn(provider);
+  if (status === "not_connected" || status === "revoked") return active.length > 0 && context.isOn(provider) !== false;
   if (status !== "expired") return false;
   const account = connectionId ? active.find(({ id }) => id === connectionId) : active[0];
   const allowed = new Set<string>(account?.scopes);

@@ -1,6 +1,7 @@
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
+import { useConnectionStore } from "../../connection/index.ts";
 import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../composer-attachments.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { chatFlows } from "../flows.ts";
@@ -64,7 +65,7 @@ export async function sendMessage(
 
   if (admitted.outboundIntent) chatFlows.dispatchTurnIntent(convId, admitted);
   else if (admitted.userStatus === "queued") chatFlows.drainNextQueued(convId);
-  else await dispatch(convId, agentId, admitted);
+  else await dispatch(convId, agentId, admitted, options.turnObserver === undefined);
   return result;
 }
 
@@ -82,7 +83,8 @@ function heldFiles(state: ChatState, files: readonly MessageAttachment[]): reado
   return held.filter((one) => files.some((file) => isSameAttachment(file, one)));
 }
 
-async function dispatch(convId: string, agentId: string, message: Message): Promise<void> {
+/** `canWait` says that nobody stands by for the answer. */
+async function dispatch(convId: string, agentId: string, message: Message, canWait: boolean): Promise<void> {
   const pendingTurn = pendingTurnId(message.id);
   const owner = { convId, agentId, msgId: message.id };
   turnToUserMsg.set(pendingTurn, owner);
@@ -92,9 +94,14 @@ async function dispatch(convId: string, agentId: string, message: Message): Prom
   } catch (error) {
     console.warn("[chat] the message didn't get out:", error);
     turnFeedback.clearTurnFeedback(pendingTurn);
-    // What was written after it would overtake it.
+    // What was written after it would overtake it. What is sent while the device is away leaves when it is back.
     const isFollowed = useChatStore.getState().messageQueue[convId] !== undefined;
-    if (error instanceof NoWayError && isFollowed && getTurnIdForConv(convId) === pendingTurn) {
+    const isAway = useConnectionStore.getState().phase !== "connected";
+    if (
+      error instanceof NoWayError &&
+      (isFollowed || (canWait && isAway)) &&
+      getTurnIdForConv(convId) === pendingTurn
+    ) {
       chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
       return;
     }

@@ -8,6 +8,17 @@ import { meetingList, useMeetingList } from "./list.ts";
 const SEEDS = Number(process.env["MORVANE_TEST_SEEDS"] ?? 4);
 const DAY = 86_400;
 
+test("whoever comes to the end while the list is read anew gets the rest without scrolling again", async () => {
+  const { client, device } = await chatForTest();
+  onTestFinished(() => meetingList.open(undefined));
+  await Promise.all(Array.from({ length: 120 }, () => client.createMeeting({ title: "old" })));
+  await meetingList.open(device.sn);
+  const refreshed = meetingList.refresh();
+  await meetingList.more();
+  await refreshed;
+  expect(useMeetingList.getState().meetings.length).toBeGreaterThan(50);
+});
+
 test("whoever scrolls to the end has seen each meeting once, whatever comes and goes meanwhile", async () => {
   const { client, device } = await chatForTest();
   const shown = () => useMeetingList.getState().meetings.map(({ id }) => id);

@@ -46,6 +46,8 @@ const { getState: get, setState: set } = useMeetingList;
 let offset = 0;
 /** An answer counts only while nothing newer was asked. */
 let asked = 0;
+/** The user has come to the end while the first page was read, and won't scroll again for the rest. */
+let isMoreWanted = false;
 let revealed = 0;
 let followers = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -60,7 +62,9 @@ const read = (client: LocalServerClient, from: number) =>
 
 function follow(): void {
   clearTimeout(timer);
-  if (followers && get().meetings.some(isUnfinished)) timer = setTimeout(() => void meetingList.refresh(), FOLLOW_MS);
+  if (!followers || !get().meetings.some(isUnfinished)) return;
+  // A page that is on its way comes first, however slow the line is.
+  timer = setTimeout(() => (get().isLoadingMore ? follow() : void meetingList.refresh()), FOLLOW_MS);
 }
 
 export const meetingList = {
@@ -69,6 +73,7 @@ export const meetingList = {
     if (deviceSn !== get().deviceSn) {
       const rows = deviceSn === undefined ? undefined : readMeetingListCache(deviceSn);
       asked++;
+      isMoreWanted = false;
       offset = rows?.length ?? 0;
       set({ ...nothing, deviceSn, meetings: rows ?? [], isLoaded: rows !== undefined });
     }
@@ -81,6 +86,7 @@ export const meetingList = {
     if (!client) return;
     const mine = ++asked;
     const isOver = makeConnectionGuard(client.deviceSn);
+    isMoreWanted ||= get().isLoadingMore;
     set({ isLoading: true, isLoadingMore: false, hasFailed: false });
     try {
       const page = await read(client, 0);
@@ -102,11 +108,13 @@ export const meetingList = {
       if (mine === asked) set({ isLoading: false });
       follow();
     }
+    if (mine === asked && isMoreWanted && !get().hasFailed) await meetingList.more();
   },
 
   async more(): Promise<void> {
     const client = getCurrentLocalServerClient();
     const { isLoading, isLoadingMore, hasMore } = get();
+    isMoreWanted = isLoading && hasMore;
     if (!client || isLoading || isLoadingMore || !hasMore) return;
     const mine = ++asked;
     set({ isLoadingMore: true, hasFailed: false });
@@ -137,7 +145,8 @@ export const meetingList = {
   async search(query: string): Promise<void> {
     if (query === get().query) return;
     offset = 0;
-    set({ query, hasMore: false });
+    isMoreWanted = false;
+    set({ query, hasMore: false, isLoadingMore: false });
     await meetingList.refresh();
   },
 

@@ -205,8 +205,11 @@ export const recorder = {
       set({ phase: "finishing", autoStopReason: reason ?? null });
       try {
         await recording.ending;
-        await recording.part.finish();
+        const recorded = await recording.part.finish();
         over(recording, "idle", null);
+        // Its row stays in the list while the host is asked.
+        const others = store.getState().recoverable ?? [];
+        set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
         if (reason) tellUser("warning", t("meeting:interrupted"));
       } catch (error) {
         console.error("[meeting] a recording didn't end well:", error);

@@ -53,6 +53,7 @@ const CLASSES: readonly [RegExp, FailureKey][] = [
     either(
       number(402),
       "insufficient[_ ]credits",
+      "user_credits_insufficient",
       near("credit balance", SPENT, 40),
       near(SPENT, "credit balance", 40),
     ),
@@ -93,6 +94,10 @@ export function classifyRunFailure(reason: string): FailureClass | undefined {
   }
   return undefined;
 }
+
+/** Whether the cloud has refused the run for want of credits. Others may speak of credits, too. */
+export const isOutOfCredits = (reason: string | undefined): boolean =>
+  /\b(?:user_credits_insufficient|insufficient_credits)\b/i.test(reason ?? "");
 
 /** The sentence under a run that has failed. Words of the device are never shown, those of the agent are. */
 export function runFailureText(reason: string | undefined, fromAgent: boolean): string {

@@ -123,6 +123,7 @@ test.each([
   ["no delivery target", "noTarget"],
   ["delivery failed: HTTP 429", "deliveryFailed"],
   ["HTTP 402", "insufficientCredits"],
+  ["user_credits_insufficient: no", "insufficientCredits"],
   ["error 14029", undefined],
   ["credit balance is too low", "insufficientCredits"],
   ["credit balance unknown, timeout", "generic"],

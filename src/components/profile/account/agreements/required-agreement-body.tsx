@@ -1,5 +1,6 @@
 import { useReducer, useEffect } from "react";
-import { i18n, Trans } from "#src/i18n/auth.ts";
+import { i18n } from "#src/i18n/auth.ts";
+import { Trans } from "#src/i18n/trans.ts";
 import { getRegion, subscribeRegion } from "#src/utils/session/index.ts";
 import { AgreementInlineLink } from "./agreement-inline-link.tsx";
 import { agreementLanguage } from "./agreements.ts";

@@ -2,7 +2,7 @@ import { type RefObject, useMemo } from "react";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
-import { creditsViewToBuy } from "#src/hooks/credits/use-credit-plan.ts";
+import { creditsViewToBuy } from "#src/hooks/credits/view-to-buy.ts";
 import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";

@@ -8,6 +8,7 @@ import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { addUploaded, type PhotoUploadRow, uploadPhotoFiles } from "#src/stores/photos/photo-uploads.ts";
 import type { AlbumPick } from "#src/utils/photos/media-converters.ts";
+import { isInvalidMediaUploadError } from "#src/utils/task-center-errors/index.ts";
 
 type Run = {
   files: readonly File[];
@@ -65,7 +66,10 @@ type PhotoUploadModalProps = Run & { onAgain: () => Promise<void>; onClose: () =
 /** Says of each file what became of it. */
 export function PhotoUploadModal({ files, rows, isBusy, failure, onAgain, onClose }: PhotoUploadModalProps) {
   const { t } = useTranslation("content");
-  const tell = (error: unknown) => photoAlbumErrorText(error, t("photoAlbum.errors.operationFailed"));
+  const tell = (error: unknown) =>
+    isInvalidMediaUploadError(error)
+      ? t("photoAlbum.upload.notMedia")
+      : photoAlbumErrorText(error, t("photoAlbum.errors.operationFailed"));
 
   return (
     <Modal

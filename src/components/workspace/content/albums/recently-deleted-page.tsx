@@ -52,7 +52,9 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
   const confirm = useConfirm();
   const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
   const [chosen, setChosen] = useState(NOTHING);
-  const [isBusy, setBusy] = useState(false);
+  /** What runs, and how far it is once everything that it is about is known. */
+  const [running, setRunning] = useState<{ action: "restore" | "purge"; done?: number; total?: number }>();
+  const isBusy = running !== undefined;
   const [attempt, setAttempt] = useState(0);
   const isHere = useRef(true);
   const { items, cursor, state } = listed;
@@ -118,10 +120,12 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
     if (!isSure || isBusy) return;
     const request = capturePhotoRequest(client, () => client.deviceSn);
     const isCurrent = () => isHere.current && request.isCurrent();
-    setBusy(true);
+    setRunning({ action });
     try {
       const ids = which ?? (await collectPhotoRecycleIds(client, isCurrent));
-      const { restored, renamed, skipped, purged } = await runPhotoRecycleAction(client, action, ids, isCurrent);
+      const tell = (done: number, total: number) => setRunning({ action, done, total });
+      const outcome = await runPhotoRecycleAction(client, action, ids, isCurrent, tell);
+      const { restored, renamed, skipped, purged } = outcome;
       const notes = [
         ...(renamed ? [t("recycle.restoreRenamed", { count: renamed })] : []),
         ...(skipped ? [t("recycle.restoreSkipped", { count: skipped })] : []),
@@ -138,7 +142,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
       notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
     } finally {
       if (isHere.current) {
-        setBusy(false);
+        setRunning(undefined);
         setAttempt(attempt + 1);
       }
     }
@@ -172,13 +176,30 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
         end={
           items.length > 0 && (
             <>
-              <p role="status" className="text-footnote text-tertiary">
-                {which && t("photoAlbum.selected", counted(ids.length))}
+              <p role="status" className="text-footnote text-tertiary tabular-nums">
+                {running?.total
+                  ? t("photoAlbum.bin.progress", {
+                      done: counted(running.done ?? 0).amount,
+                      total: counted(running.total).amount,
+                    })
+                  : which && t("photoAlbum.selected", counted(ids.length))}
               </p>
-              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
+              <Button
+                variant="outline"
+                size="sm"
+                busy={running?.action === "restore"}
+                disabled={isBusy}
+                onClick={() => void act("restore", which)}
+              >
                 {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
               </Button>
-              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
+              <Button
+                variant="outline"
+                size="sm"
+                busy={running?.action === "purge"}
+                disabled={isBusy}
+                onClick={() => void act("purge", which)}
+              >
                 {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
               </Button>
             </>

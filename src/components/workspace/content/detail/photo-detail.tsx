@@ -26,6 +26,7 @@ type PhotoDetailProps = Omit<DetailPageProps, "tileSize"> & {
   /** Fills the square that it is given, large in the head and small in the bar. */
   renderPortrait: (size: number) => ReactNode;
   isRound?: boolean;
+  backLabel?: string;
   /** Lies behind the head, hardly visible. */
   backdrop?: string | undefined;
   name: string;
@@ -39,7 +40,7 @@ type PhotoDetailProps = Omit<DetailPageProps, "tileSize"> & {
 };
 
 /** One head for all: an album, somebody, a scene or a place, with its pictures by day. It folds into the bar. */
-export function PhotoDetail({ client, belowTitleBar, onBack, instead, grid, ...head }: PhotoDetailProps) {
+export function PhotoDetail({ client, belowTitleBar, backLabel, onBack, instead, grid, ...head }: PhotoDetailProps) {
   const { renderPortrait, isRound = false, backdrop, name, onRename, subtitle, note, actions } = head;
   const { t } = useTranslation("content");
   const root = useRef<HTMLDivElement>(null);
@@ -85,7 +86,7 @@ export function PhotoDetail({ client, belowTitleBar, onBack, instead, grid, ...h
         titlebar={!belowTitleBar}
         start={
           <>
-            <BackToAlbums onBack={onBack} />
+            <BackToAlbums label={backLabel} onBack={onBack} />
             <span
               aria-hidden
               className="-ms-4 flex min-w-0 items-center gap-2.5 opacity-(--photo-detail-progress) group-not-data-folded/detail:invisible"

@@ -42,7 +42,7 @@ export function EditPersonDialog({ cluster, type, onSubmit, onClose }: EditPerso
       const isChanged = type === "human" && chosen !== cluster.relationship.trim();
       await onSubmit({ name, ...(isChanged && { relationship: chosen }) });
     } catch (cause) {
-      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.saveFailed")), { cause });
+      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
     }
     setBusy(false);
   };

@@ -105,7 +105,7 @@ export function FaceClusterAlbumView({ client, type, hidden, onOpen }: FaceClust
       if (!hidden) notify.success(t("photoAlbum.people.hiddenToast", { name: personName(cluster) }));
       refresh();
     } catch (cause) {
-      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.saveFailed")), { cause });
+      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
     }
   };
   const menuOf = (cluster: FaceCluster) => [

@@ -127,6 +127,7 @@ export function PersonPage({
         {...page}
         client={client}
         isRound
+        backLabel={t("photoAlbum.people.back")}
         renderPortrait={(size) => <Face client={client} cluster={cluster} type={type} size={size} />}
         name={personName(cluster)}
         onRename={canEdit ? () => editing.edit(cluster) : undefined}

@@ -38,7 +38,7 @@ export function useMergePerson({ client, type, onMerged }: MergePersonInput): {
       setFrom(undefined);
       onMerged(into, from);
     } catch (cause) {
-      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.saveFailed")), { cause });
+      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
     }
   };
   return {

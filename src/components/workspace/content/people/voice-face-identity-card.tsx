@@ -32,7 +32,7 @@ export function VoiceFaceIdentityCard(props: VoiceFaceIdentityCardProps) {
   const recover = (cause: unknown) => {
     if (!stands()) return;
     const isStale = httpStatusOf(cause) === 409;
-    const text = isStale ? t("photoAlbum.identityLink.changed") : t("photoAlbum.errors.saveFailed");
+    const text = isStale ? t("photoAlbum.identityLink.changed") : t("photoAlbum.errors.operationFailed");
     notify.error(isStale ? text : photoAlbumErrorText(cause, text), { cause });
     void reload();
   };

@@ -44,6 +44,7 @@ export function PhotoMapPhotosView({ client, tileSize, title, load, ...page }: P
     <PhotoDetail
       {...page}
       client={client}
+      backLabel={t("photoAlbum.map.backToMap")}
       renderPortrait={() => <AlbumCover client={client} src={cover} icon={MapPin} />}
       backdrop={cover}
       name={title}

@@ -4,6 +4,7 @@ import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { type DeleteLayer, useDeleteProgressStore } from "#src/stores/device-files/delete-progress.ts";
+import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 
 /** How far deletions are that take a while. Each has its own button to stop it, and the work beside them goes on. */
@@ -44,6 +45,8 @@ function Layer({ layer }: { layer: DeleteLayer }) {
       </div>
     );
   const total = scanned?.files ?? 0;
+  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
+  const place = formatNasFileDisplayPath(currentPath, undefined, labels).replace(/^\/(?=.)/, "");
   return (
     <div className="flex flex-col gap-2 p-4 text-small">
       <div className="flex items-center gap-3">
@@ -66,8 +69,8 @@ function Layer({ layer }: { layer: DeleteLayer }) {
       {state === "running" && (
         <p className="flex gap-2 text-footnote text-tertiary">
           {/* The end of a path tells more than its beginning. */}
-          <span dir="rtl" className="min-w-0 flex-1 truncate text-left" title={currentPath}>
-            <bdi>{currentPath}</bdi>
+          <span dir="rtl" className="min-w-0 flex-1 truncate text-left" title={place}>
+            <bdi>{place}</bdi>
           </span>
           <span className="shrink-0 tabular-nums">{formatBytes(deletedBytes)}</span>
         </p>

@@ -29,6 +29,9 @@ import { StepDevices } from "./step-devices.tsx";
 import { StepIntro } from "./step-intro.tsx";
 import { StepPlan } from "./step-plan.tsx";
 
+/** The agent's folder on the device. Only the user has it made anew. */
+const GONE = "SOURCE_MISSING";
+
 type Shown = { title: string; body: ReactNode; footer?: ReactNode };
 type WizardProps = {
   /** Shows the agent's folder on the device. */
@@ -55,7 +58,7 @@ function ImportErrorNotice() {
     <div role="alert" className="mb-3 flex flex-wrap items-center gap-x-2.5 gap-y-2 text-error">
       <TriangleAlert size={16} strokeWidth={1.75} className="shrink-0" aria-hidden />
       <span className="min-w-0 flex-1">{t(importErrorMessageKey(error))}</span>
-      {error === "SOURCE_MISSING" && agent && (
+      {error === GONE && agent && (
         <Button
           variant="outline"
           size="sm"
@@ -71,7 +74,7 @@ function ImportErrorNotice() {
 
 function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
   const { t } = useTranslation("content");
-  const { step, busy } = useAgentContextImportStore((state) => state.wizard);
+  const { step, busy, error } = useAgentContextImportStore((state) => state.wizard);
   const active = useAgentContextImportStore((state) => state.active);
   const [choice, setChoice] = useState<ConflictChoice>("keep_both");
   if (step === "devices")
@@ -174,8 +177,8 @@ function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
               {t("contextImport.result.continue")}
             </Button>
           )}
-          {!canContinue && status !== "completed" && (
-            <Button busy={busy} onClick={() => void grantAndScan(agent)}>
+          {!canContinue && status !== "completed" && error !== GONE && (
+            <Button busy={busy} onClick={() => void grantAndScan(agent, { recreate: one.error?.code === GONE })}>
               {t("contextImport.result.rescan")}
             </Button>
           )}
@@ -243,6 +246,9 @@ function StepResult({ active }: { active: AgentContextImportSnapshot }) {
   const { status, progress, error, deviceSn } = active;
   const [Icon, look] = RESULT_ICONS[status as keyof typeof RESULT_ICONS] ?? [CircleX, "text-rest"];
   const isSwitched = error?.code === "DEVICE_SWITCHED";
+  const told = useAgentContextImportStore(({ wizard }) => wizard.error);
+  // All that there is to say stands above already.
+  if (status === "failed" && progress.done === 0 && error && error.code === told) return null;
   return (
     <div className="flex items-start gap-3 pt-1">
       <Icon size={20} strokeWidth={1.75} className={`mt-px shrink-0 ${look}`} aria-hidden />

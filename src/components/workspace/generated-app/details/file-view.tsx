@@ -95,7 +95,9 @@ export function FileView({ client, of, file, commit, onBack }: FileViewProps) {
         </h3>
         <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatBytes(file.size)}</span>
       </div>
-      {text !== undefined ? (
+      {text === "" && isLog ? (
+        <p className="text-footnote text-secondary">{t("apps:logs.empty")}</p>
+      ) : text !== undefined ? (
         <SourceText text={text} isLog={isLog} className="min-h-0 flex-1" />
       ) : hasFailed ? (
         <p role="alert" className="text-footnote text-secondary">

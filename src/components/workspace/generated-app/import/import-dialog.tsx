@@ -13,6 +13,8 @@ import { formatBytes } from "#src/utils/format-bytes.ts";
 
 const LARGEST = 2 * 1024 ** 3;
 
+class NoAppError extends Error {}
+
 type Step =
   | { step: "looking" | "failed"; text?: string }
   | { step: "clash"; app: DeviceApp }
@@ -54,17 +56,19 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
     const before = await client.listNasApps().catch(() => undefined);
     try {
       const { slug, displayName, renamed } = await importAppPackage(client, file, { onConflict, signal: run.signal });
+      // Some devices take any file, and make no app of it.
+      if (!slug) throw new NoAppError("the device names no app");
       await reload();
       onClose();
-      const name = displayName || slug || file.name;
+      const name = displayName || slug;
       notify.success(translate(renamed ? "apps:importFile.renamed" : "apps:importFile.done", { name }), {
-        ...(slug && { action: { label: translate("apps:menu.open"), onClick: () => onOpen(slug) } }),
+        action: { label: translate("apps:menu.open"), onClick: () => onOpen(slug) },
       });
       return undefined;
     } catch (error) {
       if (run.signal.aborted) return onClose();
       if (error instanceof LocalServerError) return fail(translate("apps:importFile.refused"));
-      console.warn("[app-import] no answer:", error);
+      console.warn("[app-import] no clear answer:", error);
       // It isn't sent again: a second one would come beside the first.
       const after = await now()
         ?.listNasApps()
@@ -72,6 +76,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       const known = new Set(before?.map(keyOf));
       const made = before && after?.find((app) => app.state !== "recycled" && !known.has(keyOf(app)));
       await reload();
+      if (!made && error instanceof NoAppError) return fail(translate("apps:importFile.refused"));
       if (!made) return fail(translate(after ? "apps:importFile.notThere" : "apps:importFile.unknown"));
       notify.success(translate("apps:importFile.done", { name: titleOf(made) }));
       return onClose();

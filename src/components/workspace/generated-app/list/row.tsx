@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { cn } from "#src/components/ui/class-names.ts";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
@@ -16,7 +15,7 @@ type GeneratedAppRowProps = {
   openLabel: string;
   onOpen?: (() => void) | undefined;
   menu?: readonly MenuItem[];
-  /** Stands at the end, instead of the menu or beside it. */
+  /** Stands at the end, where the menu never moves it. */
   action?: ReactNode;
   testId?: string;
 };
@@ -58,21 +57,17 @@ export function GeneratedAppRow({
           {description && <span className="truncate">{description}</span>}
           {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
         </span>
-        {action && <span className="relative">{action}</span>}
         {menu.length > 0 && (
           <span
-            className={cn(
-              "relative opacity-0 transition-opacity group-focus-within/app:opacity-100 group-hover/app:opacity-100 has-[[aria-expanded=true]]:opacity-100 pointer-coarse:opacity-100",
-              // Its place belongs to the words until somebody comes, but a button beside it never moves.
-              !action &&
-                "-ml-3.5 w-0 group-focus-within/app:ml-0 group-focus-within/app:w-auto group-hover/app:ml-0 group-hover/app:w-auto has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto pointer-coarse:ml-0 pointer-coarse:w-auto",
-            )}
+            // Its place belongs to the words until somebody comes.
+            className="relative -ml-3.5 w-0 opacity-0 transition-opacity group-focus-within/app:ml-0 group-focus-within/app:w-auto group-focus-within/app:opacity-100 group-hover/app:ml-0 group-hover/app:w-auto group-hover/app:opacity-100 has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto has-[[aria-expanded=true]]:opacity-100 pointer-coarse:ml-0 pointer-coarse:w-auto pointer-coarse:opacity-100"
           >
             <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
               <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />
             </Dropdown>
           </span>
         )}
+        {action && <span className="relative">{action}</span>}
       </li>
     </ContextMenu>
   );

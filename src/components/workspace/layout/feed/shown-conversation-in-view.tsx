@@ -1,5 +1,7 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useEffectEvent } from "react";
+import { Scope } from "#shared/scope.ts";
 import { useToday } from "#src/hooks/use-today.ts";
+import { listen } from "#src/services/page/listen.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
@@ -26,12 +28,38 @@ export function ShownConversationInView(): null {
   const isExpanded = useWorkspaceStore(({ railExpanded }) => railExpanded);
   const isListed = isExpanded && !isSearching && Object.values(byAgent).some((list) => list.some(withId(shownId)));
   const opened = isListed ? shownId : null;
-  const last = useRef<string>(null);
-  useEffect(() => {
-    if (last.current !== opened && opened) bringIntoView(opened, groupConversations(byAgent, today));
-    last.current = opened;
-  }, [opened, byAgent, today]);
+  const look = useEffectEvent(() => opened && bringIntoView(opened, groupConversations(byAgent, today)));
+  useEffect(() => (opened ? whileRailComes(look) : undefined), [opened]);
   return null;
+}
+
+const LONGEST_MS = 5000;
+
+/**
+ * After a start the list may not be drawn yet, and apps that come above it push the row out of view again. Whatever the
+ * user does ends it.
+ */
+function whileRailComes(look: () => void): () => void {
+  const life = new Scope();
+  const end = () => life.end();
+  const region = document.querySelector(`[${SCROLL_REGION}]`);
+  // It was pressed there. The second press of a double click would hit another one if it moved.
+  if (!region || region.querySelector("li [aria-current]:hover")) return end;
+  look();
+  const sizes = new ResizeObserver(look);
+  const observe = () => [region, ...region.children].forEach((element) => sizes.observe(element));
+  const parts = new MutationObserver(() => {
+    observe();
+    look();
+  });
+  observe();
+  parts.observe(region, { childList: true });
+  life.add(() => sizes.disconnect());
+  life.add(() => parts.disconnect());
+  for (const type of ["wheel", "pointerdown", "keydown"] as const) listen(life, document, type, end);
+  const timer = setTimeout(end, LONGEST_MS);
+  life.add(() => clearTimeout(timer));
+  return end;
 }
 
 const withId =
@@ -46,8 +74,6 @@ function bringIntoView(id: string, groups: ConversationGroups): void {
   const group = region?.querySelectorAll(`[${CONVERSATION_GROUP}]`)[place];
   const list = group?.querySelector("ul");
   if (!region || !group || !list) return;
-  // It was pressed there. The second press of a double click would hit another one if it moved.
-  if (list.querySelector("[aria-current]:hover")) return;
   // Far away in a long list the row itself isn't drawn.
   const row = filled[place]?.findIndex(withId(id)) ?? 0;
   const top = list.getBoundingClientRect().top + row * ROW_HEIGHT;

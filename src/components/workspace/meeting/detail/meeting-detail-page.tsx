@@ -109,7 +109,7 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
 const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }) => {
   const { t } = useTranslation("meeting");
   return (
-    <div className="flex items-center gap-3">
+    <div className="-ml-3 flex items-center gap-3">
       <Button
         variant="ghost"
         size="toolbar-icon"

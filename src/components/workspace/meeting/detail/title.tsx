@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { renameMeeting } from "#src/stores/meetings/list/changes.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { untitledLabel } from "../list/untitled.ts";
 
 const LONGEST_TITLE = 100;
 const LEAST_WIDTH = 180;
@@ -14,11 +15,17 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const [editing, setEditing] = useState<{ text: string; width: number }>();
-  const shown = meeting.title || t("untitled");
+  /** Who ends it by a key stays where they were. */
+  const staysHere = useRef(false);
+  const shown = meeting.title || t(untitledLabel(meeting));
   if (!editing) {
     return (
       <h1 className="min-w-0 truncate text-body font-semibold">
         <button
+          ref={(button) => {
+            if (staysHere.current) button?.focus();
+            staysHere.current = false;
+          }}
           type="button"
           title={client ? t("rename") : shown}
           disabled={!client}
@@ -54,6 +61,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
       onBlur={save}
       onKeyDown={(event) => {
         if (isComposing(event.nativeEvent)) return;
+        staysHere.current = event.key === "Enter" || event.key === "Escape";
         if (event.key === "Enter") event.currentTarget.blur();
         if (event.key === "Escape") setEditing(undefined);
       }}

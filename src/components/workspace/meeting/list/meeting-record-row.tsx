@@ -10,6 +10,7 @@ import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { MeetingRow } from "./meeting-row.tsx";
 import { clockTime, lengthOf } from "./meeting-times.ts";
+import { untitledLabel } from "./untitled.ts";
 import { LocalUploadStatus, Uploading } from "./upload-status.tsx";
 import { useMeetingActions } from "./use-meeting-actions.tsx";
 
@@ -26,7 +27,7 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
     <>
       <MeetingRow
         icon={<AudioLines />}
-        title={title || t("untitled")}
+        title={title || t(untitledLabel(meeting))}
         subtitle={subtitle.filter(Boolean).join(" · ")}
         state={<MeetingStatus meeting={meeting} local={local} />}
         onPress={() => void navigate({ to: "/workspace/meetings", search: { meetingId: id } })}

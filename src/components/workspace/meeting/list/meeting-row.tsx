@@ -11,16 +11,21 @@ type MeetingRowProps = {
   menu?: ReactNode;
   onPress: () => void;
   pressed?: boolean;
+  /** Who comes by keyboard goes on here. */
+  isHome?: boolean;
 };
 
 /** The menu comes under the pointer and for the keyboard, and is always there where nothing can point. */
 const MAKES_ROOM =
   "group-hover/row:mr-10 group-has-[:focus-visible]/row:mr-10 group-has-[[data-menu]_[aria-expanded=true]]/row:mr-10 [@media(hover:none)]:mr-10";
+/** A button in the state mustn't move away from the pointer, so the menu stands before it. */
+const BEFORE_BUTTON =
+  "order-1 group-has-[[data-row-state]_button]/row:relative group-has-[[data-row-state]_button]/row:right-0";
 const SHOWN_WHEN_WANTED =
   "opacity-0 group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100 [@media(hover:none)]:opacity-100";
 
 /** One meeting of the list. */
-export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed }: MeetingRowProps) => (
+export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) => (
   <div
     className={cn(
       "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
@@ -33,6 +38,7 @@ export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, presse
     <button
       type="button"
       aria-expanded={pressed}
+      data-meeting-controls={isHome ? "" : undefined}
       className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
       onClick={onPress}
     >
@@ -40,10 +46,18 @@ export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, presse
       <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
     </button>
     {state && (
-      <span className={cn("shrink-0 text-footnote text-secondary tabular-nums", menu && MAKES_ROOM)}>{state}</span>
+      <span
+        data-row-state=""
+        className={cn(
+          "order-2 shrink-0 text-footnote text-secondary tabular-nums has-[button]:mr-0!",
+          menu && MAKES_ROOM,
+        )}
+      >
+        {state}
+      </span>
     )}
     {menu && (
-      <span data-menu="" className={cn("absolute right-3", SHOWN_WHEN_WANTED)}>
+      <span data-menu="" className={cn("absolute right-3", BEFORE_BUTTON, SHOWN_WHEN_WANTED)}>
         {menu}
       </span>
     )}

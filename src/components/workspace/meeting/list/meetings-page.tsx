@@ -44,7 +44,7 @@ export function MeetingsPage() {
   }, [showsRecording, setPillSuppressed]);
   return (
     // Whoever records by keyboard goes on where the other page has its main controls.
-    <div className="contents" data-focus-home="[data-meeting-controls]">
+    <div className="contents" data-focus-home="[data-meeting-controls]:not(:disabled)">
       {showsRecording ? (
         <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
       ) : meetingId !== undefined ? (

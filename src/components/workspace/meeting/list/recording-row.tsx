@@ -24,6 +24,7 @@ export function MeetingRecordingRow() {
         phase === "finishing" ? t("savingRecording") : `${state} · ${formatMeetingRecordingPresenceDuration(elapsedMs)}`
       }
       onPress={() => setRecordingPageDismissed(false)}
+      isHome
     />
   );
 }

@@ -8,7 +8,7 @@ import type { TaskRunPresentation } from "#src/utils/schedule/runs/run-presentat
 import type { CronRunCard, CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
 import { MarkdownContent } from "../../chat-content/markdown/markdown-content.tsx";
 import { ProducedFiles } from "../../chat-content/produced-files/produced-files-list.tsx";
-import { deliveryTargetLabel } from "../delivery-names.ts";
+import { deliveryTargetNames } from "../delivery-names.ts";
 import { useRunCardFiles } from "./run-card-files.ts";
 
 type LineProps = { icon: typeof Check; isBad?: boolean; title?: string | undefined; children: ReactNode };
@@ -29,19 +29,17 @@ export function DeliveryLines({ card, deliveryFailed }: { card: CronRunCard; del
     return delivery.map(({ target, status, reason }) =>
       status === "sent" ? (
         <Line key={target} icon={Check}>
-          {t("delivery.sent", { target: deliveryTargetLabel(target) })}
+          {t("delivery.sent", { target: deliveryTargetNames(target) })}
         </Line>
       ) : (
         <Line key={target} icon={CircleAlert} isBad title={reason && runFailureText(reason, false)}>
-          {t("delivery.failed", { target: deliveryTargetLabel(target) })}
+          {t("delivery.failed", { target: deliveryTargetNames(target) })}
         </Line>
       ),
     );
   return (
     <>
-      <Line icon={Send}>
-        {t("delivery.sendTo", { targets: targets.map(deliveryTargetLabel).join(t("delivery.separator")) })}
-      </Line>
+      <Line icon={Send}>{t("delivery.sendTo", { targets: deliveryTargetNames(...targets) })}</Line>
       {deliveryFailed && (
         <Line icon={CircleAlert} isBad>
           {t("delivery.failedGeneric")}
@@ -56,17 +54,20 @@ type TaskRunResultBodyProps = {
   presentation: TaskRunPresentation;
   agentId: string;
   localClient: LocalServerClient | undefined;
+  /** Something else on the page says why it failed. */
+  withoutReason?: boolean;
 };
 
 /** What a run has brought: why it failed, what the agent said, its files, and where all that was told. */
-export function TaskRunResultBody({ run, presentation, agentId, localClient }: TaskRunResultBodyProps) {
+export function TaskRunResultBody(props: TaskRunResultBodyProps) {
+  const { run, presentation, agentId, localClient, withoutReason = false } = props;
   const { t } = useTranslation("schedule");
   const files = useRunCardFiles(localClient, agentId, run.card);
   const { status, error, errorFromAgent = false, deliveryFailed, body } = presentation;
   const isFailed = status === "failed";
   return (
     <div className="grid grid-cols-1 gap-2.5">
-      {isFailed && (
+      {isFailed && !withoutReason && (
         <p className="text-small wrap-anywhere whitespace-pre-line text-error">
           {runFailureText(error, errorFromAgent)}
         </p>

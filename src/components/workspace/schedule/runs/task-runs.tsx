@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/schedule.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { isOutOfCredits } from "#src/utils/schedule/runs/run-failure.ts";
 import { formatRunTime, formatShortRunTime, taskRunPresentation } from "#src/utils/schedule/runs/run-presentation.ts";
 import {
   type CronRunLocator,
@@ -16,6 +17,7 @@ import {
 import { RetryBadge, RunRetryControl } from "./run-retry.tsx";
 import { TaskRunResultBody } from "./run-result.tsx";
 import { RunStatus } from "./run-status.tsx";
+import { TaskCreditGate } from "./task-credit-gate.tsx";
 import { useTaskRuns } from "./use-task-runs.ts";
 
 type TaskRunsProps = {
@@ -72,7 +74,7 @@ export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsPro
               isLocated={run === located}
               isPending={isPending(run.filename)}
               onTurn={() => setTurned({ ...turned, [run.filename]: !isOpen })}
-              onRetry={canRetry ? () => void retry(run.filename) : undefined}
+              onRetry={canRetry ? () => retry(run.filename) : undefined}
             />
           );
         })}
@@ -90,7 +92,7 @@ type RunProps = {
   isLocated: boolean;
   isPending: boolean;
   onTurn: () => void;
-  onRetry: (() => void) | undefined;
+  onRetry: (() => Promise<void>) | undefined;
 };
 
 function Run({ run, answer, agentId, isOpen, isLocated, isPending, onTurn, onRetry }: RunProps) {
@@ -102,7 +104,8 @@ function Run({ run, answer, agentId, isOpen, isLocated, isPending, onTurn, onRet
   useEffect(() => {
     if (isLocated) row.current?.scrollIntoView({ block: "center" });
   }, [isLocated]);
-  const { status, deliveryFailed } = presentation;
+  const { status, deliveryFailed, error, errorFromAgent } = presentation;
+  const lacksCredits = status === "failed" && !errorFromAgent && !run.retry && isOutOfCredits(error);
   const shown = status === "success" && deliveryFailed ? "deliveryFailed" : status === "executed" ? "unknown" : status;
   return (
     <li ref={row} className={cn("py-1", isLocated && "-mx-3 rounded-[10px] bg-fill px-3")}>
@@ -123,16 +126,26 @@ function Run({ run, answer, agentId, isOpen, isLocated, isPending, onTurn, onRet
       </button>
       {isOpen && (
         <div className="motion-fade pt-1 pb-3">
-          <TaskRunResultBody run={run} presentation={presentation} agentId={agentId} localClient={client} />
-          {status === "failed" && onRetry && (
+          <TaskRunResultBody
+            run={run}
+            presentation={presentation}
+            agentId={agentId}
+            localClient={client}
+            withoutReason={lacksCredits && onRetry !== undefined}
+          />
+          {lacksCredits && onRetry ? (
+            <div className="mt-3">
+              <TaskCreditGate runKey={`${agentId} ${run.filename}`} onRetry={onRetry} />
+            </div>
+          ) : status === "failed" && onRetry ? (
             <RunRetryControl
               retry={run.retry}
               pending={isPending}
-              onRetry={onRetry}
+              onRetry={() => void onRetry()}
               answerTime={answer && formatShortRunTime(answer, zone)}
               className="mt-3"
             />
-          )}
+          ) : null}
         </div>
       )}
     </li>

@@ -4,7 +4,7 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { GhostButton } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import { setDataDir } from "#src/stores/agent-context/footprints.ts";
+import { resyncAgent, setDataDir } from "#src/stores/agent-context/footprints.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { setConnected } from "#src/stores/agent-context/switches.ts";
 import { syncNow } from "#src/stores/agent-context/sync.ts";
@@ -33,6 +33,9 @@ function AgentRow({ agent }: { agent: AgentId }) {
   const isConnected = state.autoBackup?.enabled === true && state.syncSettings?.connected[agent] === true;
   const status = statusOf(state, agent, deviceSn);
   const failure = found?.failure && sourceFailureText(found.failure);
+  // A folder that was deleted on the device is made anew only when the user asks for it.
+  const isGone = status.kind === "failed" && status.failure.code === "SOURCE_MISSING";
+  const retry = () => (isGone ? void resyncAgent(agent) : syncNow(agent));
   const canConnect = found?.detected === true || isConnected;
   return (
     <li className="flex min-h-18 items-center gap-3 py-3">
@@ -42,7 +45,7 @@ function AgentRow({ agent }: { agent: AgentId }) {
         <div className="flex flex-wrap gap-x-2 text-footnote text-secondary">
           <SourceCounts found={found} />
           {failure && !isConnected && <span className="text-error">{t(failure.key, failure.with)}</span>}
-          <SourceStatusLine status={status} onRetry={() => syncNow(agent)} />
+          <SourceStatusLine status={status} onRetry={retry} />
         </div>
         {found && <div className="truncate text-footnote text-tertiary">{found.dataDir.displayPath}</div>}
       </div>
