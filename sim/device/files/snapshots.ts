@@ -78,7 +78,8 @@ export class Snapshots {
   /** Newest first. */
   async all(): Promise<Snapshot[]> {
     await this.#turns.run("seed", () => this.#seed());
-    return this.state.snapshots.toSorted((a, b) => b.taken_at - a.taken_at);
+    // Two may have been taken within the same second.
+    return this.state.snapshots.toReversed().toSorted((a, b) => b.taken_at - a.taken_at);
   }
 
   /** The user's folders, and those that are gone but can be brought back. */
