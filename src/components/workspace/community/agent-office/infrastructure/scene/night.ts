@@ -1,4 +1,4 @@
-import { PointLight } from "@babylonjs/core/Lights/pointLight.js";
+import { SpotLight } from "@babylonjs/core/Lights/spotLight.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import type { OfficeZoneLight } from "../../domain/room-layout.ts";
 import { linear, look } from "../look/light.ts";
@@ -25,7 +25,8 @@ export function createNightLights(scene: Scene, { lights, lamps }: WorldPlan): N
   const chosen = [...lights].sort((left, right) => order(left) - order(right));
   const zones = chosen.slice(0, MOST_LIGHTS).map((placement) => {
     const [x, , z] = placement.position;
-    const light = new PointLight(`zone-${placement.id}`, new Vector3(x, 2.7, z), scene);
+    // Down on the floor: a wall beside it would glare.
+    const light = new SpotLight(`zone-${placement.id}`, new Vector3(x, 3, z), Vector3.Down(), 2.1, 1.4, scene);
     Object.assign(light, { diffuse: linear(placement.color), range: placement.distance, intensity: 0 });
     light.specular.scaleInPlace(0.2);
     return { light, full: placement.intensity * strength(placement) * look.zoneScale };
