@@ -27,7 +27,7 @@ import {
   HERITAGE_BUILDINGS_OFFICE_MODULE,
   SCHOOL_BASKETBALL_CAMPUS_OFFICE_MODULE,
 } from "./outdoor-modules.ts";
-import { standardFurnitureDefinitions, standardFurnitureModels } from "./standard.ts";
+import { PARTITION_WALL_FINISHES, standardFurnitureDefinitions, standardFurnitureModels } from "./standard.ts";
 
 export interface TownOfficeModuleRegistry {
   furnitureModels: Readonly<Record<string, OfficeFurnitureModelSpec>>;
@@ -121,19 +121,7 @@ const builtInThumbnails = thumbnails([
   "sofa-three-seat",
   "coffee-table-oval",
   "floor-lamp",
-  ...[
-    "white",
-    "warm-gray",
-    "graphite",
-    "sage",
-    "eucalyptus",
-    "mist-blue",
-    "slate-blue",
-    "clay",
-    "burgundy",
-    "solid-wood",
-    "glass-wood-frame",
-  ].map((finish) => `partition-wall-${finish}`),
+  ...PARTITION_WALL_FINISHES.map((finish) => `partition-wall-${finish}`),
   "wall-window",
   "detective-bookshelf",
   "detective-lockers",
