@@ -4,6 +4,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { PcNodes } from "./device/pc-node/nodes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
@@ -116,6 +117,10 @@ export type SimulatedDevice = {
   storeFault: string;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
+  /** The owner's computer, as the device's agents reach it. */
+  readonly computer: PcNodes;
+  /** A site that only the owner's computer reaches. */
+  librarySite: () => Promise<string>;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -20,6 +20,8 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { librarySiteOf } from "./pc-node/library-site.ts";
+import { pcNodesOf } from "./pc-node/nodes.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
@@ -152,6 +154,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     get schedules() {
       return schedulesOf(device);
     },
+    computer: pcNodesOf(device),
+    librarySite: () => librarySiteOf(device),
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);
       if (!session || session.live) return false;

@@ -2,11 +2,13 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { boundedId, CHAT_UI_CONTRACT_VERSION_QUERY } from "#shared/chat-protocol.ts";
+import { PC_NODE_PATH } from "#shared/pc-node.ts";
 import { joinApp } from "../apps/app-sockets.ts";
 import { appAddress, mayShowApp } from "../apps/serve-app.ts";
 import { showBrowser } from "../browser/live-view.ts";
 import { watchedSession } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
+import { pcNodesOf } from "../pc-node/nodes.ts";
 import { type Grant, grantOf } from "../tokens.ts";
 import { onClientFrame } from "./client-frames.ts";
 import { type Connection, greet } from "./connections.ts";
@@ -30,6 +32,12 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
       const shows = mayShowApp(device, app.app, request.headers.cookie);
       if (shows) sockets.handleUpgrade(request, raw, head, (socket) => joinApp(device, app.app, socket));
       else raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
+      return;
+    }
+    if (path === PC_NODE_PATH) {
+      if (!grantOf(device, query.get("token")) || device.services !== "up")
+        raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
+      else sockets.handleUpgrade(request, raw, head, (socket) => pcNodesOf(device).join(socket));
       return;
     }
     const kind = KINDS.get(path as "/ws/chat");

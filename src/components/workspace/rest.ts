@@ -14,6 +14,7 @@ export { ForgottenAccounts } from "./connectors/forgotten-accounts.tsx";
 export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
+export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
