@@ -3,6 +3,7 @@ import { join, posix, win32 } from "node:path";
 import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
 import type { CommandAnswer } from "#shared/pc-node.ts";
+import { Scope } from "#shared/scope.ts";
 import { PHONE_PHOTO } from "#test/support/phone-photo.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { refusalOf, Refusal } from "../answers.ts";
@@ -74,12 +75,12 @@ test("a link that is put there at the right moment leads nowhere", async () => {
   mkdirSync(target);
   writeFileSync(join(target, "note"), "outside");
   writeFileSync(join(inner, "note"), "inside!");
-  let isOver = false;
+  const swaps = new Scope();
   const passes = async (turns: number) => {
     for (let turn = 0; turn < turns; turn++) await new Promise(setImmediate);
   };
   const swapping = (async () => {
-    for (let round = 0; !isOver; round++) {
+    for (let round = 0; !swaps.ended; round++) {
       renameSync(inner, aside);
       symlinkSync(target, inner);
       await passes(round % 7);
@@ -97,7 +98,7 @@ test("a link that is put there at the right moment leads nowhere", async () => {
     seen.add(textOf(read));
     expect(JSON.stringify(listed)).not.toContain("elsewhere");
   }
-  isOver = true;
+  swaps.end();
   await swapping;
   expect(seen).toContain("inside!");
   expect(seen).not.toContain("outside");
@@ -143,7 +144,7 @@ test("pictures of all kinds come small and in pieces, and a bomb isn't touched",
     let version: unknown;
     for (let isWhole = false; !isWhole;) {
       const ask = { path: `p.${kind}`, thumbnail: true, max_edge: 64, offset: jpeg.length, length: 300, version };
-      const part = (await run("file.read", ask)) as CommandAnswer & Record<string, unknown>;
+      const part = (await run("file.read", ask)) as Record<string, unknown>;
       expect(part, kind).toMatchObject({ success: true });
       jpeg = Buffer.concat([jpeg, Buffer.from(String(part["data"]), "base64")]);
       version = part["version"];

@@ -93,7 +93,7 @@ export class GuestPages {
     if (!presented) this.discard();
   }
 
-  shows({ session_id, address }: GuestState): void {
+  shows({ session_id, address }: Pick<GuestState, "session_id" | "address">): void {
     const guest = this.#guests.get(session_id);
     if (guest) guest.address = address;
   }

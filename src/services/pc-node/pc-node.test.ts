@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type BrowserHostCommand, LONGEST_RESULT, wireCommand } from "#shared/pc-node.ts";
+import { LONGEST_RESULT, wireCommand } from "#shared/pc-node.ts";
 import { type ClockError, localDeadline, powerShellLocalClock } from "./clock.ts";
 import { type BrowserGuestRecord, selectGuestsToDiscard } from "./guests.ts";
 import { resultText } from "./socket.ts";
@@ -33,7 +33,7 @@ test.each([
 ])("a script's request: %s", (_, asked, now, expected) => {
   const translate = () => {
     try {
-      return powerShellLocalClock(asked as BrowserHostCommand, clock, now);
+      return powerShellLocalClock(asked, clock, now);
     } catch (error) {
       return (error as ClockError).code;
     }
