@@ -6,7 +6,7 @@ import { PC_NODE_PATH } from "#shared/pc-node.ts";
 import { joinApp } from "../apps/app-sockets.ts";
 import { appAddress, mayShowApp } from "../apps/serve-app.ts";
 import { showBrowser } from "../browser/live-view.ts";
-import { watchedSession } from "../browser/sessions.ts";
+import { watchedSession, watchersOf } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
 import { pcNodesOf } from "../pc-node/nodes.ts";
 import { type Grant, grantOf } from "../tokens.ts";
@@ -58,7 +58,9 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     if (watched) {
       sockets.handleUpgrade(request, raw, head, (socket) => {
         socket.on("error", () => socket.terminate());
-        showBrowser(socket, watched.tab);
+        watchersOf(device).add(socket);
+        socket.on("close", () => watchersOf(device).delete(socket));
+        showBrowser(socket, watched);
       });
       return;
     }
