@@ -7,7 +7,7 @@ import { temporaryFolder } from "../support/temporary-folder.ts";
 import { connectedComputer, SESSION } from "./computer.ts";
 
 test("one watches an agent in a page, signs in there by hand, and gives it back", async () => {
-  const { page, device, run } = await connectedComputer();
+  const { page, device, run, startAgain } = await connectedComputer();
   await ask(page, "Look this up in my browser");
   const shown = page.locator("[data-agent-page]");
   await page.getByText("if you sign in on the page beside this chat").waitFor();
@@ -32,6 +32,12 @@ test("one watches an agent in a page, signs in there by hand, and gives it back"
   await address.fill("file:///etc/passwd");
   await page.keyboard.press("Enter");
   await page.getByText("That isn’t an address of the web.").waitFor();
+
+  // The sign-in stays on this computer.
+  await startAgain();
+  await device.computer.connected();
+  await run("navigate", { url: `${await device.librarySite()}/loans` }, { session });
+  expect((await read())["snapshot"]).toContain("Knots for beginners");
 });
 
 test("an agent that means harm gets nothing that wasn't opened", async () => {

@@ -28,5 +28,11 @@ export async function signedInApplication(
   };
   /** Addresses that the application has handed to the system. */
   const openedOutside = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
-  return { home, application, page, signOut, openedOutside };
+  /** The application begins again on the same computer. */
+  const startAgain = async () => {
+    await application.end();
+    const next = await startApplication(folder, settings, headless);
+    return { application: next, page: await next.page() };
+  };
+  return { home, application, page, signOut, openedOutside, startAgain };
 }
