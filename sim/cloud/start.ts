@@ -27,6 +27,7 @@ import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { remoteAssistance } from "./remote-assistance.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
@@ -41,6 +42,7 @@ const families: Family[] = [
   profile,
   security,
   deviceBindings,
+  remoteAssistance,
   cloudApi,
   appStore,
   storePages,
