@@ -72,10 +72,9 @@ const inTurn = <T>(place: AgentPlace, change: () => Promise<T>) =>
   inTurnAmongWindows(`agent-texts ${agentKey(place)}`, change);
 
 /** After a write whose answer was lost, what the device holds tells whether it has arrived. */
-async function settled(error: unknown, lookWhetherItHas: () => Promise<boolean>): Promise<void> {
-  const isOpen = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-  const hasArrived = isOpen && lookWhetherItHas().catch(() => false);
-  if (!(await hasArrived)) throw error;
+async function settled(failure: unknown, hasArrived: () => Promise<boolean>): Promise<void> {
+  const isOpen = failure instanceof LocalTransportError && failure.requestMayHaveReachedServer;
+  if (!isOpen || !(await hasArrived().catch(() => false))) throw failure;
 }
 
 /** The sections that the agent keeps about the user, or those of its own memory. */
