@@ -5,9 +5,10 @@ import { t } from "#src/i18n/deviceSettings.ts";
 import { alignJobsTimezone, listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isUnclear } from "#src/services/schedules/task-changes.ts";
+import { tellDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { refreshTasks } from "#src/stores/schedules/tasks.ts";
 import { deriveStatus, type OrvellJob, orvellJobAgentId } from "#src/utils/schedule/job.ts";
-import { learnDeviceTimezone, offsetMismatches } from "#src/utils/schedule/zones.ts";
+import { offsetMismatches } from "#src/utils/schedule/zones.ts";
 import type { TimezoneAlignProps } from "./align-dialog.tsx";
 
 /** Sets the device's clock. After a lost answer the device itself tells which zone it has. */
@@ -19,7 +20,7 @@ export async function setTimezone(client: LocalServerClient, timezone: string): 
     const now = isUnclear(error) ? await client.getDeviceTimeSettings().catch(() => undefined) : undefined;
     if (now?.timezone !== timezone) throw error;
   }
-  session?.commit(() => learnDeviceTimezone(timezone));
+  session?.commit(() => tellDeviceTimezone(client.deviceSn, timezone));
 }
 
 const isOfFormerZone = (job: OrvellJob, timezone: string) =>
