@@ -102,6 +102,8 @@ function Handoffs() {
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
         <rest.BrowserHostRuntimeProvider />
+        <rest.AgentSettings />
+        <rest.OwedSessions />
       </>
     )
   );
