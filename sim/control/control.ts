@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { count, filledText, finite, flag, list, oneOf, plainRecord, record, text } from "#shared/readers.ts";
-import { count, filledText, finite, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, list, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { SimulatedCloud } from "../cloud/start.ts";
 import type { Drop } from "../device/scenario/steps.ts";
