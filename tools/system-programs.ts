@@ -10,6 +10,7 @@ const programs: Record<string, string> = {
   pulseaudio: "pulseaudio",
   pactl: "pulseaudio-utils",
   xterm: "xterm",
+  zsh: "zsh",
 };
 
 export function run(command: string[]): Promise<{ worked: boolean; output: string }> {

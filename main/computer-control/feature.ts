@@ -1,7 +1,9 @@
 import { browserHostCalls, pcFileHostCalls } from "#shared/bridge/computer-calls.ts";
 import type { PCFileHostStatus } from "#shared/pc-node.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Feature } from "../host.ts";
 import { Refusal } from "./answers.ts";
+import type { ComputerControl } from "./around.ts";
 import { BrowserHostController } from "./browser/controller.ts";
 import { CommandLedger } from "./command-ledger.ts";
 import { beforeDeadline, readCommand, serveCommand } from "./commands.ts";
@@ -10,10 +12,12 @@ import { defaultPCFileAuthorization, type Opened } from "./files/paths.ts";
 import { holdsPrivatePlaces } from "./files/private-places.ts";
 import { ownerOf } from "./partition.ts";
 import { ComputerQuestions } from "./questions.ts";
+import { serveTasks } from "./tasks/serve.ts";
 import { computerTexts } from "./texts.ts";
 
 /** Lets the agents of a device act on this computer, as far as the user has let them. */
-export const computerControl: Feature = ({ serve, shell, main, account, folder, tray, quit, log }) => {
+export const computerControl: Feature = (host) => {
+  const { serve, shell, main, account, folder, tray, quit, log, settings } = host;
   const owner = (partition: string) => ownerOf(account, partition);
   const ledger = new CommandLedger();
   /** Of an account that has this computer connected. */
@@ -23,8 +27,10 @@ export const computerControl: Feature = ({ serve, shell, main, account, folder, 
       throw new Refusal("pc_disconnected", "this computer isn't connected");
     return known;
   };
-  const around = { ledger, ownerOf: serving, log };
   const questions = new ComputerQuestions(shell.dialogs, () => main.current);
+  const system = (settings[SIMULATED_HOME_SETTING] === "1" && settings["MORVANE_DESKTOP_SYSTEM"]) || shell.platform;
+  const around: ComputerControl = { host, system, ledger, questions, owner, ownerOf: serving, log };
+  const tasks = serveTasks(around);
   const files = new PCFileHostController(folder, log);
   const debugging = shell.browser.debugging && new URL(shell.browser.debugging).port;
   const browser = new BrowserHostController({
@@ -72,11 +78,12 @@ export const computerControl: Feature = ({ serve, shell, main, account, folder, 
     const path = await questions.chooseFolder(texts.files.choose);
     if (path === undefined) return undefined;
     if (await holdsPrivatePlaces(path)) {
-      const { title, message, buttons } = texts.privatePlaces;
+      const { title, detail, buttons } = texts.privatePlaces;
       const pressed = await questions.ask({
         kind: "warning",
-        title,
-        message,
+        title: texts.title,
+        message: title,
+        detail,
         text: path,
         buttons: [buttons.refuse, buttons.open],
       });
@@ -85,12 +92,13 @@ export const computerControl: Feature = ({ serve, shell, main, account, folder, 
     return { scope: "directory", paths: [path] };
   };
   const chooseWhat = async (): Promise<Opened | undefined> => {
-    const { title, message, everything, buttons } = computerTexts(tray.locale).files;
+    const texts = computerTexts(tray.locale);
+    const { title, detail, everything, buttons } = texts.files;
     const pressed = await questions.ask({
       kind: "question",
-      title,
-      message,
-      detail: everything,
+      title: texts.title,
+      message: title,
+      detail: `${detail}\n\n${everything}`,
       buttons: [buttons.refuse, buttons.folder, buttons.everything],
     });
     if (pressed === 1) return chooseFolder();
@@ -111,7 +119,9 @@ export const computerControl: Feature = ({ serve, shell, main, account, folder, 
     enable: ({ partition, enabled }) =>
       change(partition, () => {
         files.authorizations.enable(partition, enabled);
-        if (!enabled) void browser.end();
+        if (enabled) return;
+        void browser.end();
+        void tasks.stop();
       }),
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, () => {
@@ -123,6 +133,7 @@ export const computerControl: Feature = ({ serve, shell, main, account, folder, 
   // With the session everything ends that ran under it.
   account.onChanged(() => {
     ledger.clear();
+    void tasks.stop();
     files.end();
     void browser.end();
   });

@@ -32,7 +32,7 @@ export class ComputerQuestions {
   ask(question: Question): Promise<number> {
     const { signal } = question;
     return this.#alone(0, signal, () =>
-      this.#dialogs.message({ ...question, preferred: 0, cancel: 0, parent: this.#parent() }),
+      this.#dialogs.message({ ...question, cautious: true, preferred: 0, cancel: 0, parent: this.#parent() }),
     );
   }
 

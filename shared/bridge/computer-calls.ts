@@ -114,3 +114,26 @@ export const pcFileHostCalls = group("pcFileHost", {
   executeCommand: request({ accepts: [anything, partition], answers: commandAnswer, from: mainWindow, inOrder: false }),
   onChanged: subscription({ gives: filledText(128), to: mainWindow }),
 });
+
+/** What an agent does on this computer just now, beyond looking at pages and files. */
+const runningTask = record({
+  session_id,
+  state: oneOf("awaiting_approval", "starting", "running"),
+  kind: oneOf("shell", "files"),
+  /** The last line that it has written. */
+  line: text(400),
+});
+export type RunningComputerTask = NonNullable<ReturnType<typeof runningTask>>;
+const taskScope = record({ partition, device: filledText(128), instance: filledText(128) });
+
+/** Scripts and changes of files, each asked about in the host's own window. */
+export const pcTaskHostCalls = group("pcTaskHost", {
+  /** What this system lets agents do here. */
+  capabilities: request({ accepts: ofPartition, answers: list(text(128), 8), from: mainWindow, inOrder: false }),
+  executeCommand: request({ accepts: [anything, taskScope], answers: commandAnswer, from: mainWindow, inOrder: false }),
+  /** The device's socket has closed: what it has asked for ends. */
+  disconnect: oneWay({ accepts: taskScope, from: mainWindow }),
+  /** Ends what runs, at once. */
+  stop: oneWay({ from: mainWindow }),
+  onTask: subscription({ gives: nullable(runningTask), to: mainWindow }),
+});

@@ -8,8 +8,12 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 export const SESSION = "morvane:u1:main:weekend";
 
 /** The application on a computer that the agents of its device reach. The host can ask only where it has a display. */
-export async function connectedComputer({ headless = true, ...options }: HomeOptions & { headless?: boolean } = {}) {
-  const signedIn = await signedInApplication(options, {}, headless);
+export async function connectedComputer({
+  headless = true,
+  environment = {},
+  ...options
+}: HomeOptions & { headless?: boolean; environment?: Record<string, string> } = {}) {
+  const signedIn = await signedInApplication(options, environment, headless);
   const { home, application, page } = signedIn;
   const device = home.devices[0]!;
   await device.computer.connected();

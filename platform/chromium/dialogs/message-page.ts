@@ -23,9 +23,12 @@ const signs: Record<MessageQuestion["kind"], string> = {
 };
 
 export function messagePage(question: MessageQuestion, locale: string): string {
-  const { kind, title, message, detail, text, buttons, preferred = 0 } = question;
+  const { kind, title, message, detail, text, buttons, preferred = 0, cancel, cautious = false } = question;
+  const refuses = cancel ?? buttons.length - 1;
   const button = (label: string, at: number) =>
-    `<button${at === preferred ? ' class="preferred" autofocus' : ""}>${plain(label)}</button>`;
+    `<button${at === preferred ? ` ${cautious ? "" : 'class="preferred" '}autofocus` : ""}${
+      cautious && at !== refuses ? " data-waits" : ""
+    }>${plain(label)}</button>`;
   const words = [
     `<h1 id="message">${plain(message)}</h1>`,
     detail && `<p>${plain(detail)}</p>`,
@@ -43,8 +46,18 @@ export function messagePage(question: MessageQuestion, locale: string): string {
 }
 
 // The part of a page's world that is used below.
-type Element = { addEventListener(name: string, listener: () => void): void };
-declare const document: { body: { scrollHeight: number }; querySelectorAll(of: string): Iterable<Element> };
+type Element = {
+  disabled: boolean;
+  readonly scrollHeight: number;
+  readonly scrollTop: number;
+  readonly clientHeight: number;
+  addEventListener(name: string, listener: () => void): void;
+};
+declare const document: {
+  body: { scrollHeight: number };
+  querySelector(of: string): Element | null;
+  querySelectorAll(of: string): Iterable<Element>;
+};
 declare const innerHeight: number;
 declare const addEventListener: (name: string, listener: (event: { key: string }) => void) => void;
 
@@ -56,6 +69,15 @@ export function askInPage(port: PagePort): void {
       button.addEventListener("click", () => port.tell("chosen", at)),
     );
     tellHeight();
+    const text = document.querySelector("pre");
+    const waiting = [...document.querySelectorAll("[data-waits]")];
+    const look = () => {
+      const isRead = !text || text.scrollTop + text.clientHeight >= text.scrollHeight - 4;
+      for (const button of waiting) button.disabled &&= !isRead;
+    };
+    for (const button of waiting) button.disabled = true;
+    text?.addEventListener("scroll", look);
+    look();
   });
   addEventListener("resize", tellHeight);
   addEventListener("keydown", ({ key }) => {

@@ -40,6 +40,9 @@ export class PcNodes {
     this.#now = now;
   }
 
+  /** The device's clock. */
+  now = (): number => this.#now() + this.clockOffset;
+
   get node(): Ready | undefined {
     return this.#node?.ready;
   }
@@ -66,7 +69,7 @@ export class PcNodes {
   async command(action: string, wish: PcWish = {}): Promise<PcAnswer> {
     const id = randomUUID();
     const { session = "morvane:u1:main:computer", params = {}, withinMs = 20_000, raw } = wish;
-    const deadline_ms = this.#now() + this.clockOffset + withinMs;
+    const deadline_ms = this.now() + withinMs;
     const command: Record<string, unknown> = {
       type: "command",
       v: 1,
@@ -101,7 +104,7 @@ export class PcNodes {
     if (this.#node && this.#node.socket !== socket) this.#node.socket.close(HOST_REPLACED_CODE);
     const nodeId = `pc_${read.host_instance_id}`;
     this.#node = { socket, ready: read, nodeId };
-    const device_time_ms = this.#now() + this.clockOffset;
+    const device_time_ms = this.now();
     socket.send(JSON.stringify({ type: "ready_ack", v: 1, node_id: nodeId, device_time_ms }));
     for (const { command, by } of this.sent)
       if (this.#waiting.has(String(command["id"])) && by > this.#now()) socket.send(JSON.stringify(command));

@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Device } from "../device.ts";
 import type { ComputerStep } from "../scenario/steps.ts";
 import { librarySiteOf } from "./library-site.ts";
-import { pcNodesOf } from "./nodes.ts";
+import { type PcNodes, pcNodesOf } from "./nodes.ts";
 
 const NO_COMPUTER = "No computer is connected";
 
@@ -20,6 +22,7 @@ export async function workOnComputer(device: Device, session: string, step: Comp
     const seen = await nodes.command("snapshot", { session });
     params["ref"] = referenceOf(typeof seen["snapshot"] === "string" ? seen["snapshot"] : "", step.on);
   }
+  if (step.computer === "ps.submit") return runTask(nodes, session, params);
   const {
     id: _id,
     type: _type,
@@ -31,6 +34,26 @@ export async function workOnComputer(device: Device, session: string, step: Comp
     ...(step.within && { withinMs: step.within }),
   });
   return JSON.stringify(answer);
+}
+
+/** Asks for a task, and reads on until it has ended. */
+async function runTask(nodes: PcNodes, session: string, params: Record<string, unknown>): Promise<string> {
+  const task_id = randomUUID();
+  const expires_at = nodes.now() + 120_000;
+  const first = await nodes.command("ps.submit", {
+    session,
+    withinMs: 4500,
+    params: { task_id, expires_at, ...params },
+  });
+  if (!first.ok) return JSON.stringify({ ok: false, code: first["code"] });
+  for (;;) {
+    const asked = { task_id, wait_ms: 1000 };
+    const { receipt } = await nodes.command("ps.query", { session, withinMs: 4500, params: asked });
+    const { state, stdout, stderr, exit_code } = (receipt ?? { state: "gone" }) as Record<string, unknown>;
+    if (["awaiting_approval", "starting", "running"].includes(String(state)))
+      await pause(state === "running" ? 0 : 300);
+    else return JSON.stringify({ ok: state === "succeeded", state, exit_code, stdout, stderr });
+  }
 }
 
 /** The thing of that name, as a reader would find it. */

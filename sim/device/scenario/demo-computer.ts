@@ -1,7 +1,24 @@
 import type { Scenario } from "./steps.ts";
 
 /** What agents do on the owner's own computer. */
+const tidy = `cd "$HOME"
+mkdir -p "Tidied by Tolv"
+for n in 1 2 3 4 5; do
+  echo "Looking at part $n of 5"
+  sleep 1
+done
+ls "Tidied by Tolv" | wc -l`;
+
 export const computerTurns: Scenario["turns"] = [
+  {
+    when: "tidy my desktop",
+    repeat: true,
+    steps: [
+      { think: "A short script is enough. The owner reads it before it runs." },
+      { computer: "ps.submit", params: { script: tidy, timeout_ms: 30_000 }, label: "Run a script on your computer" },
+      { say: "That is what came of it. I can only run what you have agreed to." },
+    ],
+  },
   {
     when: "in my browser",
     repeat: true,

@@ -11,6 +11,7 @@ import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
+import { ComputerStrip } from "./computer-strip.tsx";
 import { GoalBanner } from "../turn-panels/goal-banner.tsx";
 
 type AboveComposerProps = {
@@ -45,6 +46,7 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
       <ActiveTodoPill />
       {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />}
+      {conversationId && <ComputerStrip conversationId={conversationId} />}
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {/* Who can't see the list hears that what has left the composer isn't sent yet. */}
