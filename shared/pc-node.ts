@@ -125,6 +125,32 @@ export const pcFileHostStatus = record({
 });
 export type PCFileHostStatus = ReadBy<typeof pcFileHostStatus>;
 
+/** What an agent does in other programs, as devices and screens may know it. */
+export const pcUITask = record({
+  task_id: text(64),
+  state: text(64),
+  app: optional(text(256)),
+  window: optional(text(256)),
+  action: optional(text(64)),
+  issued_at: whole,
+  expires_at: whole,
+  snapshot_revision: count,
+  user_input_epoch: count,
+  needs_fresh_observe: flag,
+  risk_level: oneOf("low", "medium", "high"),
+});
+export type PCUITaskView = ReadBy<typeof pcUITask>;
+
+export const pcUIHostStatus = record({
+  available: flag,
+  authorized: flag,
+  permission: oneOf("granted", "denied", "unknown", "driver_missing", "unsupported"),
+  capabilities: list(text(128), 64),
+  driver_version: optional(text(64)),
+  task: optional(pcUITask),
+});
+export type PCUIHostStatus = ReadBy<typeof pcUIHostStatus>;
+
 /** A page in which an agent works here, as the workspace shows it. */
 export const guestState = record({
   session_id: text(512),

@@ -12,6 +12,7 @@ import { defaultPCFileAuthorization, type Opened } from "./files/paths.ts";
 import { holdsPrivatePlaces } from "./files/private-places.ts";
 import { ownerOf } from "./partition.ts";
 import { ComputerQuestions } from "./questions.ts";
+import { serveDesktop } from "./desktop/serve.ts";
 import { serveTasks } from "./tasks/serve.ts";
 import { computerTexts } from "./texts.ts";
 
@@ -31,6 +32,7 @@ export const computerControl: Feature = (host) => {
   const system = (settings[SIMULATED_HOME_SETTING] === "1" && settings["MORVANE_DESKTOP_SYSTEM"]) || shell.platform;
   const around: ComputerControl = { host, system, ledger, questions, owner, ownerOf: serving, log };
   const tasks = serveTasks(around);
+  const programs = serveDesktop(around);
   const files = new PCFileHostController(folder, log);
   const debugging = shell.browser.debugging && new URL(shell.browser.debugging).port;
   const browser = new BrowserHostController({
@@ -122,6 +124,7 @@ export const computerControl: Feature = (host) => {
         if (enabled) return;
         void browser.end();
         void tasks.stop();
+        void programs.stop();
       }),
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, () => {
@@ -134,6 +137,7 @@ export const computerControl: Feature = (host) => {
   account.onChanged(() => {
     ledger.clear();
     void tasks.stop();
+    void programs.stop();
     files.end();
     void browser.end();
   });

@@ -19,6 +19,8 @@ import {
   guestPicture,
   guestState,
   pcFileHostStatus,
+  pcUIHostStatus,
+  pcUITask,
 } from "../pc-node.ts";
 import { group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
@@ -136,4 +138,28 @@ export const pcTaskHostCalls = group("pcTaskHost", {
   /** Ends what runs, at once. */
   stop: oneWay({ from: mainWindow }),
   onTask: subscription({ gives: nullable(runningTask), to: mainWindow }),
+});
+
+/** Other programs of this computer, which agents use with the user's yes. */
+export const pcUIHostCalls = group("pcUIHost", {
+  status: request({ accepts: ofPartition, answers: pcUIHostStatus, from: mainWindow, inOrder: false }),
+  /** Asks the user, and answers how it stands then. */
+  authorize: request({ accepts: ofPartition, answers: pcUIHostStatus, from: mainWindow, inOrder: false }),
+  revoke: request({ accepts: ofPartition, answers: pcUIHostStatus, from: mainWindow, inOrder: false }),
+  /** The device's socket has opened or closed. */
+  connection: request({
+    accepts: record({ partition, connected: flag }),
+    answers: nullable(pcUITask),
+    from: mainWindow,
+    inOrder: false,
+  }),
+  /** What the user has decided about the task that runs. */
+  decide: request({
+    accepts: record({ partition, decision: oneOf("renew", "pause", "resume", "cancel", "complete") }),
+    answers: nullable(pcUITask),
+    from: mainWindow,
+    inOrder: false,
+  }),
+  executeCommand: request({ accepts: [anything, partition], answers: commandAnswer, from: mainWindow, inOrder: false }),
+  onTask: subscription({ gives: nullable(pcUITask), to: mainWindow }),
 });

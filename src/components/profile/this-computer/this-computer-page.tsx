@@ -8,8 +8,10 @@ import { useTranslation } from "#src/i18n/computer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   authorizePCDirectory,
+  authorizePCUI,
   enablePCNode,
   revokePCDirectory,
+  revokePCUI,
   takeOverPCNode,
   useBrowserHostStore,
 } from "#src/stores/pc-node/index.ts";
@@ -35,6 +37,8 @@ export function ThisComputerPage() {
         </InfoPanel>
         <Browser />
         <Files isBusy={isBusy} during={during} />
+        <Scripts />
+        <Programs isBusy={isBusy} during={during} />
       </div>
     </SubViewLayout>
   );
@@ -94,6 +98,37 @@ function Files({ isBusy, during }: FilesProps) {
               {t(authorized ? "settings.change" : "settings.choose")}
             </GhostButton>
           </>
+        }
+      />
+    </InfoPanel>
+  );
+}
+
+function Scripts() {
+  const { t } = useTranslation("computer");
+  const canRun = useBrowserHostStore(({ taskCapabilities }) => taskCapabilities.includes("pc.ps.shell"));
+  return (
+    <InfoPanel title={t("settings.scripts")}>
+      <ProfileSettingRow label={t(canRun ? "settings.scriptsNote" : "settings.scriptsOff")} />
+    </InfoPanel>
+  );
+}
+
+function Programs({ isBusy, during }: FilesProps) {
+  const { t } = useTranslation("computer");
+  const status = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus);
+  if (!status) return null;
+  const { available, authorized, permission } = status;
+  const why = permission === "granted" || (permission === "unknown" && available) ? undefined : permission;
+  return (
+    <InfoPanel title={t("settings.programs")}>
+      <ProfileSettingRow
+        label={t(authorized ? "settings.programsOn" : "settings.programsOff")}
+        status={why && t(`settings.${why}`)}
+        control={
+          <GhostButton disabled={isBusy || !available} onClick={during(authorized ? revokePCUI : authorizePCUI)}>
+            {t(authorized ? "settings.turnOff" : "settings.turnOn")}
+          </GhostButton>
         }
       />
     </InfoPanel>

@@ -1,29 +1,71 @@
 import { Monitor } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
-import { stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { decideProgramTask, stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 
-/** What the conversation's agent does on this computer just now, with the way to end it. */
+/** What agents do on this computer just now, with the way to end it. */
 export function ComputerStrip({ conversationId }: { conversationId: string }) {
   const { t } = useTranslation("computer");
   const task = useBrowserHostStore(({ task }) => (task?.session_id === conversationId ? task : null));
-  if (!task) return null;
-  const isAsked = task.state === "awaiting_approval";
+  const isAsked = task?.state === "awaiting_approval";
   return (
-    <div
-      className={cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footnote text-secondary")}
-      data-computer-task={task.state}
-    >
-      <Monitor className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
-      <span role="status" className="shrink-0">
-        {t(isAsked ? "task.asks" : `task.${task.kind}`)}
-      </span>
-      <span className="min-w-0 flex-1 truncate font-mono text-caption text-tertiary">{task.line}</span>
-      <Button variant="ghost" size="sm" onClick={stopComputerTask}>
-        {t("task.stop")}
-      </Button>
-    </div>
+    <>
+      <ProgramStrip />
+      {task && (
+        <Strip text={t(isAsked ? "task.asks" : `task.${task.kind}`)} line={task.line}>
+          <Button variant="ghost" size="sm" onClick={stopComputerTask}>
+            {t("task.stop")}
+          </Button>
+        </Strip>
+      )}
+    </>
   );
 }
+
+const MINUTE = 60_000;
+/** Nobody is allowed in for longer, whatever a clock says that is looked at now and then. */
+const LONGEST = 10;
+
+/** Stays in every chat for as long as an agent may use other programs: the way to stop it must always be near. */
+function ProgramStrip() {
+  const { t } = useTranslation("computer");
+  const task = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus?.task);
+  const minutes = useMinutesUntil(task?.expires_at);
+  if (!task || ["requested", "awaiting_task_authorization"].includes(task.state)) return null;
+  const isPaused = task.state === "paused_by_user";
+  const using = task.app ? t("task.using", { app: task.app, minutes }) : t("task.usingAll", { minutes });
+  return (
+    <Strip text={isPaused ? t("task.paused") : using} line="">
+      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask(isPaused ? "resume" : "pause")}>
+        {t(isPaused ? "task.resume" : "task.pause")}
+      </Button>
+      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("cancel")}>
+        {t("task.stop")}
+      </Button>
+    </Strip>
+  );
+}
+
+function useMinutesUntil(time = 0): number {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    if (time === 0) return;
+    const timer = setInterval(() => setNow(Date.now()), MINUTE / 4);
+    return () => clearInterval(timer);
+  }, [time]);
+  return Math.min(LONGEST, Math.max(1, Math.ceil((time - now) / MINUTE)));
+}
+
+const Strip = ({ text, line, children }: { text: string; line: string; children: ReactNode }) => (
+  <div className={cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footnote text-secondary")}>
+    <Monitor className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+    <span role="status" className="shrink-0">
+      {text}
+    </span>
+    <span className="min-w-0 flex-1 truncate font-mono text-caption text-tertiary">{line}</span>
+    {children}
+  </div>
+);
