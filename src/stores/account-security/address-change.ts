@@ -34,9 +34,12 @@ export class AddressChange extends ProvenChange {
     this.#kind = kind;
   }
 
-  protected override proven(show: Show): Promise<void> | void {
-    return this.#kind.removes && this.#apply(show);
+  protected override async proven(show: Show): Promise<void> {
+    if (this.#kind.removes) await this.#apply(show);
   }
+
+  /** Tries once more to take the address away. */
+  readonly finish = (): Promise<void> => this.run("change", "fallback", (show) => this.#apply(show));
 
   readonly sendTarget = (typed: string): Promise<void> =>
     this.run("target", "sendFailed", async (show) => {
@@ -54,6 +57,8 @@ export class AddressChange extends ProvenChange {
     });
 
   readonly backToTarget = (): void => this.state.setState({ step: "target", problem: undefined });
+
+  readonly normalized = (typed: string): string | undefined => this.#kind.normalized(typed);
 
   /** For the pause of its codes. */
   get candidate(): string {

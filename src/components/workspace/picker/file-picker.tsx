@@ -17,13 +17,17 @@ import {
 } from "./picker-parts.tsx";
 import { type PickerFacetId, type PickerRoot, resolvePickerRoots, ROOT_CATEGORY_ORDER } from "./picker-roots.ts";
 import { usePickerList } from "./use-picker-list.ts";
-import { usePickerSelection } from "./use-picker-selection.ts";
+import { PICKER_LIMIT, usePickerSelection } from "./use-picker-selection.ts";
 
 type FilePickerProps = {
   client: LocalServerClient;
   currentAgentId: string | null;
   title: string;
   appearance?: "legacy" | "standard";
+  /** What is shown at first. */
+  kind?: PickerFacetId;
+  /** How many can be picked. A single one gives way to the next. */
+  limit?: number;
   /** In the order in which they were picked. */
   onAdd: (paths: readonly string[]) => void;
   onClose: () => void;
@@ -38,6 +42,8 @@ export function FilePicker({
   currentAgentId,
   title,
   appearance = "standard",
+  kind,
+  limit = PICKER_LIMIT,
   onAdd,
   onClose,
 }: FilePickerProps) {
@@ -49,10 +55,10 @@ export function FilePicker({
     [spaces, spacesError, spacesLoading, currentAgentId, labels],
   );
   const [text, setText] = useState("");
-  const [facet, setFacet] = useState<PickerFacetId>();
+  const [facet, setFacet] = useState(kind);
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [folders, setFolders] = useState<Readonly<Record<string, Folder>>>({});
-  const selection = usePickerSelection();
+  const selection = usePickerSelection(limit);
   const flat = usePickerList({ client, roots, text, facet, agentId: currentAgentId });
 
   const toggleFolder = async (path: string) => {
