@@ -7,8 +7,8 @@ import {
   normalizeAccountPhoneIdentifier,
   samePhone,
 } from "#src/utils/account-phone.ts";
-import { getRegion } from "#src/utils/session/index.ts";
-import { useAuthStore } from "../auth/index.ts";
+import { getRegion, getSessionEpoch, type UserInfo } from "#src/utils/session/index.ts";
+import { persistUserInfo, useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { ProvenChange, type Show } from "./proven-change.ts";
 
@@ -18,6 +18,8 @@ type Kind = {
   normalized: (typed: string) => string | undefined;
   /** Whether the account has this address by now, as the cloud knows it and as it shows it. */
   holds: (candidate: string, masked: string) => Promise<boolean>;
+  /** What the rest of the interface has to learn. */
+  known?: (candidate: string) => void;
   /** Nothing new is proven: what is there goes. */
   removes?: true;
 };
@@ -79,12 +81,13 @@ export class AddressChange extends ProvenChange {
     });
 
   async #apply(show: Show, code?: string): Promise<void> {
-    const { calls, holds } = this.#kind;
+    const { calls, holds, known } = this.#kind;
     const flow = this.flowId;
     await this.settle(
       () => calls.apply(flow, code),
       () => holds(this.#candidate, this.state.getState().target),
     );
+    known?.(this.#candidate);
     show({ step: "done" });
   }
 }
@@ -101,6 +104,13 @@ async function newProfile() {
   return useAuthStore.getState().userInfo;
 }
 
+/** Shows the new address at once; the cloud's own spelling follows. */
+function tellProfile(change: Partial<UserInfo>): void {
+  const { userInfo, refreshUserInfo } = useAuthStore.getState();
+  if (userInfo) persistUserInfo({ ...userInfo, ...change }, getSessionEpoch(), useAuthStore.setState);
+  refreshUserInfo().catch((error: unknown) => console.info("[account-identifier] refresh user info failed:", error));
+}
+
 const kinds: Record<AddressChangeName, () => Kind> = {
   phone: () => ({
     calls: identifierCalls("phone"),
@@ -110,11 +120,13 @@ const kinds: Record<AddressChangeName, () => Kind> = {
         ? undefined
         : normalizeAccountPhoneIdentifier(typed, getRegion()),
     holds: async (candidate) => samePhone((await newProfile())?.phone_number ?? "", candidate),
+    known: (phone_number) => tellProfile({ phone_number }),
   }),
   email: () => ({
     calls: identifierCalls("email"),
     normalized: emailAddress,
     holds: async (candidate) => (await newProfile())?.email.toLowerCase() === candidate,
+    known: (email) => tellProfile({ email }),
   }),
   "recovery-email": () => ({
     calls: recoveryEmailCalls("set"),

@@ -104,7 +104,7 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
             currentAgentId={null}
             title={t("avatar.fromDevice")}
             kind="image"
-            limit={1}
+            single
             onAdd={([path]) => takeFromDevice(path)}
             onClose={() => setAtDevice(false)}
           />
@@ -135,7 +135,7 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
       }
     >
       <div
-        className="grid gap-3"
+        className="grid gap-3 pt-3"
         onDragOver={(event: DragEvent) => event.preventDefault()}
         onDrop={(event: DragEvent) => {
           event.preventDefault();

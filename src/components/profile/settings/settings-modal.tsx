@@ -86,7 +86,7 @@ function useExitGuard({ dirty, locked, question }: ExitGuard, forget: () => void
       title: question?.title ?? t("leaveEdits.title"),
       description: question?.text ?? t("leaveEdits.text"),
       confirmLabel: t("leaveEdits.leave"),
-      cancelLabel: t("leaveEdits.stay"),
+      cancelLabel: question?.stay ?? t("leaveEdits.stay"),
       tone: "destructive",
     });
   useBlocker({

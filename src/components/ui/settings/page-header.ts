@@ -19,7 +19,7 @@ export type ExitGuard = {
   /** Something is being submitted that must not be left. */
   locked: boolean;
   /** Asked before leaving, where it isn't about edits. */
-  question?: { title: string; text: string } | undefined;
+  question?: { title: string; text: string; stay: string } | undefined;
 };
 
 /** Takes a page's report on whether it can be left. */

@@ -17,7 +17,7 @@ import {
 } from "./picker-parts.tsx";
 import { type PickerFacetId, type PickerRoot, resolvePickerRoots, ROOT_CATEGORY_ORDER } from "./picker-roots.ts";
 import { usePickerList } from "./use-picker-list.ts";
-import { PICKER_LIMIT, usePickerSelection } from "./use-picker-selection.ts";
+import { usePickerSelection } from "./use-picker-selection.ts";
 
 type FilePickerProps = {
   client: LocalServerClient;
@@ -26,8 +26,8 @@ type FilePickerProps = {
   appearance?: "legacy" | "standard";
   /** What is shown at first. */
   kind?: PickerFacetId;
-  /** How many can be picked. A single one gives way to the next. */
-  limit?: number;
+  /** The first one that is clicked is the choice. */
+  single?: boolean;
   /** In the order in which they were picked. */
   onAdd: (paths: readonly string[]) => void;
   onClose: () => void;
@@ -43,7 +43,7 @@ export function FilePicker({
   title,
   appearance = "standard",
   kind,
-  limit = PICKER_LIMIT,
+  single = false,
   onAdd,
   onClose,
 }: FilePickerProps) {
@@ -58,7 +58,7 @@ export function FilePicker({
   const [facet, setFacet] = useState(kind);
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [folders, setFolders] = useState<Readonly<Record<string, Folder>>>({});
-  const selection = usePickerSelection(limit);
+  const selection = usePickerSelection();
   const flat = usePickerList({ client, roots, text, facet, agentId: currentAgentId });
 
   const toggleFolder = async (path: string) => {
@@ -86,7 +86,7 @@ export function FilePicker({
         depth={depth}
         selectedIndex={selectedIndex}
         disabled={!selection.canSelect && selectedIndex === 0}
-        onClick={() => selection.toggle(item.path)}
+        onClick={() => (single ? onAdd([item.path]) : selection.toggle(item.path))}
       />
     );
   };
@@ -153,12 +153,14 @@ export function FilePicker({
           })
         )}
       </div>
-      <PickerConfirmBar
-        appearance={appearance}
-        count={selection.count}
-        onConfirm={() => onAdd(selection.collect())}
-        onCancel={onClose}
-      />
+      {!single && (
+        <PickerConfirmBar
+          appearance={appearance}
+          count={selection.count}
+          onConfirm={() => onAdd(selection.collect())}
+          onCancel={onClose}
+        />
+      )}
     </PickerShell>
   );
 }

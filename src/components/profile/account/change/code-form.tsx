@@ -39,50 +39,52 @@ export function CodeForm({ target, address, busy, problem, onCode, onResend, oth
     onResend();
   };
   return (
-    <Step
-      title={t("identifier.codeTitle")}
-      text={
-        <span role="status">{target ? t("identifier.codeSent", { target }) : t("identifier.codeSentSomewhere")}</span>
-      }
-      onSubmit={() => code.length === CODE_LENGTH && onCode(code)}
-      actions={
-        <>
-          <Button type="submit" busy={busy} disabled={code.length < CODE_LENGTH}>
-            {t("identifier.continue")}
-          </Button>
-          {other}
-          {cooldown ? (
-            <span className="ml-auto text-footnote text-tertiary tabular-nums">
-              {t("identifier.resendIn", { seconds: cooldown })}
-            </span>
-          ) : (
-            <Button variant="link" size="auto" className="ml-auto text-footnote" disabled={busy} onClick={resend}>
-              {t("identifier.resend")}
+    <div>
+      <Step
+        title={t("identifier.codeTitle")}
+        text={
+          <span role="status">{target ? t("identifier.codeSent", { target }) : t("identifier.codeSentSomewhere")}</span>
+        }
+        onSubmit={() => code.length === CODE_LENGTH && onCode(code)}
+        actions={
+          <>
+            <Button type="submit" busy={busy} disabled={code.length < CODE_LENGTH}>
+              {t("identifier.continue")}
             </Button>
+            {other}
+          </>
+        }
+      >
+        <div className="grid gap-1.5">
+          <CodeField
+            ref={field}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
+            autoFocus
+            aria-label={t("identifier.code")}
+            aria-invalid={problem ? true : undefined}
+            aria-describedby={problemId}
+            readOnly={busy}
+            value={code}
+            onChange={setCode}
+            onComplete={onCode}
+          />
+          {problem && (
+            <p id={problemId} role="alert" className="text-caption text-error">
+              {problem}
+            </p>
           )}
-        </>
-      }
-    >
-      <div className="grid gap-1.5">
-        <CodeField
-          ref={field}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
-          autoFocus
-          aria-label={t("identifier.code")}
-          aria-invalid={problem ? true : undefined}
-          aria-describedby={problemId}
-          readOnly={busy}
-          value={code}
-          onChange={setCode}
-          onComplete={onCode}
-        />
-        <p id={problemId} role="alert" className="min-h-4 text-caption text-error">
-          {problem}
-        </p>
-      </div>
-      <div className="[&>p]:mt-0">
-        <DemoCodeHint identifier={user?.email || user?.phone_number || ""} onFill={onCode} />
-      </div>
-    </Step>
+          <p className="text-footnote text-tertiary">
+            {cooldown ? (
+              <span className="tabular-nums">{t("identifier.resendIn", { seconds: cooldown })}</span>
+            ) : (
+              <Button variant="link" size="auto" className="text-footnote" disabled={busy} onClick={resend}>
+                {t("identifier.resend")}
+              </Button>
+            )}
+          </p>
+        </div>
+      </Step>
+      <DemoCodeHint identifier={user?.email || user?.phone_number || ""} onFill={onCode} />
+    </div>
   );
 }

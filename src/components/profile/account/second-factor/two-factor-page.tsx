@@ -182,6 +182,8 @@ function Scan({ flow, change }: { flow: Flow; change: TotpChange }) {
       <div className="grid gap-1.5">
         <p className="text-footnote font-medium">{t("twoFactor.confirmCode")}</p>
         <CodeField
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
+          autoFocus
           aria-label={t("twoFactor.confirmCode")}
           aria-invalid={flow.problem ? true : undefined}
           readOnly={flow.busy}
@@ -266,11 +268,11 @@ function BackupCodesView({ codes, onDone }: { codes: readonly string[]; onDone: 
   const { t } = useTranslation("profile");
   const { isCopied, sayCopied } = useCopied();
   const report = use(SettingsExitGuardContext);
-  const [title, text] = [t("twoFactor.leaveTitle"), t("twoFactor.leaveText")];
+  const [title, text, stay] = [t("twoFactor.leaveTitle"), t("twoFactor.leaveText"), t("twoFactor.leaveStay")];
   useEffect(() => {
-    report?.({ dirty: true, locked: false, question: { title, text } });
+    report?.({ dirty: true, locked: false, question: { title, text, stay } });
     return () => report?.({ dirty: false, locked: false });
-  }, [report, title, text]);
+  }, [report, title, text, stay]);
   const copy = async () => (await copyTextToClipboard(codes.join("\n"))) && sayCopied();
   return (
     <Step
@@ -280,7 +282,8 @@ function BackupCodesView({ codes, onDone }: { codes: readonly string[]; onDone: 
       actions={
         <>
           <Button type="submit">{t("twoFactor.backupDoneEnroll")}</Button>
-          <Button variant="outline" onClick={() => void copy()}>
+          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- a late Enter behind the code must not put them away */}
+          <Button autoFocus variant="outline" onClick={() => void copy()}>
             {t(isCopied ? "twoFactor.backupCopied" : "twoFactor.backupCopyAll")}
           </Button>
         </>
