@@ -101,6 +101,7 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        <rest.AgentSettings />
         <rest.OwedSessions />
       </>
     )
