@@ -26,6 +26,13 @@ const page = (load: () => Promise<ComponentType>) =>
  */
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-storage-category": page(async () => (await import("../storage/category-page.tsx")).StorageCategoryPage),
+  account: page(async () => (await import("../account/account-page.tsx")).AccountPage),
+  "account-name": page(async () => (await import("../account/name-page.tsx")).AccountNamePage),
+  "account-identifier": page(async () => (await import("../account/identifier-page.tsx")).AccountIdentifierPage),
+  password: page(async () => (await import("../account/password-page.tsx")).PasswordPage),
+  "account-security": page(async () => (await import("../account/security-page.tsx")).SecurityCenterPage),
+  "two-factor": page(async () => (await import("../account/second-factor/two-factor-page.tsx")).TwoFactorPage),
+  "recovery-email": page(async () => (await import("../account/recovery-email-page.tsx")).RecoveryEmailPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   device: page(async () => (await import("../devices/device-page.tsx")).DevicePage),
   "device-snapshot": page(async () => (await import("../devices/snapshot-page.tsx")).DeviceSnapshotPage),
