@@ -6,6 +6,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { Half } from "./half.tsx";
 import { WrittenLines } from "./written-lines.tsx";
 
 /** What this computer writes down of what its user does, and whether it may. */
@@ -45,7 +46,7 @@ export function MemoryPage() {
         )}
       </InfoPanel>
       {enabled && (
-        <div className="grid gap-x-8 gap-y-6 md:grid-cols-2">
+        <div className="-mx-4 grid rounded-card border border-line-strong md:grid-cols-2">
           <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
           <NeverWritten />
         </div>
@@ -57,7 +58,7 @@ export function MemoryPage() {
 function NeverWritten() {
   const { t } = useTranslation("memory");
   return (
-    <InfoPanel title={t("never.title")}>
+    <Half title={t("never.title")}>
       {(["passwords", "privateWindows", "lockedScreen"] as const).map((what) => (
         <ProfileSettingRow
           key={what}
@@ -70,6 +71,6 @@ function NeverWritten() {
           }
         />
       ))}
-    </InfoPanel>
+    </Half>
   );
 }

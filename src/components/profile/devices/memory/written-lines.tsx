@@ -1,9 +1,10 @@
 import type { CaptureLine } from "#shared/memory/capture.ts";
 import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { Half } from "./half.tsx";
 
 const LINES = ["keyboard"] as const satisfies readonly CaptureLine[];
 /** They come and go while the user works, and are meant to. */
@@ -25,7 +26,7 @@ export function WrittenLines({ snapshot: { capture, capabilities }, onChanged }:
       : t(`reasons.${reason as Exclude<typeof reason, Passing>}`);
   };
   return (
-    <InfoPanel title={t("written.title")}>
+    <Half title={t("written.title")}>
       {LINES.map((line) => (
         <ProfileSettingRow
           key={line}
@@ -41,6 +42,6 @@ export function WrittenLines({ snapshot: { capture, capabilities }, onChanged }:
           }
         />
       ))}
-    </InfoPanel>
+    </Half>
   );
 }
