@@ -2,6 +2,9 @@ import { isRecord } from "#shared/readers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { AGENT_HOMES } from "./seeds.ts";
 
+/** An agent that is being made, or was. */
+export type Creation = { operation_id: string; state: "pending" | "succeeded"; agent_id?: string };
+
 export type Section = { title?: string; body?: string };
 export type AccessRule = { path: string; scope: "path" | "subtree"; effect: "allow" | "deny" };
 
@@ -19,6 +22,8 @@ export class AgentHomes {
   readonly #homes: Homes;
   /** Milliseconds that it takes to make an agent. */
   creationTakes = 0;
+  /** By the keys of the requests. */
+  readonly creations = new Map<string, Creation>();
   /** Agents that can't be deleted now. */
   busy: readonly string[] = [];
 
