@@ -73,7 +73,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
       .map((session) => ({ ...session, live: null })),
     removedSessions: [...seeded.keys()].filter((id) => !chat.sessions.has(id)),
     counters: chat.counters,
-    agentHomes: agentHomesOf(device).all,
+    agentHomes: agentHomesOf(device).changed,
     skills: enabledSkills(device),
     meetings: meetingsOf(device).remember(),
     ...rememberedSchedules(device),

@@ -15,6 +15,9 @@ export type AgentHome = {
   rules: AccessRule[];
 };
 
+const seedOf = (agent: string): AgentHome =>
+  AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] };
+
 type Homes = Record<string, AgentHome>;
 
 /** What agents are and know, and how the device behaves while one is made or deleted. */
@@ -32,9 +35,7 @@ export class AgentHomes {
   }
 
   of(agent: string): AgentHome {
-    return (this.#homes[agent] ??= structuredClone(
-      AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] },
-    ));
+    return (this.#homes[agent] ??= structuredClone(seedOf(agent)));
   }
 
   /** The agent writes something down, as it does while it works. */
@@ -47,8 +48,10 @@ export class AgentHomes {
     delete this.#homes[agent];
   }
 
-  get all(): Homes {
-    return this.#homes;
+  /** Those that aren't as they were at first. */
+  get changed(): Homes {
+    const isChanged = ([agent, home]: [string, AgentHome]) => JSON.stringify(home) !== JSON.stringify(seedOf(agent));
+    return Object.fromEntries(Object.entries(this.#homes).filter(isChanged));
   }
 }
 

@@ -7,6 +7,8 @@ const skill = ({ slug, ...more }: Seed) => ({
   name: slug,
   state: "profile_local",
   profile_ref: "main",
+  /** Whoever has a copy of it, when those are several. */
+  profiles: [] as string[],
   enabled_profile_refs: ["main"],
   reference_files: [],
   script_files: [],
@@ -94,6 +96,7 @@ export const SKILLS = [
     description: "Reads model and serial number from a photo",
     category: "Home",
     ...fromStore("plates"),
+    profiles: ["main", "keeper"],
     enabled_profile_refs: ["main", "keeper"],
   }),
   skill({

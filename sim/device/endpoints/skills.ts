@@ -1,5 +1,6 @@
 import { list, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import type { Skill } from "../agents/skill-seeds.ts";
 import { SKILL_TREE, skillFile, skillsOf } from "../agents/skills.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
@@ -8,8 +9,12 @@ const profiles = record({ profile_refs: list(text(256)) });
 const skillOf = (device: Device, id: string) => skillsOf(device).find((skill) => skill.local_skill_id === id);
 const noSkill = notFound("no such skill");
 
+/** The device lists a skill once for each agent that has it. */
+const copiesOf = ({ profiles, ...skill }: Skill) =>
+  (profiles.length ? profiles : [skill.profile_ref]).map((profile_ref) => ({ ...skill, profile_ref }));
+
 export const skillEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/skills", noBody, (_, device) => ok({ items: skillsOf(device) })),
+  endpoint("GET", "/api/v1/skills", noBody, (_, device) => ok({ items: skillsOf(device).flatMap(copiesOf) })),
   ...(["enable", "disable"] as const).map((how) =>
     endpoint("POST", `/api/v1/skills/:id/${how}`, profiles, ({ params, body }, device) => {
       const skill = skillOf(device, params.id);

@@ -33,7 +33,8 @@ type PolicyInput = Parameters<typeof updateAgentConnectorPolicy>[2];
 const isAsWanted = (stored: AgentConnectorPolicy | undefined, wanted: PolicyInput): boolean =>
   stored?.enabled === wanted.enabled &&
   stored.connection_id === wanted.connection_id &&
-  stored.disabled_tools.toSorted().join("\n") === wanted.disabled_tools.toSorted().join("\n");
+  stored.disabled_tools.length === wanted.disabled_tools.length &&
+  new Set<string>([...stored.disabled_tools, ...wanted.disabled_tools]).size === wanted.disabled_tools.length;
 
 /** Decides anew about an agent and a connector. A change replaces the whole record, so it is made from a fresh one. */
 const decide = (agentId: string, connector: string, change: (row: AgentConnectorPolicyRow) => PolicyInput) =>

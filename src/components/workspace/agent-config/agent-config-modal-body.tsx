@@ -44,7 +44,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [current, setCurrent] = useState<AgentConfigKey>("soul");
   const [isCreating, setCreating] = useState(false);
   /** The agent that the question names is the one that goes, whoever else is shown by then. */
-  const [deletion, setDeletion] = useState<{ agent: Agent; place: AgentPlace; isAsked: boolean }>();
+  const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
   const [deleting, setDeleting] = useState<string>();
   const isBeingDeleted = deleting === agentId;
   const narrow = !useBreakpoint("lg");
@@ -99,6 +99,8 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     setCurrent("soul");
     goToChat(id);
   };
+  const askAboutDeletion = () =>
+    agent && setDeletion((before) => ({ question: (before?.question ?? 0) + 1, agent, place, isAsked: true }));
   const remove = async (id: string) => {
     const wasCurrent = useWorkspaceStore.getState().currentAgentId === id;
     setDeleting(id);
@@ -153,9 +155,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
           />
         }
         onOpen={open}
-        onDelete={
-          agent.isMain || !found ? undefined : () => attempt(() => setDeletion({ agent, place, isAsked: true }))
-        }
+        onDelete={agent.isMain || !found ? undefined : () => attempt(() => askAboutDeletion())}
       />
       <div
         className={cn(
@@ -190,6 +190,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
       <CreateAgentDialog open={isCreating} onClose={() => setCreating(false)} onMade={show} />
       {deletion && (
         <DeleteAgentDialog
+          key={deletion.question}
           open={deletion.isAsked}
           onOpenChange={(isAsked) => setDeletion({ ...deletion, isAsked })}
           place={deletion.place}

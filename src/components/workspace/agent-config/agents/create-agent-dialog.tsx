@@ -62,7 +62,7 @@ export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogPr
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [open, client, isMaking, busyWith]);
+  }, [open, client, isMaking]);
 
   const reasonOf = (failure: unknown) =>
     failure instanceof AgentCreationOutcomeUnknownError

@@ -71,7 +71,7 @@ type DeleteAgentDialogProps = {
   onConfirm: () => Promise<unknown>;
 };
 
-/** Names what goes with an agent, and wants a typed word before it goes. */
+/** Names what goes with an agent, and wants a typed word before it goes. Each question is a new one. */
 export function DeleteAgentDialog({ open, onOpenChange, place, agentName, onConfirm }: DeleteAgentDialogProps) {
   const { t } = useTranslation(["agent", "common"]);
   const [preview, setPreview] = useState<Preview>();
@@ -81,16 +81,12 @@ export function DeleteAgentDialog({ open, onOpenChange, place, agentName, onConf
   const gate = useRef<HTMLInputElement>(null);
   const { deviceSn, agentId } = place;
   useEffect(() => {
-    if (!open) return undefined;
     let isShown = true;
-    setTyped("");
-    setAttempted(false);
-    setPreview(undefined);
     void previewOf({ deviceSn, agentId }).then((found) => isShown && setPreview(found));
     return () => {
       isShown = false;
     };
-  }, [open, deviceSn, agentId]);
+  }, [deviceSn, agentId]);
 
   const word = t("deleteDialog.word");
   const confirm = async () => {

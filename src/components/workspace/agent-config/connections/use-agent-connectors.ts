@@ -23,9 +23,8 @@ export function useAgentConnectors(agentId: string) {
     if (!identityKey || !agentId) return;
     // It never overlaps a change of the same agent's rights.
     await runAgentConnectorPolicyMutation(agentId, () => loadConnectorPolicyFreshnessSources(agentId));
-    setLoadedFor(`${identityKey} ${agentId}`);
   }, [identityKey, agentId]);
-  useEffect(() => void load(), [load]);
+  useEffect(() => void load().then(() => setLoadedFor(key)), [load, key]);
   const sources = useMemo(
     () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
     [version, agentId],
