@@ -153,7 +153,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
 );
 
 test("pages that hang, ask or never end cost one command, and put away ones come back", async () => {
-  const { device, run } = await connectedComputer();
+  const { device, run, find } = await connectedComputer();
   const site = await device.librarySite();
   const look = () => run("snapshot", {}, { withinMs: 5000 });
   // Both clocks may say what they want.
@@ -163,8 +163,9 @@ test("pages that hang, ask or never end cost one command, and put away ones come
   await device.computer.connected();
 
   await run("navigate", { url: `${site}/loops` });
+  const ref = await find("Press");
   const begun = performance.now();
-  expect(await run("snapshot", {}, { withinMs: 1500 })).toMatchObject({ code: "browser_command_timeout" });
+  expect(await run("click", { ref }, { withinMs: 1500 })).toMatchObject({ code: "browser_command_timeout" });
   expect(performance.now() - begun).toBeLessThan(6000);
   expect(await run("navigate", { url: `${site}/asks` })).toMatchObject({ ok: true, title: "Asked" });
   expect(await run("navigate", { url: `${site}/never` }, { withinMs: 1500 })).toMatchObject({

@@ -18,7 +18,9 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
     environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
   });
   const file = join(temporaryFolder(), "typed");
-  const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", `cat > '${file}'`], { stdio: "ignore" });
+  // Each letter is written as it comes.
+  const listens = `stty -icanon -echo min 1; cat > '${file}'`;
+  const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", listens], { stdio: "ignore" });
   onTestFinished(() => void terminal.kill());
   const user = await openDesktop();
   onTestFinished(() => user.end());
@@ -44,7 +46,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
 
   const refused = run("ui.snapshot", { app: "xterm" }, ask);
-  await press("Don’t allow it", question());
+  await press("Don't allow it", question());
   expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
   const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
   await press("Allow for 10 minutes", question());
@@ -67,9 +69,14 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   // In the middle of a long text the user touches the mouse.
   const long = run("ui.type-text", { text: "a".repeat(4000) }, ask);
   await press("Allow it once", question());
-  await pause(2500);
+  await expect.poll(() => typed().length).toBeGreaterThan(100);
   await user.input!.wheel({ x: 700, y: 500 }, { x: 0, y: 1 });
+  await pause(50);
+  const { length } = typed();
   expect(await long).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+  await pause(300);
+  expect(typed().length).toBe(length);
+  expect(length).toBeLessThan(4000);
   await page.getByText("You have taken over. The agent waits").waitFor();
   expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
   await page.getByRole("button", { name: "Go on" }).click();

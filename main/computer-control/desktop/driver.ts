@@ -113,7 +113,9 @@ export class DriverCalls {
   async hold(): Promise<() => void> {
     this.#holds++;
     await this.stopAll();
-    return () => void this.#holds--;
+    return () => {
+      this.#holds--;
+    };
   }
 
   async stopAll(): Promise<void> {

@@ -131,7 +131,8 @@ export class PCUITaskControlPlane {
       if (!isRecord(store) || store["version"] !== 1) throw new Error("invalid store");
       const { tasks, receipts } = store;
       if (!Array.isArray(tasks) || !Array.isArray(receipts)) throw new Error("invalid store");
-      return { tasks, receipts } as { tasks: PCUITask[]; receipts: PCUIOperationReceipt[] };
+      const read: { tasks: PCUITask[]; receipts: PCUIOperationReceipt[] } = { tasks, receipts };
+      return read;
     };
     const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT";
     let hasBackup = false;
@@ -207,6 +208,8 @@ export class PCUITaskControlPlane {
   }
 
   async recordObservation(task: PCUITask, target: { app?: string; window?: string }): Promise<PCUITaskProjection> {
+    // What was seen while the user took over is the user's, and ends no pause.
+    if (task.state === "paused_by_user" || task.state === "disconnected") throw interrupted();
     task.snapshotRevision++;
     task.needsFreshObserve = false;
     if (target.app !== undefined) task.currentApp = cut(target.app);
@@ -407,7 +410,6 @@ export class PCUITaskControlPlane {
     const wasActing = ["acting", "verifying", "disconnected"].includes(task.state) || !hasScopes;
     const mended: PCUITask = {
       ...task,
-      authorized: task.authorized === true,
       issuedAt: Number.isFinite(task.issuedAt) ? task.issuedAt : Math.max(0, task.expiresAt - TASK_TTL_MS),
       riskLevel: isOneOf(["low", "medium", "high"], task.riskLevel) ? task.riskLevel : "low",
       allowedScopes: hasScopes ? task.allowedScopes : [],

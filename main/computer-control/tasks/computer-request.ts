@@ -37,7 +37,7 @@ type Arguments = {
 };
 export type ComputerTaskPayload = { policy: 2; action: ComputerAction; arguments: Arguments; script?: string };
 
-const CONTROL = /[\u0000-\u001f\u007f]/;
+const CONTROL = /\p{Cc}/u;
 const DEVICES = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
 export const rulesOf = (platform: string): PlatformPath => (platform === "win32" ? win32 : posix);

@@ -25,7 +25,10 @@ type Receipt = { state: string; stdout: string; stderr: string; exit_code: numbe
 type Answer = Record<string, unknown> & { receipt?: Receipt; code?: string };
 
 /** A computer with somebody at it who answers each question as the test says. */
-function computer({ folder = realpathSync(temporaryFolder()), answer = true as boolean | Promise<boolean> } = {}) {
+function computer({
+  folder = realpathSync(temporaryFolder()),
+  answer = true,
+}: { folder?: string; answer?: boolean | Promise<boolean> } = {}) {
   const user = { answer, asked: [] as ComputerTaskPlan[], before: () => {} };
   const sent: { url: string; body: string }[] = [];
   const discarded: string[] = [];
@@ -38,7 +41,7 @@ function computer({ folder = realpathSync(temporaryFolder()), answer = true as b
     tools: {
       discard: async (path) => void discarded.push(path),
       fetch: async (url, options) => {
-        sent.push({ url: String(url), body: Buffer.from(options?.body as Uint8Array).toString() });
+        sent.push({ url: url as string, body: Buffer.from(options?.body as Uint8Array).toString() });
         expect(options?.redirect).toBe("error");
         return new Response("");
       },
@@ -149,7 +152,9 @@ const zshTest = test.skipIf(!hasProgram("zsh"));
 
 zshTest("a script runs once, as it was written, and sees nothing of this application", async () => {
   process.env["MORVANE_SECRET"] = "ours";
-  onTestFinished(() => void delete process.env["MORVANE_SECRET"]);
+  onTestFinished(() => {
+    delete process.env["MORVANE_SECRET"];
+  });
   const { folder, user, ask, run } = computer();
   const script = `echo runs >> count; print -r -- 'a "b" $HOME \`x\` \\n' "é"\nenv | grep -c MORVANE; pwd; exit 3`;
   const wish = { script, task_id: randomUUID(), expires_at: Date.now() + 60_000 };

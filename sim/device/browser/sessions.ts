@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
 import { record, within } from "#shared/readers.ts";
-import { type Device, keptFor } from "../device.ts";
+import { type Device, keptFor, type Way } from "../device.ts";
 
 /** What a tab shows. It outlives those who look at it. */
 export type BrowserTab = { page: "offer" | "booked" };
@@ -21,8 +21,8 @@ const side = within(100, 4000);
 const viewport = record({ width: side, height: side });
 
 export const browserSessionsOf = keptFor(() => new Map<string, BrowserSession>());
-/** Sockets over which somebody looks at a tab. */
-export const watchersOf = keptFor(() => new Set<WebSocket>());
+/** Sockets over which somebody looks at a tab, and by which way they came. */
+export const watchersOf = keptFor(() => new Map<WebSocket, Way>());
 const tabsOf = keptFor(() => new Map<string, BrowserTab>());
 
 export function openBrowserSession(device: Device, wanted: Record<string, unknown>): BrowserSession {

@@ -37,7 +37,7 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     if (path === PC_NODE_PATH) {
       if (!grantOf(device, query.get("token")) || device.services !== "up")
         raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
-      else sockets.handleUpgrade(request, raw, head, (socket) => pcNodesOf(device).join(socket));
+      else sockets.handleUpgrade(request, raw, head, (socket) => pcNodesOf(device).join(socket, way));
       return;
     }
     const kind = KINDS.get(path as "/ws/chat");
@@ -58,7 +58,7 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     if (watched) {
       sockets.handleUpgrade(request, raw, head, (socket) => {
         socket.on("error", () => socket.terminate());
-        watchersOf(device).add(socket);
+        watchersOf(device).set(socket, way);
         socket.on("close", () => watchersOf(device).delete(socket));
         showBrowser(socket, watched);
       });

@@ -109,7 +109,7 @@ export function keepAlive(device: Device): void {
 
 export function dropConnections(device: Device, { how, socket = "chat", code = 1012, refuse = 0 }: Drop): void {
   const { chat } = device;
-  if (socket === "all" && how === "cut") for (const watcher of watchersOf(device)) watcher.terminate();
+  if (socket === "all" && how === "cut") for (const watcher of watchersOf(device).keys()) watcher.terminate();
   for (const kind of ["chat", "events"] as const) {
     if (socket !== "all" && socket !== kind) continue;
     chat.refusals[kind] += refuse;

@@ -23,7 +23,7 @@ const loans = `<h1>Borrowed books</h1><ul><li>The lighthouse keeper, due on 14 M
 
 /** What real pages do, too. */
 const bad: Record<string, string> = {
-  "/loops": page("Loops", "<button>Press</button><script>setTimeout(() => { for (;;); }, 50)</script>"),
+  "/loops": page("Loops", '<button onclick="for (;;);">Press</button>'),
   "/asks": page("Asks", "<script>alert('Hello'); document.title = 'Asked'</script><button>Press</button>"),
   "/many": page("Many", Array.from({ length: 600 }, (_, at) => `<button>Number ${at + 1}</button>`).join("")),
   "/lies": page(

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
 import { HOST_REPLACED_CODE } from "#shared/pc-node.ts";
 import { count, filledText, isRecord, list, readJson, record, text } from "#shared/readers.ts";
-import { type Device, keptFor } from "../device.ts";
+import { type Device, keptFor, type Way } from "../device.ts";
 
 const ready = record({
   type: text(16),
@@ -34,6 +34,7 @@ export class PcNodes {
   readonly #now: () => number;
   readonly #waiting = new Map<string, (answer: PcAnswer) => void>();
   readonly #arrivals = new Set<() => void>();
+  readonly #sockets = new Map<WebSocket, Way>();
   #node: Node | undefined;
 
   constructor(now: () => number) {
@@ -47,7 +48,8 @@ export class PcNodes {
     return this.#node?.ready;
   }
 
-  join(socket: WebSocket): void {
+  join(socket: WebSocket, way: Way): void {
+    this.#sockets.set(socket, way);
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => {
       const frame = readJson((data as Buffer).toString("utf8"), (value) => (isRecord(value) ? value : undefined));
@@ -55,6 +57,7 @@ export class PcNodes {
       else if (frame?.["type"] === "result" && typeof frame["id"] === "string") this.#hear(frame as PcAnswer);
     });
     socket.on("close", () => {
+      this.#sockets.delete(socket);
       if (this.#node?.socket === socket) this.#node = undefined;
     });
   }
@@ -63,6 +66,11 @@ export class PcNodes {
   async connected(): Promise<Ready> {
     while (!this.#node) await new Promise<void>((resolve) => this.#arrivals.add(resolve));
     return this.#node.ready;
+  }
+
+  /** One way to the device has closed. */
+  leave(way: Way): void {
+    for (const [socket, taken] of this.#sockets) if (taken === way) socket.terminate();
   }
 
   /** Asks for something, and answers what the computer says. Without a word from there it is asked again on its next socket. */
