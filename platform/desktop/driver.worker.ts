@@ -4,7 +4,6 @@
  */
 import { basename } from "node:path";
 import { createInterface } from "node:readline";
-import sharp from "sharp";
 import { xClipboard } from "../linux/clipboard.ts";
 import { xInput } from "../linux/input.ts";
 import { XWindows } from "../linux/other-windows.ts";
@@ -42,6 +41,8 @@ async function screenshot(window?: OtherWindow): Promise<Given> {
   const taken = await pictures.take(window);
   if (!taken) return {};
   const { width, height, rgb } = taken;
+  // Most calls draw nothing, and would wait for it.
+  const { default: sharp } = await import("sharp");
   const jpeg = await sharp(rgb, { raw: { width, height, channels: 3 } })
     .jpeg({ quality: 80 })
     .toBuffer();

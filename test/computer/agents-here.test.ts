@@ -41,7 +41,7 @@ test("one watches an agent in a page, signs in there by hand, and gives it back"
 });
 
 test("an agent that means harm gets nothing that wasn't opened", async () => {
-  const { home, page, device, run, find } = await connectedComputer();
+  const { home, page, device, run, find, signOut } = await connectedComputer();
   const site = await device.librarySite();
 
   // Nothing that a page says opens a folder.
@@ -111,6 +111,10 @@ test("an agent that means harm gets nothing that wasn't opened", async () => {
   await expect.poll(results).toHaveLength(2);
   expect(results()![0]).toEqual(results()![1]);
   expect(JSON.stringify(device.computer.sent)).not.toMatch(/root:x/);
+
+  // With the account everything goes.
+  await signOut();
+  await expect.poll(() => device.computer.node).toBeUndefined();
 });
 
 test.skipIf(missing("Xvfb", "openbox"))(

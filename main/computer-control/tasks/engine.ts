@@ -12,7 +12,8 @@ import { type Launch, PowerShellTaskHost, type ShellTaskExit } from "./task-host
 type Options = {
   storePath: string;
   environment: ComputerEnvironment;
-  launchShell: Launch;
+  /** Absent where scripts don't run: then nobody is asked about one either. */
+  launchShell: Launch | undefined;
   tools: FileTools;
   /** Shows the user the whole plan. Only a press in the host's own box is a yes. */
   ask: (plan: ComputerTaskPlan, signal: AbortSignal) => Promise<boolean>;
@@ -44,7 +45,9 @@ export class ComputerTaskEngine {
   async prepare(scope: PowerShellTaskScope, session: string, raw: unknown): Promise<Record<string, unknown>> {
     const generation = this.#generation;
     const { environment } = this.#options;
-    const { request } = normalizeComputerRequest(raw, session, environment);
+    const { request, payload } = normalizeComputerRequest(raw, session, environment);
+    if (payload.action === "shell" && !this.#options.launchShell)
+      throw new Refusal("pc_powershell_platform_unsupported", "scripts don't run here");
     const known = this.#host.match(scope, request, LONGEST_SCRIPT_RECORD);
     if (known) {
       const isPending = this.#host.isAwaitingApproval() && this.#plan?.request.task_id === known.task_id;
@@ -127,7 +130,7 @@ export class ComputerTaskEngine {
     if (!plan || JSON.stringify(plan.request) !== JSON.stringify(request))
       throw new Refusal("pc_powershell_sender_approval_required", "nobody has agreed to this");
     const { environment, launchShell, tools } = this.#options;
-    if (plan.payload.action === "shell")
+    if (plan.payload.action === "shell" && launchShell)
       return launchShell({ ...plan.request, script: plan.payload.script! }, onOutput);
     const stopping = new AbortController();
     const say = (stream: "stdout" | "stderr", value: unknown) =>

@@ -1,8 +1,8 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { pcTaskHostCalls } from "#shared/bridge/computer-calls.ts";
 import { SHELL_CAPABILITIES } from "#shared/pc-node.ts";
-import { hasProgram } from "#platform/find-program.ts";
 import { isOneOf } from "#shared/readers.ts";
 import { usualPlaces } from "#platform/folders.ts";
 import { Refusal } from "../answers.ts";
@@ -13,7 +13,7 @@ import type { ComputerTaskPlan } from "./plan.ts";
 import { launchWindowsPowerShell } from "./power-shell.ts";
 import { taskQuestion } from "./question.ts";
 import type { PowerShellTaskReceipt } from "./receipts.ts";
-import { launchComputerZsh } from "./zsh.ts";
+import { launchComputerZsh, ZSH } from "./zsh.ts";
 
 const UNDER_WAY = ["awaiting_approval", "starting", "running"] as const;
 
@@ -21,7 +21,12 @@ const UNDER_WAY = ["awaiting_approval", "starting", "running"] as const;
 export function serveTasks(around: ComputerControl): { stop: () => Promise<void> } {
   const { host, system, owner, questions } = around;
   const { serve, shell, folder, settings, tray, quit, log, main } = host;
-  const hasShell = system === "win32" || (system === "darwin" && hasProgram("zsh"));
+  const launchShell =
+    system === "win32"
+      ? launchWindowsPowerShell(system, settings)
+      : system === "darwin" && existsSync(ZSH)
+        ? launchComputerZsh(system)
+        : undefined;
   let engine: ComputerTaskEngine | undefined;
 
   const tell = (receipt: PowerShellTaskReceipt, { payload }: ComputerTaskPlan) => {
@@ -44,7 +49,7 @@ export function serveTasks(around: ComputerControl): { stop: () => Promise<void>
         desktop: places.find(({ kind }) => kind === "desktop")?.path ?? home,
         controlRoot: folder,
       },
-      launchShell: system === "win32" ? launchWindowsPowerShell(system, settings) : launchComputerZsh(system),
+      launchShell,
       tools: {
         discard: async (path) => (await import("trash")).default([path], { glob: false }),
         fetch,
@@ -66,7 +71,7 @@ export function serveTasks(around: ComputerControl): { stop: () => Promise<void>
     capabilities: async ({ partition }) => {
       owner(partition);
       await begun;
-      return engine ? SHELL_CAPABILITIES.filter((name) => name !== "pc.ps.shell" || hasShell) : [];
+      return engine ? SHELL_CAPABILITIES.filter((name) => name !== "pc.ps.shell" || launchShell) : [];
     },
     executeCommand: (value, { partition, device, instance }) =>
       serveCommand(around, value, partition, async () => {

@@ -3,11 +3,14 @@ import { once } from "node:events";
 import { readdirSync, readlinkSync } from "node:fs";
 import { homedir, tmpdir, userInfo } from "node:os";
 import type { Readable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
 import { Refusal } from "../answers.ts";
 import type { Launch, ShellTaskExit } from "./task-host.ts";
 
-const ZSH = "/bin/zsh";
+export const ZSH = "/bin/zsh";
 const GRACE_MS = 1000;
+/** How often what is left is looked for, at most. */
+const ROUNDS = 100;
 const TAIL = 4096;
 
 /** All that a script sees. Nothing of this application is among it. */
@@ -62,6 +65,8 @@ export const launchComputerZsh =
       tail = (tail + bytes.toString("latin1")).slice(-TAIL);
       onOutput("stderr", bytes);
     });
+    // Once stopped, the end is told when nothing of the script is left.
+    let sweep: Promise<void> | undefined;
     // What the script leaves behind on purpose holds the thread, and mustn't hold its end.
     const closed = (async (): Promise<ShellTaskExit> => {
       const [[exitCode]] = await Promise.all([
@@ -69,18 +74,14 @@ export const launchComputerZsh =
         once(stdout, "close"),
         once(stderr, "close"),
       ]);
+      await sweep;
       child.stdio[3]?.destroy();
       return { exitCode, reason: macShellPermissionHint(tail, exitCode) };
     })();
-    let isStopping = false;
     return {
       closed,
       stop() {
-        if (isStopping || child.pid === undefined) return;
-        isStopping = true;
-        const group = child.pid;
-        endAll(group, thread, "SIGTERM");
-        setTimeout(() => endAll(group, thread, "SIGKILL"), GRACE_MS);
+        if (child.pid !== undefined) sweep ??= endAll(child.pid, thread);
       },
     };
   };
@@ -94,17 +95,32 @@ function threadOf(pid: number | undefined): string | undefined {
   }
 }
 
-/** The script's group, and those of its processes that have left it to live on. */
-function endAll(group: number, thread: string | undefined, signal: "SIGTERM" | "SIGKILL"): void {
-  end(-group, signal);
-  if (thread) for (const pid of holdersOf(thread)) end(pid, signal);
+/**
+ * Ends the script's group, and those of its processes that have left it to live on: first by asking, then by force, and
+ * again for what was begun while the others were being looked for.
+ */
+async function endAll(group: number, thread: string | undefined): Promise<void> {
+  const holders = () => (thread ? holdersOf(thread) : []);
+  const endEach = (pids: number[], signal: "SIGTERM" | "SIGKILL") => {
+    for (const pid of [-group, ...pids]) end(pid, signal);
+  };
+  endEach(holders(), "SIGTERM");
+  const forcedAt = Date.now() + GRACE_MS;
+  while (Date.now() < forcedAt && (end(-group, 0) || holders().length > 0)) await delay(50);
+  for (let round = 0, quiet = 0; round < ROUNDS && quiet < 2; round++) {
+    const left = holders();
+    endEach(left, "SIGKILL");
+    quiet = left.length > 0 ? 0 : quiet + 1;
+    await delay(5);
+  }
 }
 
-function end(pid: number, signal: "SIGTERM" | "SIGKILL"): void {
+/** Whether there was anything to send it to. */
+function end(pid: number, signal: "SIGTERM" | "SIGKILL" | 0): boolean {
   try {
-    process.kill(pid, signal);
+    return process.kill(pid, signal);
   } catch {
-    // It has ended already.
+    return false;
   }
 }
 

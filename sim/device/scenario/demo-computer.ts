@@ -46,6 +46,14 @@ export const computerTurns: Scenario["turns"] = [
     ],
   },
   {
+    when: "my programs",
+    repeat: true,
+    steps: [
+      { computer: "ui.list-apps", within: 60_000, label: "Look which programs are open" },
+      { say: "I see what you have let me see. Tell me what to do in which of them." },
+    ],
+  },
+  {
     when: "in my folder",
     repeat: true,
     steps: [
