@@ -34,6 +34,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
@@ -47,6 +48,8 @@ const families: Family[] = [
   deviceBindings,
   cloudApi,
   appStore,
+  templateShares,
+  templatePages,
   storePages,
   connectors,
   customConnections,

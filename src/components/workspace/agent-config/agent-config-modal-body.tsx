@@ -42,7 +42,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [opened] = useState(() => useWorkspaceStore.getState());
   const [agentId, setAgentId] = useState(opened.currentAgentId ?? "");
   const [current, setCurrent] = useState<AgentConfigKey>("soul");
-  const [isCreating, setCreating] = useState(false);
+  const [isCreating, setCreating] = useState(opened.agentConfigBegins === "new-agent");
   /** The agent that the question names is the one that goes, whoever else is shown by then. */
   const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
   const [deleting, setDeleting] = useState<string>();
