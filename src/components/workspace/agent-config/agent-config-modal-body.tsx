@@ -99,6 +99,11 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     setCurrent("soul");
     goToChat(id);
   };
+  const giveUpCreating = () => {
+    setCreating(false);
+    // Whoever came for a new agent alone goes back to the chat.
+    if (opened.agentConfigBegins && agentId === opened.currentAgentId) onClose();
+  };
   const askAboutDeletion = () =>
     agent && setDeletion((before) => ({ question: (before?.question ?? 0) + 1, agent, place, isAsked: true }));
   const remove = async (id: string) => {
@@ -187,7 +192,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
         )}
       </div>
       {narrow && close}
-      <CreateAgentDialog open={isCreating} onClose={() => setCreating(false)} onMade={show} />
+      <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />
       {deletion && (
         <DeleteAgentDialog
           key={deletion.question}
