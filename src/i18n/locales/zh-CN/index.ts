@@ -20,10 +20,12 @@ import error from "./error.json" with { type: "json" };
 import errorFirst from "./error.first.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
+import deviceSettings from "./deviceSettings.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
+import memory from "./memory.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -46,10 +48,12 @@ export default {
   error: joined(errorFirst, error),
   snapshot,
   device,
+  deviceSettings,
   community,
   orvellShare,
   imChannel,
   meeting,
+  memory,
   agentImport,
   apps,
   onboarding,
