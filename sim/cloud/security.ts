@@ -64,6 +64,7 @@ const targets: Target[] = [
     apply: ({ kind, candidate = "" }, account, cloud) => {
       requireFree(cloud, account, candidate);
       if (isKind(kind)) account[kind] = candidate;
+      delete account.announced;
       return { kind, masked: masked(candidate) };
     },
   },

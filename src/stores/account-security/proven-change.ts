@@ -137,10 +137,9 @@ export class ProvenChange {
     if (step === "closed" || (isOver && !busy && step !== "loading" && step !== "done")) void this.restart();
   };
 
-  /** For a page that closes. Whoever comes next has to prove again who they are. */
+  /** For a page that closes. What the user has begun goes on where it was, as long as the cloud keeps it open. */
   readonly leave = (): void => {
-    const { step, busy } = this.state.getState();
-    if (!busy && !["loading", "methods", "password", "code"].includes(step)) this.cancel();
+    if (this.state.getState().step === "done") this.cancel();
   };
 
   readonly cancel = (): void => {
