@@ -32,6 +32,7 @@ export type Problem =
   | "unsupported"
   | "blockedByDevices"
   | "blockedByPlan"
+  | "inProgress"
   | "nothingChanged"
   | "unconfirmed"
   | "fallback";
@@ -50,6 +51,7 @@ const reasons: Record<string, Problem> = {
   SAME_AS_OLD_PASSWORD: "samePassword",
   DELETION_BLOCKED_BY_DEVICES: "blockedByDevices",
   DELETION_BLOCKED_ACTIVE_SUBSCRIPTION: "blockedByPlan",
+  DELETION_IN_PROGRESS: "inProgress",
 };
 /** The cloud has closed the way; it has to be gone from its beginning. */
 const endings: Record<string, Problem> = {
