@@ -28,6 +28,7 @@ import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { remoteAssistance } from "./remote-assistance.ts";
 import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
@@ -45,6 +46,7 @@ const families: Family[] = [
   security,
   secondFactor,
   deviceBindings,
+  remoteAssistance,
   cloudApi,
   appStore,
   storePages,
