@@ -46,6 +46,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-remote-assistance": page(
     async () => (await import("../devices/remote-help/remote-help-page.tsx")).DeviceRemoteAssistancePage,
   ),
+  "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
