@@ -13,6 +13,7 @@ import {
 import { type ComponentType, createElement } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import type { ParentSection, SettingsSection } from "#src/utils/settings/sections.ts";
 
 type SettingsPage = ComponentType & { load?: () => Promise<unknown> };
@@ -49,6 +50,9 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
+  ...(desktop()?.portableMemory && {
+    memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+  }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
