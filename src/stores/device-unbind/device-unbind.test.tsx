@@ -24,8 +24,8 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
       },
       wrong: async () => {
         const left = (await listBindings()).map(({ device_sn }) => device_sn);
-        const stored = Object.entries({ ...localStorage }).filter(([, text]) =>
-          [device.sn, device.name].some((word) => String(text).includes(word)),
+        const stored = Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "").filter(
+          (key) => [device.sn, device.name].some((word) => localStorage.getItem(key)?.includes(word)),
         );
         const isGone = !left.includes(device.sn) && stored.length === 0 && !markerOf(device.sn);
         return isGone ? undefined : JSON.stringify([left, markerOf(device.sn)?.phase, stored]).slice(0, 300);

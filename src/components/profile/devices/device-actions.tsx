@@ -23,7 +23,7 @@ export function DeviceConnecting() {
   const { t } = useTranslation(["deviceSettings", "device"]);
   const { deviceSn } = useDeviceOfPage();
   const status = useDeviceStatus()(deviceSn);
-  const { failedSn, use } = useOtherDevice("device");
+  const { failedSn, use: change } = useOtherDevice("device");
   const [isAsking, setAsking] = useState(false);
   const [isReconnecting, setReconnecting] = useState(false);
   const isOwn = useConnectionStore(({ result, targetSn }) => snMatches(result?.deviceSn ?? targetSn, deviceSn));
@@ -31,7 +31,7 @@ export function DeviceConnecting() {
   const connect = async (target?: ManualTarget) => {
     if (target) setManualHint(deviceSn, target.host, target.port);
     const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
-    if (!isOwn) return binding && use(binding);
+    if (!isOwn) return binding && change(binding);
     let isRejected = false;
     setReconnecting(true);
     await useConnectionStore.getState().reconnect({
@@ -117,7 +117,11 @@ export function DeviceRemoval() {
     setBusy(false);
   };
   const goOn = useEffectEvent(() => isBegun && void remove());
-  useEffect(() => void goOn(), []);
+  // What the page shows of it follows from the work, not from its opening.
+  useEffect(() => {
+    const timer = setTimeout(() => void goOn());
+    return () => clearTimeout(timer);
+  }, []);
   const ask = async () => {
     const isSure =
       isBegun ||

@@ -1,4 +1,5 @@
-import { Globe, Link, type LucideIcon, Monitor, MonitorSmartphone, Smartphone, Terminal } from "lucide-react";
+import { Globe, Link, Monitor, MonitorSmartphone, Smartphone, Terminal } from "lucide-react";
+import type { ReactNode } from "react";
 import { Badge } from "#src/components/ui/badge.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
@@ -35,14 +36,14 @@ function loginRecordClientLabel({ client_type, client_name, platform }: ListedLo
   return type === "mobile_app" ? say("profile:security.clients.mobile_app") : undefined;
 }
 
-function loginRecordIcon({ client_type, platform }: ListedLogin): LucideIcon {
+function loginRecordIcon({ client_type, platform }: ListedLogin): ReactNode {
   const [type, system] = [client_type?.toLowerCase(), platform?.toLowerCase()];
   // The application signs in like a page; what it runs on tells more.
-  if (isIn(["macos", "windows", "linux"], system)) return Monitor;
-  if (system === "web" || type === "web") return Globe;
-  if (type === "external") return Link;
-  if (type === "dev") return Terminal;
-  return isIn(["ios", "android"], system) || type === "mobile_app" ? Smartphone : MonitorSmartphone;
+  if (isIn(["macos", "windows", "linux"], system)) return <Monitor />;
+  if (system === "web" || type === "web") return <Globe />;
+  if (type === "external") return <Link />;
+  if (type === "dev") return <Terminal />;
+  return isIn(["ios", "android"], system) || type === "mobile_app" ? <Smartphone /> : <MonitorSmartphone />;
 }
 
 /** A cloud without such a list isn't a failure. */
@@ -85,7 +86,6 @@ export function LoginHistoryPage() {
 function LoginRecordRow({ record }: { record: ListedLogin }) {
   const { t } = useTranslation("profile");
   const client = loginRecordClientLabel(record);
-  const Icon = loginRecordIcon(record);
   const hasFailed = record.result !== "success";
   const title =
     record.device_name ??
@@ -100,7 +100,7 @@ function LoginRecordRow({ record }: { record: ListedLogin }) {
   ];
   return (
     <SignInRow
-      icon={<Icon />}
+      icon={loginRecordIcon(record)}
       title={title}
       badge={hasFailed && <Badge variant="destructive">{t("security.historyResultFailed")}</Badge>}
       lines={[
