@@ -123,9 +123,9 @@ export async function startCloud(options: CloudOptions) {
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
-    const isNew = !cloud.accounts.find(seed.identifier);
+    const known = state.accounts.length;
     const account = cloud.accounts.seed(seed);
-    if (isNew) for (const session of sessions) cloud.tokens.addSession(account, session);
+    if (state.accounts.length > known) for (const session of sessions) cloud.tokens.addSession(account, session);
     if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
