@@ -7,6 +7,8 @@ import { startCollector } from "./service/collector-process.ts";
 import { memoryLog } from "./service/memory-log.ts";
 import { MemoryService } from "./service/memory-service.ts";
 
+const IDLE_AFTER_S = 60;
+
 /** Where the memory of all accounts of this computer lies, below the user's data. */
 export const memoryRoot = (folder: string): string => join(folder, "portable-memory");
 
@@ -52,7 +54,12 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
         .catch((error: unknown) => log("error", "[portable-memory] sealing failed", error));
   });
   const { idle } = shell.native;
-  idle?.onLocked((isLocked) => service.awayIs({ isLocked, isIdle: isLocked }));
+  const lockedIs = (isLocked: boolean) => service.awayIs({ isLocked, isIdle: isLocked });
+  idle?.onLocked(lockedIs);
+  void idle?.state(IDLE_AFTER_S).then(
+    (state) => state === "locked" && lockedIs(true),
+    () => {},
+  );
   relaunch.prepareWith({ prepare: () => service.prepareToQuit(), cancel: () => service.goOn() });
   quit.addStep("portable memory", () => service.end());
 };

@@ -75,7 +75,9 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     await input!.press(["Tab"]);
     await type("a letter");
     await goTo("Prompt");
-    await type("shell words\n");
+    await type("shell words");
+    await pause(1000);
+    await type("\n");
     await input!.press(["Control", "D"]);
     await pause(300);
     await type(`${SECRET}\n`);
@@ -86,7 +88,10 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     await type(SECRET);
     await goTo("Prompt");
     await until(() => journal().length > 1);
-    await service.requestPrivacy(true);
+    await input!.press(["Control", "Shift", "F7"]);
+    await until(() => service.snapshot().privacy);
+    process.kill(service.collector.pid!, "SIGKILL");
+    await until(() => service.snapshot().status === "paused" && service.collector.isRunning);
     await type(`${SECRET}\n`);
     expect(journal()).toMatchObject([
       { title: "Bank - Chromium", text: "my name[Tab]a letter" },
