@@ -1,16 +1,13 @@
 import { join } from "node:path";
 import { memoryCalls } from "#shared/bridge/memory-calls.ts";
 import type { Feature } from "../host.ts";
-import { accountDir } from "./journal/places.ts";
+import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
 import { startCollector } from "./service/collector-process.ts";
 import { memoryLog } from "./service/memory-log.ts";
 import { MemoryService } from "./service/memory-service.ts";
 
 const IDLE_AFTER_S = 60;
-
-/** Where the memory of all accounts of this computer lies, below the user's data. */
-export const memoryRoot = (folder: string): string => join(folder, "portable-memory");
 
 export const portableMemory: Feature = ({ serve, shell, log, folder, account, quit, relaunch }) => {
   const root = memoryRoot(folder);
