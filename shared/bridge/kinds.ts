@@ -162,7 +162,11 @@ export function channelOf(group: string, member: string): string {
 function called<G>(call: CallShape<G>): Called<ArgumentsOf<G>> {
   const given = call.accepts ?? [];
   const readers = (Array.isArray(given) ? given : [given]) as Place[];
-  return { accepts: places(...readers) as Reader<unknown[]> as Reader<ArgumentsOf<G>>, windows: call.from, stranger: call.stranger };
+  return {
+    accepts: places(...readers) as Reader<unknown[]> as Reader<ArgumentsOf<G>>,
+    windows: call.from,
+    stranger: call.stranger,
+  };
 }
 
 function answered<Answer, Refused>(call: AnswerShape<Answer, Refused>): Answered<Answer | Refused> {
