@@ -4,7 +4,19 @@ export type ContentType = "canvas" | "terminal" | "code" | "document" | "search"
 
 const has = (text: string, ...words: string[]) => words.some((word) => text.includes(word));
 
+const known = new Map<string, ContentType>();
+const MOST_KNOWN = 2000;
+
+/** What a window is for. Asked for each event of a day, of which thousands come from one window. */
 export function contentTypeFor(app: string, title: string): ContentType {
+  const key = `${app}\n${title}`;
+  const type = known.get(key) ?? findContentType(app, title);
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(key, type);
+  return type;
+}
+
+function findContentType(app: string, title: string): ContentType {
   const program = app.toLowerCase();
   const identity = `${program} ${title.toLowerCase()}`;
   if (has(identity, "excalidraw", "figma", "白板")) return "canvas";
@@ -60,7 +72,18 @@ export function combineContent(primary: string, context: string, contentType: Co
   return boundContent(value, contentType).text;
 }
 
-export function prepareText(text: string, contentType: ContentType, app: string): { text: string; flags: string[] } {
+type Prepared = { text: string; flags: string[] };
+let lastPrepared: { key: string; text: string; prepared: Prepared } | undefined;
+
+/** A window is looked at again and again, and mostly shows what it has shown before. */
+export function prepareText(text: string, contentType: ContentType, app: string): Prepared {
+  const key = `${contentType} ${app}`;
+  if (lastPrepared?.key !== key || lastPrepared.text !== text)
+    lastPrepared = { key, text, prepared: prepare(text, contentType, app) };
+  return lastPrepared.prepared;
+}
+
+function prepare(text: string, contentType: ContentType, app: string): Prepared {
   const filtered = filterProviderText(text, isMenuHost(app));
   const flags = [...filtered.flags];
   if (!filtered.text) flags.push("no_body_text");

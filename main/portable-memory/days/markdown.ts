@@ -5,10 +5,17 @@ export const MARKDOWN_FORMAT_VERSION = 1;
 
 const pad = (value: number, length = 2) => String(value).padStart(length, "0");
 
-/** Local time of day. */
+const MINUTE = 60_000;
+let last = { minute: Number.NaN, text: "" };
+
+/** Local time of day. It is the same for a whole minute in every time zone, and a day has thousands of records. */
 function timeLabel(time: number, hasSeconds = false): string {
-  const at = new Date(time);
-  return [at.getHours(), at.getMinutes(), ...(hasSeconds ? [at.getSeconds()] : [])].map((part) => pad(part)).join(":");
+  const minute = Math.floor(time / MINUTE);
+  if (minute !== last.minute) {
+    const at = new Date(time);
+    last = { minute, text: `${pad(at.getHours())}:${pad(at.getMinutes())}` };
+  }
+  return hasSeconds ? `${last.text}:${pad(Math.floor((time - minute * MINUTE) / 1000))}` : last.text;
 }
 
 const SEPARATOR = " · ";

@@ -195,5 +195,5 @@ export async function readHistoryPage(accountFolder: string, query: RecordQuery)
     if (items.length > most) items.shift();
   }
   items.reverse();
-  return { date, total, items, nextCursor: eligible > items.length ? (items.at(-1)?.seq ?? null) : null };
+  return { date: String(date), total, items, nextCursor: eligible > items.length ? (items.at(-1)?.seq ?? null) : null };
 }

@@ -5,7 +5,7 @@ import type { ReadableEvent } from "../journal/event.ts";
 import { CONTROL, MOST_TITLE } from "../sensor/chat-window/title.ts";
 import { type ContentType, contentTypeFor, prepareText } from "./content.ts";
 import { looksLikeRawPinyin, reconstructStream } from "./typed-text.ts";
-import { labelKey, normalizeVisibleText } from "./visible-text.ts";
+import { normalizeVisibleText } from "./visible-text.ts";
 
 /** How something came into the journal, for whoever reads the day. */
 export type RecordKind = "typed" | "copied" | "pasted" | "kept" | "read" | "pictured";
@@ -37,31 +37,47 @@ export type Event = {
   app: string;
   title: string;
   text: string;
-  meta: Record<string, unknown>;
+  meta?: Record<string, unknown>;
 };
 
 const textIn = (value: unknown) => (typeof value === "string" ? value : "");
-const eventOf = (raw: ReadableEvent): Event => ({
-  seq: raw.seq,
-  ts: typeof raw["ts"] === "number" ? raw["ts"] : 0,
-  type: textIn(raw["type"]),
-  app: textIn(raw["app"]),
-  title: textIn(raw["title"]),
-  text: raw.text,
-  meta: isRecord(raw["meta"]) ? raw["meta"] : {},
-});
+const NO_META = {};
+const metaOf = ({ meta }: Event): Record<string, unknown> => meta ?? NO_META;
+const isSound = (raw: ReadableEvent): boolean =>
+  typeof raw["ts"] === "number" &&
+  typeof raw["type"] === "string" &&
+  typeof raw["app"] === "string" &&
+  typeof raw["title"] === "string" &&
+  (raw["meta"] === undefined || isRecord(raw["meta"]));
+
+/** Nearly all are as they were written, and needn't be made anew. */
+const eventOf = (raw: ReadableEvent): Event =>
+  isSound(raw)
+    ? (raw as unknown as Event)
+    : {
+        seq: raw.seq,
+        ts: typeof raw["ts"] === "number" ? raw["ts"] : 0,
+        type: textIn(raw["type"]),
+        app: textIn(raw["app"]),
+        title: textIn(raw["title"]),
+        text: raw.text,
+        ...(isRecord(raw["meta"]) && { meta: raw["meta"] }),
+      };
 
 const PASSIVE = new Set(["wtext", "ocr"]);
 const FOLD_WITHIN = 10_000;
 const FOLD_ALL_WITHIN = 60_000;
 
-type Group = { event: Event; sources: Event[]; scope: string };
+type Group = { event: Event; sources: Event[] };
 
 /** What samples must have in common. */
-const scopeOf = ({ type, app, title, meta }: Event): string =>
-  [type, app, title, meta["passive_trigger"], meta["src"], meta["capture_id"], JSON.stringify(meta["wechat"] ?? null)]
-    .map((part) => textIn(part) || String(part ?? ""))
-    .join("\u0001");
+function isSameScope(one: Event, other: Event): boolean {
+  if (one.type !== other.type || one.app !== other.app || one.title !== other.title) return false;
+  const [mine, theirs] = [metaOf(one), metaOf(other)];
+  const isSame = (name: string) => (mine[name] ?? "") === (theirs[name] ?? "");
+  if (!isSame("passive_trigger") || !isSame("src") || mine["capture_id"] !== theirs["capture_id"]) return false;
+  return JSON.stringify(mine["wechat"] ?? null) === JSON.stringify(theirs["wechat"] ?? null);
+}
 
 /** A window whose text grows or stays the same was looked at several times, and is one thing. */
 export function groupSamples(raw: readonly ReadableEvent[]): Group[] {
@@ -75,13 +91,12 @@ export function groupSamples(raw: readonly ReadableEvent[]): Group[] {
     const group = groups.at(-1);
     const latest = group?.event;
     const isPassive = PASSIVE.has(event.type);
-    const scope = isPassive ? scopeOf(event) : "";
     const isNext =
       isPassive &&
       group !== undefined &&
       latest !== undefined &&
-      group.scope === scope &&
       event.seq === lastSeq + 1 &&
+      isSameScope(latest, event) &&
       latest.text.trim() !== "" &&
       event.text.startsWith(latest.text) &&
       event.ts >= latest.ts &&
@@ -90,7 +105,7 @@ export function groupSamples(raw: readonly ReadableEvent[]): Group[] {
     if (isNext) {
       group.event = event;
       group.sources.push(event);
-    } else groups.push({ event, sources: [event], scope });
+    } else groups.push({ event, sources: [event] });
     lastSeq = event.seq;
   }
   return groups;
@@ -128,7 +143,8 @@ const MOST_STREAM = 12_000;
 const SHOWN_WITHIN = 300_000;
 const SHORTEST_INPUT = 2;
 
-type Building = DayRecord & { stream: string; key: string };
+/** With what is typed as long as it isn't done. A record itself has only what stays: 50,000 of them are made at once. */
+type Building = { record: DayRecord; stream: string };
 
 /**
  * Makes readable records of a day. The same events give the same records, in whatever order they stand, and later events
@@ -140,16 +156,17 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
   /** Events that say nothing by themselves go with what stands beside them, also when that is deleted. */
   let unseen: { app: string; seqs: number[] } = { app: "", seqs: [] };
   const hide = (app: string, seqs: readonly number[]) => {
-    const last = records.at(-1);
+    const last = records.at(-1)?.record;
     if (last?.app === app) last.sourceSeqs.push(...seqs);
     else unseen = { app, seqs: [...(unseen.app === app ? unseen.seqs : []), ...seqs] };
   };
 
   /** What was typed is done when something else follows. */
   const endTyping = () => {
-    const last = records.at(-1);
+    const building = records.at(-1);
+    const last = building?.record;
     if (last?.kind !== "typed" || last.content) return;
-    const text = reconstructStream(last.stream);
+    const text = reconstructStream(building!.stream);
     const isShort = text.trim().length < SHORTEST_INPUT;
     if (isShort || looksLikeRawPinyin(text)) {
       if (isShort && text.trim()) hiddenShortInputs++;
@@ -157,7 +174,6 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
       hide(last.app, last.sourceSeqs);
     } else {
       last.content = text;
-      last.key = labelKey(text);
       dropShown(records);
     }
   };
@@ -165,16 +181,17 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
   for (const { event, sources } of groupSamples(events)) {
     if (event.type === "privacy" || !event.text.trim()) continue;
     const [first, latest] = [sources[0]!, event];
-    const last = records.at(-1);
-    if (event.type === "key" && last && last.kind === "typed" && !last.content && canGoOn(last, event)) {
-      last.stream += event.text;
+    const building = records.at(-1);
+    const last = building?.record;
+    if (event.type === "key" && last?.kind === "typed" && !last.content && canGoOn(building!, event)) {
+      building!.stream += event.text;
       last.endedAt = Math.max(last.endedAt, event.ts);
       last.sourceSeqs.push(event.seq);
-      last.journalTruncated ||= event.meta["truncated"] === true;
+      last.journalTruncated ||= metaOf(event)["truncated"] === true;
       continue;
     }
     endTyping();
-    const wechat = wechatMeta(event.meta);
+    const wechat = wechatMeta(metaOf(event));
     const title = wechat?.title || event.title;
     const contentType = contentTypeFor(event.app, event.title);
     const { kind, label } = kinds[event.type] ?? { kind: "read" };
@@ -188,52 +205,56 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
     }
     const before = unseen.app === event.app ? unseen.seqs : [];
     unseen = { app: "", seqs: [] };
-    records.push({
+    const record: DayRecord = {
       id: first.seq,
       ts: latest.ts,
       startedAt: first.ts,
       endedAt: latest.ts,
       app: event.app,
       title,
-      ...(label && { label }),
       kind,
       content,
       contentType,
       precedesInput: false,
-      journalTruncated: event.meta["truncated"] === true,
-      qualityFlags: [...(wechat?.flags ?? []), ...(prepared?.flags ?? [])],
-      sourceSeqs: [...before, ...seqs],
-      stream: kind === "typed" ? event.text : "",
-      key: isShown ? labelKey(content) : "",
-    });
+      journalTruncated: metaOf(event)["truncated"] === true,
+      qualityFlags: wechat?.flags ?? prepared?.flags ?? [],
+      sourceSeqs: before.length ? [...before, ...seqs] : seqs,
+    };
+    if (label) record.label = label;
+    records.push({ record, stream: kind === "typed" ? event.text : "" });
     if (isShown) dropShown(records);
   }
   endTyping();
-  return { records: records.map(({ stream: _, key: __, ...record }) => record), hiddenShortInputs };
+  return { records: records.map(({ record }) => record), hiddenShortInputs };
 }
 
-const canGoOn = (last: Building, event: Event): boolean =>
+const canGoOn = ({ record: last, stream }: Building, event: Event): boolean =>
   last.app === event.app &&
-  documentIn(last.title) === documentIn(event.title) &&
+  isSameDocument(last.title, event.title) &&
   event.ts - last.endedAt <= SAME_TEXT_WITHIN &&
   event.ts - last.startedAt <= SAME_TEXT_ALL_WITHIN &&
-  last.stream.length + event.text.length <= MOST_STREAM;
+  stream.length + event.text.length <= MOST_STREAM;
+
+const isSameDocument = (one: string, other: string) => one === other || documentIn(one) === documentIn(other);
+
+const inOneLine = (text: string) => (text.includes("\n") ? text.replace(/\s+/g, " ") : text);
 
 /** Of the last two records one may be in the other: what was typed stands in the window's text, too. */
 function dropShown(records: Building[]): void {
-  const [before, last] = [records.at(-2), records.at(-1)];
-  if (!before || !last || before.app !== last.app || documentIn(before.title) !== documentIn(last.title)) return;
-  if (last.startedAt - before.endedAt > SHOWN_WITHIN) return;
-  const typed = [before, last].find(({ kind }) => kind === "typed");
-  const shown = [before, last].find(({ kind }) => kind === "read" || kind === "pictured");
-  if (!typed || !shown || !typed.key || !shown.key.includes(typed.key)) return;
+  const [before, last] = [records.at(-2)?.record, records.at(-1)?.record];
+  if (!before || !last || before.app !== last.app || (before.kind === "typed") === (last.kind === "typed")) return;
+  const [typed, shown] = before.kind === "typed" ? [before, last] : [last, before];
+  if (shown.kind !== "read" && shown.kind !== "pictured") return;
+  if (last.startedAt - before.endedAt > SHOWN_WITHIN || !isSameDocument(before.title, last.title)) return;
+  if (!inOneLine(shown.content).includes(inOneLine(typed.content))) return;
   records.length -= 2;
-  records.push({
+  const record: DayRecord = {
     ...shown,
     id: before.id,
     startedAt: Math.min(before.startedAt, last.startedAt),
     endedAt: Math.max(before.endedAt, last.endedAt),
     journalTruncated: before.journalTruncated || last.journalTruncated,
     sourceSeqs: [...before.sourceSeqs, ...last.sourceSeqs],
-  });
+  };
+  records.push({ record, stream: "" });
 }

@@ -4,6 +4,8 @@ const IDEOGRAPH = /[\u4E00-\u9FFF]/;
 
 /** Letters for an input method that were never turned into words: their numbers choose among suggestions. */
 export function looksLikeRawPinyin(text: string): boolean {
+  // Most of what is typed has no number, or is long.
+  if (!/\d/.test(text)) return false;
   const letters = text.toLowerCase().replace(/[\s,.;:!?，。；：！？_-]/g, "");
   if (!letters || IDEOGRAPH.test(letters)) return false;
   const plain = letters.replace(/[^a-z\d]/g, "").length;
@@ -46,6 +48,7 @@ export function reconstructStream(stream: string): string {
     else if (token === "PasteNonText") write("〔粘贴了非文本内容〕");
     else if (token.startsWith("Paste#") && isAllSelected) clear();
   };
+  if (!stream.includes("[")) return normalizeVisibleText(stream);
   let end = 0;
   for (const { 0: whole, 1: token = "", index } of stream.matchAll(TOKEN)) {
     if (index > end) write(stream.slice(end, index));

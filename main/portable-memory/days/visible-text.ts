@@ -3,8 +3,12 @@
 const NUL = "\u0000";
 const ZERO_WIDTH = /[\u200B-\u200D\u2060\uFEFF]/g;
 
+// oxlint-disable-next-line no-control-regex
+const UNTIDY = /[\u0000\u200B-\u200D\u2060\uFEFF\r]|[ \t](?:\n|$)|^\s*\n|\n$/;
+
 /** Without what can't be seen. How it is laid out stays. */
 export function normalizeVisibleText(text: string): string {
+  if (!UNTIDY.test(text)) return text;
   return text
     .replaceAll(NUL, "")
     .replace(ZERO_WIDTH, "")
@@ -40,6 +44,7 @@ const PROVIDER_LABELS = new Set([
   "vertical scroll bar",
   "horizontal scroll bar",
 ]);
+const LONGEST_LABEL = 100;
 const SHELL_LABELS = new Set([
   "微信",
   "wechat",
@@ -54,6 +59,7 @@ const SHELL_LABELS = new Set([
 
 /** Why a line says nothing; empty for one that does. */
 export function rejectionReason(line: string): string {
+  if (line.length > LONGEST_LABEL && !/^\s*(?:the editor is not accessible|file:)/i.test(line)) return "";
   const key = labelKey(line);
   if (PLACEHOLDERS.has(key)) return "placeholder_removed";
   if (PROVIDER_LABELS.has(key)) return "provider_label_removed";
