@@ -18,7 +18,7 @@ function start(program: string, given: string[], env: Record<string, string> = {
   onTestFinished(() => void child.kill());
 }
 
-test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
+test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-spi-bus-launcher"))(
   "real programs: words are kept, passwords never",
   async () => {
     await displayForTest();
@@ -53,7 +53,8 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     const journal = () =>
       globSync(join(root, "accounts/ann/journal/*/*.jsonl"))
         .flatMap((file) => readFileSync(file, "utf8").split("\n").filter(Boolean))
-        .map((line) => JSON.parse(line) as { app: string; title: string; text: string });
+        .map((line) => JSON.parse(line) as { type: string; app: string; title: string; text: string })
+        .filter(({ type }) => type === "key");
 
     writeFileSync(
       join(pages, "bank.html"),

@@ -1,4 +1,5 @@
 import { parentPort } from "node:worker_threads";
+import { InTurn } from "#shared/in-turn.ts";
 import { localFileFailureCode } from "../journal/failure-codes.ts";
 import type { Answer, Job } from "./day-thread.ts";
 import { exportDay, prepareDaySnapshot } from "./export.ts";
@@ -24,13 +25,15 @@ function run({ kind, root, query }: Job): Promise<unknown> {
   }
 }
 
-let last: Promise<unknown> = Promise.resolve();
+async function answerTo(job: Job): Promise<Answer> {
+  try {
+    return { id: job.id, ok: true, value: await run(job) };
+  } catch (error) {
+    return { id: job.id, ok: false, error: localFileFailureCode(error, "file-job-failed") };
+  }
+}
+
+const turns = new InTurn();
 parentPort?.on("message", (job: Job) => {
-  last = last.then(async () => {
-    const answer: Answer = await run(job).then(
-      (value) => ({ id: job.id, ok: true, value }),
-      (error: unknown) => ({ id: job.id, ok: false, error: localFileFailureCode(error, "file-job-failed") }),
-    );
-    parentPort?.postMessage(answer, []);
-  });
+  void turns.run("", async () => parentPort?.postMessage(await answerTo(job), []));
 });

@@ -91,7 +91,13 @@ export class RecordReader {
     }
     const { shown, nextCursor } = page(day.records);
     const items = shown.map(({ id, startedAt, endedAt, app, title, kind, content, sourceSeqs }) => ({
-      ...{ id, startedAt, endedAt, app, title, kind, text: content },
+      id,
+      startedAt,
+      endedAt,
+      app,
+      title,
+      kind,
+      text: content,
       sourceCount: sourceSeqs.length,
     }));
     return { items, nextCursor, version: day.version };

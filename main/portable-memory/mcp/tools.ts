@@ -125,7 +125,10 @@ const recent: Tool = async (source, given, now) => {
     .toSorted((one, other) => newestFirst(one.section, other.section));
   const wanted = past.filter(({ at }) => at >= now - hours * 3_600_000);
   const events = wanted.slice(0, most).map(({ section: { date, time, app, title, firstBodyLine } }) => ({
-    ...{ date, time, app, title },
+    date,
+    time,
+    app,
+    title,
     summary: firstBodyLine.slice(0, LONGEST_SNIPPET),
   }));
   const latest = past[0]?.section;

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { dayText } from "#src/stores/portable-memory/read-pages.ts";
@@ -8,7 +9,7 @@ type Props = { days: readonly string[]; chosen: string; onChoose: (day: string) 
 /** Days with notes, the newest first. */
 export function DayStrip({ days, chosen, onChoose }: Props) {
   const { t } = useTranslation("memory");
-  const today = dayText(new Date());
+  const [today] = useState(() => dayText(new Date()));
   return (
     <div role="group" aria-label={t("history.days")} className="-mx-4 flex gap-1.5 overflow-x-auto px-1 py-1">
       {days.map((day) => {

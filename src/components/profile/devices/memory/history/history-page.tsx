@@ -6,6 +6,7 @@ import { Select } from "#src/components/ui/select.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { GhostButton } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-memory/read-pages.ts";
@@ -30,16 +31,11 @@ export function HistoryPage() {
   const { back } = useSettingsNav();
   const account = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const ensureInit = usePortableMemoryStore((state) => state.ensureInit);
-  const [days, setDays] = useState<readonly string[]>();
+  const { value: days } = useLoaded(`days in the memory of ${account}`, readRecordDays);
   const [chosen, setChosen] = useState<string>();
   const [app, setApp] = useState(ALL);
   const [apps, setApps] = useState<readonly string[]>([]);
   useEffect(ensureInit, [ensureInit]);
-  useEffect(() => {
-    let isGone = false;
-    void readRecordDays().then((found) => isGone || setDays(found));
-    return () => void (isGone = true);
-  }, [account]);
   const day = chosen ?? days?.[0];
   const filter =
     apps.length > 1 || app ? (
@@ -84,13 +80,22 @@ type ActivitiesProps = { day: string; app: string; onApps: ((apps: readonly stri
 function Activities({ day, app, onApps }: ActivitiesProps) {
   const { t } = useTranslation("memory");
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
-  const written = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
   const onNew = useEffectEvent(list.refreshHead);
   useEffect(() => {
     if (day !== dayText(new Date())) return;
-    const again = setTimeout(onNew, LOOK_AGAIN_MS);
-    return () => clearTimeout(again);
-  }, [day, written]);
+    let again: ReturnType<typeof setTimeout> | undefined;
+    const off = usePortableMemoryStore.subscribe(({ snapshot }, before) => {
+      if (snapshot?.todayEventCount === before.snapshot?.todayEventCount) return;
+      again ??= setTimeout(() => {
+        again = undefined;
+        onNew();
+      }, LOOK_AGAIN_MS);
+    });
+    return () => {
+      off();
+      clearTimeout(again);
+    };
+  }, [day]);
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort().join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
