@@ -3,7 +3,17 @@ import type { Region } from "./cloud-protocol.ts";
 import { DEMO_ACCOUNTS_SETTING, readDemoAccounts, type DemoAccounts } from "./demo-accounts.ts";
 
 /** The services of one region's cloud, each as a base address without a closing slash. */
-export type CloudAddresses = { gateway: string; api: string; ai: string; connectivity: string };
+export type CloudAddresses = {
+  gateway: string;
+  api: string;
+  ai: string;
+  connectivity: string;
+  /** Where plans and credits are bought, in the browser. Pages in a plain browser read it elsewhere. */
+  portal?: string;
+};
+
+/** What a page in a plain browser reads of the billing portals. */
+export const PORTALS_MARK = "billing-portals";
 
 type Settings = Readonly<Record<string, string | undefined>>;
 
@@ -39,7 +49,7 @@ export const TILES_MARK = "map-tiles";
 
 const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
 
-const setting = (service: "GATEWAY" | "API" | "AI" | "IOT", region: Region) =>
+const setting = (service: "GATEWAY" | "API" | "AI" | "IOT" | "PORTAL", region: Region) =>
   `MORVANE_CLOUD_${service}_${region.toUpperCase()}`;
 
 /** Undefined when no cloud is set for the region. A service without an address of its own is at the gateway's. */
@@ -52,6 +62,7 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
     api: read("API") ?? gateway,
     ai: read("AI") ?? gateway,
     connectivity: read("IOT") ?? gateway,
+    portal: read("PORTAL") ?? gateway,
   };
 }
 

@@ -201,6 +201,9 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
     },
+    notifyOwner: (...told) => {
+      for (const cloud of clouds) cloud.notifyOwner(...told);
+    },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),

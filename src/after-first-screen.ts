@@ -8,6 +8,8 @@ export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
+export { refreshUnread } from "./stores/notifications/centre.ts";
+export { startServerNotices } from "./stores/notifications/feed-sync.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";

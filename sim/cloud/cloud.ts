@@ -7,6 +7,7 @@ import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
 import type { CloudState } from "./state.ts";
@@ -30,6 +31,7 @@ export type Cloud = {
   connectors: Connectors;
   billing: Billing;
   customConnections: CustomConnections;
+  notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
@@ -52,6 +54,7 @@ export function newCloud(
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
+    notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
   };
 }

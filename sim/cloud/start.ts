@@ -22,6 +22,7 @@ import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } fro
 import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
 import type { Delivery } from "./flows.ts";
+import { notifications } from "./notifications/endpoints.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
@@ -42,6 +43,7 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  notifications,
   appStore,
   storePages,
   connectors,
@@ -164,6 +166,22 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** The notices of an account, the newest first. */
+    noticesOf: (identifier: string) => cloud.notices.of(cloud.accounts.find(identifier)?.id ?? "").items,
+    /** Tells an account of something. One of the kinds of `samples.ts` needs nothing more. */
+    notify: (identifier: string, notice: Record<string, unknown>) => {
+      const account = cloud.accounts.find(identifier);
+      return account && cloud.notices.add(account.id, notice);
+    },
+    /** The same for whoever owns the device, a moment later. */
+    notifyOwner: (sn: string, notice: Record<string, unknown>) => {
+      const owner = cloud.devices.bindingOf(sn)?.owner;
+      if (owner)
+        world.at(world.now() + 1000, () => {
+          cloud.notices.add(owner, notice);
+          options.onChange?.();
+        });
+    },
     /** What an account has of credits and plan, to look at and to change. */
     credits: (identifier: string) => {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
