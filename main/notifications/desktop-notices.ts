@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { jsonStateFile } from "#platform/state-file.ts";
+import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { Log, Shell } from "#platform/shell.ts";
 import { notificationCalls, type NotificationOpen } from "#shared/bridge/notification-calls.ts";
 import type { DesktopNotificationTarget } from "#shared/notifications/notice.ts";
@@ -56,7 +56,7 @@ export class DesktopNotices {
       log,
     });
     this.transfers = new TransferNoticeQueue({
-      file: jsonStateFile(join(folder, "notices-to-tell.json"), waitingNotices, log),
+      file: jsonFileKeptTwice(join(folder, "notices-to-tell.json"), waitingNotices, log),
       session: () => {
         const session = account.currentDesktopNotificationSession();
         // Without the user's wishes nothing can be told yet.

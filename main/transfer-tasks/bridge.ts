@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Log, Off } from "#platform/shell.ts";
-import { jsonStateFile } from "#platform/state-file.ts";
+import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/bridge/task-calls.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -115,7 +115,7 @@ export class SidecarTransferBridge {
       log,
     });
     this.#notices = new TransferNotices({
-      journal: jsonStateFile(join(folder, "transfer-notices.json"), noticeJournal, log),
+      journal: jsonFileKeptTwice(join(folder, "transfer-notices.json"), noticeJournal, log),
       session: () => sessionOf(account),
       notifyTask,
       settled: (view) => this.#settledTask(view),

@@ -9,6 +9,7 @@ import {
   markNotificationRead,
   subscribeNotificationsChanged,
 } from "#src/services/notifications/feed.ts";
+import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
@@ -59,7 +60,8 @@ export async function refreshUnread(): Promise<void> {
   const counts = await getNotificationCounts().catch(() => undefined);
   whenStill(counts, (known) => known && set({ unread: known.unread_count }));
 }
-subscribeNotificationsChanged(() => void refreshUnread());
+const countAnew = oneAtATime(refreshUnread, 500);
+subscribeNotificationsChanged(() => countAnew(""));
 
 /** The newest page. What was loaded beyond it goes, for it may have moved. */
 async function refresh(): Promise<void> {

@@ -17,6 +17,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { clearServerNotifications } from "#src/services/notifications/clear.ts";
 import { agentPushKindEnabledInPreferences, switchedAgentPushKind } from "#src/services/notifications/preferences.ts";
+import { notificationCentre } from "#src/stores/notifications/centre.ts";
 import { changeWishes, loadWishes, useWishes } from "#src/stores/notifications/wishes.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { SystemNotificationPermissionCard } from "./permission-card.tsx";
@@ -92,6 +93,7 @@ function ClearMessages() {
     setClearing(true);
     try {
       await clearServerNotifications(() => getSessionEpoch() !== epoch);
+      void notificationCentre.refresh();
       notify.success(t("notifications.settings.clearDone"));
       setOpen(false);
     } catch (error) {

@@ -1,5 +1,5 @@
 import { Bell, Settings2 } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import { Virtualizer } from "virtua";
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
@@ -75,6 +75,17 @@ export function NotificationsListPage({ onLeave }: { onLeave: () => void }) {
   );
 }
 
+/** Arrow keys lead from one notice to the next, of which only those in view are drawn. */
+function moveAlongNotices(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-notice]")];
+  const at = rows.findIndex((row) => row.parentElement?.contains(event.target as Node));
+  const next = step && at >= 0 ? rows[at + step] : undefined;
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
 function Notices({ items, onLeave }: { items: readonly ServerNotification[]; onLeave: () => void }) {
   const { t } = useTranslation("profile");
   const scroller = useRef<HTMLDivElement>(null);
@@ -92,7 +103,8 @@ function Notices({ items, onLeave }: { items: readonly ServerNotification[]; onL
       notify.error(t("notifications.deleteFailed"));
     });
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-2" onScroll={goOn}>
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- arrow keys of the rows in it
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-2" onScroll={goOn} onKeyDown={moveAlongNotices}>
       <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
         {(row) =>
           "day" in row ? (
