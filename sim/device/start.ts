@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { agentHomesOf } from "./agents/agent-homes.ts";
 import { appsOf, findApp } from "./apps/apps.ts";
 import { lacksBeside, rotateSession } from "./apps/beside.ts";
 import { turnTask } from "./apps/tasks.ts";
@@ -148,6 +149,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get agentHomes() {
+      return agentHomesOf(device);
     },
     get schedules() {
       return schedulesOf(device);

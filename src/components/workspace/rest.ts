@@ -1,4 +1,5 @@
 /** What the first screen of the workspace does without: all that sends or draws messages, and what stands around a chat. */
+export { AgentSettings } from "./agent-config/agent-settings.tsx";
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
 export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";

@@ -7,6 +7,7 @@ import authFirst from "./auth.first.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
 import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
+import agentFirst from "./agent.first.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
@@ -34,7 +35,7 @@ export default {
   common,
   auth: joined(authFirst, auth),
   chat: joined(chatFirst, chat),
-  agent,
+  agent: joined(agentFirst, agent),
   profile: joined(profileFirst, profile),
   connections,
   credits,
