@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Shell, ShellWindow } from "#platform/shell.ts";
-import { crashReportCalls } from "#shared/bridge/diagnostic-calls.ts";
+import { crashReportCalls, performanceCalls } from "#shared/bridge/diagnostic-calls.ts";
 import { CRASH_ENDPOINT_SETTING } from "#shared/cloud-addresses.ts";
 import type { OperationalFailure } from "#shared/diagnostics/operational-failure.ts";
 import { framesOf, thrownBy } from "#shared/diagnostics/page-report.ts";
@@ -10,9 +10,12 @@ import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { Collection } from "./collection.ts";
 import { reportFailuresTo } from "./failures.ts";
+import { PerformanceMetrics } from "./figures.ts";
+import { desktopHardwareDimensions } from "./hardware.ts";
 import { PagePulse } from "./pulse.ts";
 import { recentActions, recordMainDiagnosticAction } from "./recent-actions.ts";
 import { Reporting } from "./reporting.ts";
+import { hostSurroundings } from "./surroundings.ts";
 
 const TICK_MS = 1000;
 const built = join(import.meta.dirname, "..");
@@ -54,6 +57,23 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
     }, TICK_MS).unref();
   };
 
+  const figures = new PerformanceMetrics({
+    dimensions: () => ({
+      release: `morvane-desktop@${buildSettings.version}`,
+      environment: "production",
+      "os.platform": process.platform,
+      ...desktopHardwareDimensions(),
+      "shell.version": buildSettings.version,
+      "renderer.version": bundles.version,
+    }),
+    send: (...lines) => collection?.send(...lines),
+    onChanged: (snapshot) => onFiguresChanged(snapshot),
+  });
+  const { onChanged: onFiguresChanged } = serve(performanceCalls, {
+    get: () => figures.snapshot,
+    record: (report) => figures.record(report),
+  });
+
   const reporting = new Reporting({
     version: buildSettings.version,
     pages: () => bundles.version,
@@ -65,6 +85,14 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
         max_event_loop_lag_ms: largestLag,
       },
       desktop_window: windowsOf(shell),
+      ...hostSurroundings(),
+      desktop_performance: {
+        available: figures.snapshot.active,
+        epoch: figures.snapshot.epoch,
+        ...(figures.ageMs !== undefined && { age_ms: figures.ageMs }),
+        main_heap_used_bytes: process.memoryUsage().heapUsed,
+        main_working_set_kib: Math.round(process.memoryUsage.rss() / 1024),
+      },
       desktop_recent_actions: recentActions(),
     }),
     send: (event) => collection?.send(event),
@@ -72,6 +100,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
       if (!snapshot.enabled) collection?.stop();
       const isOn = snapshot.enabled && collection !== undefined;
       measure(isOn);
+      figures.measure(isOn);
       if (isOn)
         pulse.follow(() => shell.windows.filter((window) => followed.has(window) && window.page && !window.loading));
       else pulse.stop();
@@ -115,6 +144,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
   process.on("uncaughtExceptionMonitor", onHostError);
   reportFailuresTo((failure) => reporting.report({ id: newId(), errors: [], failure: told(failure) }, "host"));
   shell.on("before-quit", () => recordMainDiagnosticAction("app.before_quit"));
+  quit.addStep("performance metrics", () => figures.dispose());
   quit.addStep("diagnostics", () => {
     reportFailuresTo(undefined);
     process.off("uncaughtExceptionMonitor", onHostError);

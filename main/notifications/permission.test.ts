@@ -5,7 +5,7 @@ afterEach(() => void vi.useRealTimers());
 
 type Callback = (status: unknown) => void;
 /** macOS with a module whose answers the test gives. */
-function play({ status = 0 as unknown, answers = true, platform = "darwin", broken = false } = {}) {
+function play({ status = 0, answers = true, platform = "darwin", broken = false } = {}) {
   const asked: string[] = [];
   const later: Callback[] = [];
   const query = (name: string, decided: () => unknown) => (callback: Callback) => {
@@ -20,7 +20,10 @@ function play({ status = 0 as unknown, answers = true, platform = "darwin", brok
     requestNotificationPermission: query("request", () => (now = 2)),
   };
   const opened: string[] = [];
-  const state = { bundle: "com.morvane.tolv", opens: (_: string) => true };
+  const state: { bundle: string; opens: (address: string) => boolean } = {
+    bundle: "com.morvane.tolv",
+    opens: () => true,
+  };
   const permissions = createDesktopNotificationPermissions({
     platform,
     appName: "Morvane Tolv",

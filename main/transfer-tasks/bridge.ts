@@ -21,6 +21,7 @@ import {
 import type { TaskCenterSubtask, TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
+import { describeWith } from "../diagnostics/surroundings.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import { downloadSegment } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
@@ -119,6 +120,10 @@ export class SidecarTransferBridge {
       session: () => sessionOf(account),
       notifyTask,
       settled: (view) => this.#settledTask(view),
+    });
+    describeWith("desktop_task_center", () => {
+      const count = (status: string) => [...this.#views.values()].filter((view) => view.status === status).length;
+      return { running: count("doing"), waiting: count("init"), paused: count("pause"), failed: count("fail") };
     });
     // What ended before anybody had signed in can be told now.
     account.onChanged(() => this.retellEnds());
