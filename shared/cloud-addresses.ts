@@ -1,5 +1,6 @@
 import { REGIONS } from "./cloud-protocol.ts";
 import type { Region } from "./cloud-protocol.ts";
+import { filledText, optional, type ReadBy, record, text } from "./readers.ts";
 import { DEMO_ACCOUNTS_SETTING, readDemoAccounts, type DemoAccounts } from "./demo-accounts.ts";
 
 /** The services of one region's cloud, each as a base address without a closing slash. */
@@ -72,6 +73,25 @@ export const misnamedGateways = (settings: Settings): string[] =>
     .map((region) => setting("GATEWAY", region))
     .filter((name) => settings[name]?.trim());
 
+/** Where events of users without a device go: the gateway, the key that signs them and the one that locks them. */
+export const TRACKING_SETTINGS = {
+  gateway: "MORVANE_TRACKING_GATEWAY",
+  key: "MORVANE_TRACKING_KEY",
+  publicKey: "MORVANE_TRACKING_PUBLIC_KEY",
+  appId: "MORVANE_TRACKING_APP_ID",
+  platform: "MORVANE_TRACKING_PLATFORM",
+} as const;
+/** What a page in a plain browser reads of them. */
+export const TRACKING_MARK = "tracking-gateway";
+export const readTracking = record({
+  gateway: filledText(2048),
+  key: filledText(64),
+  publicKey: filledText(4096),
+  appId: optional(text(200)),
+  platform: optional(text(64)),
+});
+export type TrackingGateway = ReadBy<typeof readTracking>;
+
 /** What pages know of the settings. A region without a cloud is absent. */
 export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   /** The application serves this region only. */
@@ -82,6 +102,8 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   demoAccounts?: DemoAccounts;
   /** In place of the usual services. */
   tiles?: Partial<Record<TileSourceName, string>>;
+  /** Absent where nothing is sent there. */
+  tracking?: TrackingGateway;
 };
 
 export function cloudsForPages(settings: Settings): PageClouds {
@@ -94,11 +116,15 @@ export function cloudsForPages(settings: Settings): PageClouds {
     const template = settings[key]?.trim();
     return template ? [[name, template]] : [];
   });
+  const tracking = readTracking(
+    Object.fromEntries(Object.entries(TRACKING_SETTINGS).map(([name, key]) => [name, settings[key]?.trim()])),
+  );
   return {
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),
     ...(demoAccounts && { demoAccounts }),
+    ...(tracking && { tracking }),
     ...(tiles.length && { tiles: Object.fromEntries(tiles) }),
   };
 }

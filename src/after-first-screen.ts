@@ -10,6 +10,8 @@ export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { refreshUnread } from "./stores/notifications/centre.ts";
 export { startServerNotices } from "./stores/notifications/feed-sync.ts";
+export { startTransferMetrics } from "./stores/task-center/metrics.ts";
+export { startMainWindowMetrics } from "./services/performance-metrics/main-window.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";

@@ -36,6 +36,10 @@ export type Cloud = {
   notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
+  /** Of how long things took. */
+  figures: ({ raw: string } & Record<string, unknown>)[];
+  /** What users without a device have used. */
+  tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -59,5 +63,7 @@ export function newCloud(
     customConnections: new CustomConnections(of.state, of.now),
     notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
+    figures: [],
+    tracked: [],
   };
 }

@@ -26,6 +26,7 @@ import type { Delivery } from "./flows.ts";
 import { notifications } from "./notifications/endpoints.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
+import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
@@ -62,6 +63,7 @@ const families: Family[] = [
   peerDirectory,
   providerPages,
   crashReports,
+  trackingGateway,
   outsidePages,
   pictures,
 ];
@@ -172,6 +174,10 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** What was used without a device, as the makers' gateway has unlocked it. */
+    tracked: cloud.tracked,
+    /** How long things took, as the makers were told. */
+    figures: cloud.figures,
     /** The notices of an account, the newest first. */
     noticesOf: (identifier: string) => cloud.notices.of(cloud.accounts.find(identifier)?.id ?? "").items,
     /** Tells an account of something. One of the kinds of `samples.ts` needs nothing more. */
