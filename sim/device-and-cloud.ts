@@ -1,3 +1,4 @@
+import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
@@ -97,6 +98,10 @@ export type SimulatedDevice = {
   lan: boolean;
   /** Settles when the LAN listener is as it was last asked to be. */
   settled: () => Promise<void>;
+  /** Whoever stands beside it can pull its plug. */
+  readonly power: Power;
+  /** Settles when it has nothing more to do for its snapshots. */
+  quiet: () => Promise<void>;
   services: "starting" | "up" | "draining";
   /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
   upgrade: "idle" | "upgrading";

@@ -30,6 +30,7 @@ import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { remoteAssistance } from "./remote-assistance.ts";
 import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
@@ -47,6 +48,7 @@ const families: Family[] = [
   security,
   secondFactor,
   deviceBindings,
+  remoteAssistance,
   cloudApi,
   notifications,
   appStore,

@@ -61,12 +61,15 @@ const operations = [
       bridge: given(flag),
       /** Whether tunnels lead to the device. */
       peer: given(flag),
+      power: given(flag),
     }),
-    async ({ body: { sn, peer, ...changes } }, { devices, peers }) => {
+    async ({ body: { sn, peer, power, ...changes } }, { devices, peers }) => {
       const device = devices.find((known) => known.sn === sn);
       if (!device) return refused(404, "no such device");
       Object.assign(device, withoutNulls(changes));
       if (peer !== null) peers.turn(sn, peer);
+      if (power === true) device.power.back();
+      if (power === false) device.power.cut();
       await device.settled();
       return done;
     },

@@ -91,4 +91,6 @@ export const STORAGE_KEYS = {
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
+  /** Followed by the serial number of the device. */
+  storageScans: "morvane_storage_scans:",
 } as const;

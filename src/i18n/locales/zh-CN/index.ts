@@ -20,6 +20,7 @@ import error from "./error.json" with { type: "json" };
 import errorFirst from "./error.first.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
+import deviceSettings from "./deviceSettings.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
@@ -46,6 +47,7 @@ export default {
   error: joined(errorFirst, error),
   snapshot,
   device,
+  deviceSettings,
   community,
   orvellShare,
   imChannel,
