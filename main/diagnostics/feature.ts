@@ -12,6 +12,7 @@ import { Collection } from "./collection.ts";
 import { reportFailuresTo } from "./failures.ts";
 import { PerformanceMetrics } from "./figures.ts";
 import { desktopHardwareDimensions } from "./hardware.ts";
+import { ownFrames } from "./own-code.ts";
 import { PagePulse } from "./pulse.ts";
 import { recentActions, recordMainDiagnosticAction } from "./recent-actions.ts";
 import { Reporting } from "./reporting.ts";
@@ -74,7 +75,9 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
     record: (report) => figures.record(report),
   });
 
+  const own = { host: ownFrames(() => [built]), pages: ownFrames(bundles.folders) };
   const reporting = new Reporting({
+    ownFrames: (isHost) => (isHost ? own.host : own.pages),
     version: buildSettings.version,
     pages: () => bundles.version,
     tags: { "os.platform": process.platform, "os.arch": process.arch, "runtime.browser": shell.browser.version },
