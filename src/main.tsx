@@ -98,6 +98,7 @@ if (role === "main") {
   later.startTransferMetrics();
   later.startNoticePreferences();
   later.startServerNotices(() => void later.refreshUnread());
+  later.startMemory();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
