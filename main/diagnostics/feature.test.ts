@@ -1,3 +1,4 @@
+import type { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
@@ -13,7 +14,7 @@ test("what nobody has handled in the host is reported once, with how the applica
   const page = await open();
   const fail = () => {
     for (const _ of [1, 2])
-      Reflect.apply(process.emit, process, ["uncaughtExceptionMonitor", new TypeError("can't read Dear Anna")]);
+      (process as EventEmitter).emit("uncaughtExceptionMonitor", new TypeError("can't read Dear Anna"));
   };
   fail();
   await page.crashReports?.setConsent?.(true, robin);
