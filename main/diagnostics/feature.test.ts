@@ -1,4 +1,3 @@
-import type { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
@@ -14,7 +13,8 @@ test("what nobody has handled in the host is reported once, with how the applica
   const page = await open();
   const fail = () => {
     for (const _ of [1, 2])
-      (process as EventEmitter).emit("uncaughtExceptionMonitor", new TypeError("can't read Dear Anna"));
+      for (const hear of process.listeners("uncaughtExceptionMonitor"))
+        hear(new TypeError("can't read Dear Anna"), "uncaughtException");
   };
   fail();
   await page.crashReports?.setConsent?.(true, robin);
