@@ -58,6 +58,9 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
+  "notification-settings": page(
+    async () => (await import("../notifications/notification-settings-page.tsx")).NotificationSettingsPage,
+  ),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
 };
 
