@@ -11,6 +11,8 @@ const programs: Record<string, string> = {
   pactl: "pulseaudio-utils",
   xterm: "xterm",
   zsh: "zsh",
+  // Brings what programs show to assistive ones. It lies beside the folders that are searched.
+  "../libexec/at-spi-bus-launcher": "at-spi2-core",
 };
 
 export function run(command: string[]): Promise<{ worked: boolean; output: string }> {

@@ -10,6 +10,7 @@ import { serve } from "../http/serve.ts";
 import type { Listener, Reply } from "../http/serve.ts";
 import { scan } from "../phone/phone.ts";
 import type { PeerServer } from "../peers.ts";
+import { seededAccounts } from "../seeds.ts";
 import type { World } from "../world.ts";
 
 export type Steerable = { world: World; clouds: SimulatedCloud[]; devices: SimulatedDevice[]; peers: PeerServer };
@@ -144,6 +145,13 @@ const operations = [
       return (await device?.disk(how, name)) ? done : refused(404, "no such disk");
     },
   ),
+  // What the cloud tells an account of by itself; `kind` is one of those in `samples.ts`, or anything beside its fields.
+  route("POST", "/notice", plainRecord, ({ body: { account, ...notice } }, { clouds }) => {
+    for (const cloud of clouds) {
+      cloud.notify(typeof account === "string" ? account : seededAccounts[cloud.region].identifier, notice);
+    }
+    return done;
+  }),
   // As the phone's page does; `how` is one of the choices that it shows.
   route("POST", "/scan", record({ text: filledText(), how: given(text(64)) }), async ({ body }, home) => ({
     status: 200,

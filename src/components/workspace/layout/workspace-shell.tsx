@@ -102,8 +102,10 @@ function Handoffs() {
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
         <rest.BrowserHostRuntimeProvider />
+        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.AgentSettings />
         <rest.OwedSessions />
+        <rest.DeviceNameSync />
       </>
     )
   );
