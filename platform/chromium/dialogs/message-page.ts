@@ -59,11 +59,16 @@ declare const document: {
   querySelectorAll(of: string): Iterable<Element>;
 };
 declare const innerHeight: number;
+declare const outerHeight: number;
 declare const addEventListener: (name: string, listener: (event: { key: string }) => void) => void;
 
 /** Runs in the page of a question. */
 export function askInPage(port: PagePort): void {
-  const tellHeight = () => port.tell("missing-height", document.body.scrollHeight - innerHeight);
+  // While the window comes up, the page is told sizes that no window has: only a likely frame counts.
+  const tellHeight = () => {
+    const frame = outerHeight - innerHeight;
+    port.tell("height", document.body.scrollHeight + (frame > 0 && frame < 80 ? frame : 0));
+  };
   addEventListener("DOMContentLoaded", () => {
     [...document.querySelectorAll("button")].forEach((button, at) =>
       button.addEventListener("click", () => port.tell("chosen", at)),

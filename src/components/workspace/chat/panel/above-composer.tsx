@@ -29,24 +29,27 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
   const state = useComposerState(conversationId);
   if (isReadOnly)
     return (
-      <Strip icon={<Info />}>
-        {t("composer.otherVersion")}
-        <Button
-          variant="link"
-          size="auto"
-          className="ml-auto text-footnote"
-          onClick={() => void requestAppUpgradeForContractMismatch()}
-        >
-          {t("composer.update")}
-        </Button>
-      </Strip>
+      <>
+        <ComputerStrip />
+        <Strip icon={<Info />}>
+          {t("composer.otherVersion")}
+          <Button
+            variant="link"
+            size="auto"
+            className="ml-auto text-footnote"
+            onClick={() => void requestAppUpgradeForContractMismatch()}
+          >
+            {t("composer.update")}
+          </Button>
+        </Strip>
+      </>
     );
   return (
     <>
       <ActiveTodoPill />
       {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />}
-      {conversationId && <ComputerStrip conversationId={conversationId} />}
+      <ComputerStrip />
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {/* Who can't see the list hears that what has left the composer isn't sent yet. */}

@@ -6,10 +6,10 @@ import { useTranslation } from "#src/i18n/computer.ts";
 import { decideProgramTask, stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 
-/** What agents do on this computer just now, with the way to end it. */
-export function ComputerStrip({ conversationId }: { conversationId: string }) {
+/** What agents do on this computer just now. It stays in every chat: the way to end it must always be near. */
+export function ComputerStrip() {
   const { t } = useTranslation("computer");
-  const task = useBrowserHostStore(({ task }) => (task?.session_id === conversationId ? task : null));
+  const task = useBrowserHostStore(({ task }) => task);
   const isAsked = task?.state === "awaiting_approval";
   return (
     <>
@@ -29,7 +29,6 @@ const MINUTE = 60_000;
 /** Nobody is allowed in for longer, whatever a clock says that is looked at now and then. */
 const LONGEST = 10;
 
-/** Stays in every chat for as long as an agent may use other programs: the way to stop it must always be near. */
 function ProgramStrip() {
   const { t } = useTranslation("computer");
   const task = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus?.task);
@@ -62,10 +61,10 @@ function useMinutesUntil(time = 0): number {
 const Strip = ({ text, line, children }: { text: string; line: string; children: ReactNode }) => (
   <div className={cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footnote text-secondary")}>
     <Monitor className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
-    <span role="status" className="shrink-0">
-      {text}
-    </span>
-    <span className="min-w-0 flex-1 truncate font-mono text-caption text-tertiary">{line}</span>
+    <div className="min-w-0 flex-1">
+      <p role="status">{text}</p>
+      {line && <p className="truncate font-mono text-caption text-tertiary">{line}</p>}
+    </div>
     {children}
   </div>
 );

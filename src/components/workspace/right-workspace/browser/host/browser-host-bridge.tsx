@@ -38,7 +38,6 @@ function Shown({ page }: { page: AgentPage }) {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <AddressBar key={sessionId} page={page} input={addressBar} />
-      <AgentBrowserActivityBanner sessionId={sessionId} />
       {(suggested !== undefined || zoom !== 1) && (
         <ZoomLine
           suggested={suggested}
@@ -47,7 +46,10 @@ function Shown({ page }: { page: AgentPage }) {
           onDismiss={() => change(() => rememberBrowserHostZoom(owner, origin, { dismissed: true }))}
         />
       )}
-      {page.isThere && <PageScreen sessionId={sessionId} zoom={zoom} onWidth={setWidth} addressBar={addressBar} />}
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        {page.isThere && <PageScreen sessionId={sessionId} zoom={zoom} onWidth={setWidth} addressBar={addressBar} />}
+        <AgentBrowserActivityBanner sessionId={sessionId} />
+      </div>
     </div>
   );
 }
@@ -164,11 +166,11 @@ function AddressBar({ page, input }: AddressBarProps) {
   );
 }
 
-/** Says that the agent is at work in the page. It keeps nobody from using it. */
+/** Says that the agent is at work in the page. It lies on it, so the page never moves under the user's mouse. */
 export function AgentBrowserActivityBanner({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("computer");
   const isBusy = useBrowserHostStore(({ pages }) => pages[sessionId]?.busy ?? false);
-  // Between two steps of an agent the line stays, or all below it would jump.
+  // Between two steps of an agent it stays.
   const [isShown, setShown] = useState(isBusy);
   if (isBusy && !isShown) setShown(true);
   useEffect(() => {
@@ -180,7 +182,7 @@ export function AgentBrowserActivityBanner({ sessionId }: { sessionId: string })
   return (
     <p
       role="status"
-      className="flex h-8 shrink-0 items-center gap-2 border-b border-line bg-fill px-4 text-footnote text-secondary"
+      className="pointer-events-none absolute bottom-2 left-2 flex items-center gap-2 rounded-control bg-elevated px-2 py-1 text-caption text-secondary shadow-control"
     >
       <span aria-hidden className="size-1.5 bg-lamp" />
       {t("page.working")}
