@@ -31,17 +31,18 @@ export function messagePage(question: MessageQuestion, locale: string): string {
     }>${plain(label)}</button>`;
   const words = [
     `<h1 id="message">${plain(message)}</h1>`,
-    detail && `<p>${plain(detail)}</p>`,
+    detail && `<p id="detail">${plain(detail)}</p>`,
     // A first line break would be taken for the markup's own.
-    text && `<pre tabindex="0" aria-labelledby="message">\n${plain(text)}</pre>`,
+    text && `<pre id="text" tabindex="0" role="region" aria-labelledby="message">\n${plain(text)}</pre>`,
   ].filter(Boolean);
   return dialogPage(
     locale,
     title,
     style,
-    `<main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg>
-<div role="alertdialog" aria-labelledby="message">${words.join("")}</div></main>
-<footer>${buttons.map(button).join("")}</footer>`,
+    // With the focus on a button all of it is read out.
+    `<div role="alertdialog" aria-labelledby="message" aria-describedby="detail text">
+<main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg><div>${words.join("")}</div></main>
+<footer>${buttons.map(button).join("")}</footer></div>`,
   );
 }
 
