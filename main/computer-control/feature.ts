@@ -113,6 +113,11 @@ export const computerControl: Feature = (host) => {
     return files.status(partition);
   };
 
+  const endTasks = () => {
+    for (const end of [browser.end(), tasks.stop(), programs.stop()])
+      end.catch((error: unknown) => log("warning", "what agents do here didn't end well", error));
+  };
+
   const fileEvents = serve(pcFileHostCalls, {
     status: ({ partition }) => (owner(partition), files.status(partition)),
     authorize: ({ partition }) => open(partition, chooseWhat),
@@ -122,9 +127,7 @@ export const computerControl: Feature = (host) => {
       change(partition, () => {
         files.authorizations.enable(partition, enabled);
         if (enabled) return;
-        void browser.end();
-        void tasks.stop();
-        void programs.stop();
+        endTasks();
       }),
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, () => {
@@ -136,10 +139,8 @@ export const computerControl: Feature = (host) => {
   // With the session everything ends that ran under it.
   account.onChanged(() => {
     ledger.clear();
-    void tasks.stop();
-    void programs.stop();
     files.end();
-    void browser.end();
+    endTasks();
   });
   quit.addStep("others", () => {
     files.end();

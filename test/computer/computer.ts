@@ -7,6 +7,18 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 
 export const SESSION = "morvane:u1:main:weekend";
 
+/** Presses a button of a question. Who hasn't seen the end of its text can't agree to it. */
+export async function agree(question: Page, name: string): Promise<void> {
+  const button = question.getByRole("button", { name });
+  const read = async () => {
+    for (const text of await question.locator("pre").all())
+      await text.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    return button.isEnabled();
+  };
+  await expect.poll(read).toBe(true);
+  await button.click();
+}
+
 /** The application on a computer that the agents of its device reach. The host can ask only where it has a display. */
 export async function connectedComputer({
   headless = true,

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { displayForTest, missing } from "../support/virtual-desktop.ts";
-import { connectedComputer } from "./computer.ts";
+import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
 
@@ -25,13 +25,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   const user = await openDesktop();
   onTestFinished(() => user.end());
   const typed = () => (existsSync(file) ? readFileSync(file, "utf8") : "");
-  const press = async (name: string, asked: Promise<Page>) => {
-    const page = await asked;
-    // Who hasn't seen the end of a text can't agree to it.
-    for (const text of await page.locator("pre").all())
-      await text.evaluate((element) => element.scrollTo(0, element.scrollHeight));
-    await page.getByRole("button", { name }).click();
-  };
+  const press = async (name: string, asked: Promise<Page>) => agree(await asked, name);
   const ask = { withinMs: 50_000 };
 
   // Nobody has let agents ask yet.

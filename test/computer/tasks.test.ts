@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { displayForTest, missing } from "../support/virtual-desktop.ts";
-import { connectedComputer } from "./computer.ts";
+import { agree, connectedComputer } from "./computer.ts";
 
 const isReady = !missing("Xvfb", "openbox", "zsh");
 
@@ -45,13 +45,12 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   const yes = second.getByRole("button", { name: "Run it once" });
   expect(await yes.isEnabled()).toBe(false);
   await second.getByText("⟦U+202E⟧end").scrollIntoViewIfNeeded();
-  await second.locator("pre").evaluate((element) => element.scrollTo(0, element.scrollHeight));
-  await yes.click();
+  await agree(second, "Run it once");
   expect(await ended(long["task_id"])).toMatchObject({ state: "succeeded" });
   expect(readFileSync(join(folder, "ran"), "utf8").split("\n")).toHaveLength(61);
 
   const endless = await submit("while true; do date +%s%N > beat; echo beat; sleep 0.05; done");
-  await (await question()).getByRole("button", { name: "Run it once" }).click();
+  await agree(await question(), "Run it once");
   await expect.poll(() => existsSync(join(folder, "beat"))).toBe(true);
   await page.getByText("A script runs on this computer").waitFor();
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();

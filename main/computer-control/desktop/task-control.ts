@@ -349,8 +349,9 @@ export class PCUITaskControlPlane {
 
   /** Nobody is there any more for whom it could go on. */
   async endAll(): Promise<void> {
-    for (const task of this.#tasks.values()) if (!isTerminal(task.state)) this.#move(task, "cancelled");
-    await this.persist();
+    const living = [...this.#tasks.values()].filter(({ state }) => !isTerminal(state));
+    for (const task of living) this.#move(task, "cancelled");
+    if (living.length) await this.persist();
   }
 
   /** The user has touched mouse or keyboard. */

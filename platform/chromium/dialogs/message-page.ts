@@ -83,6 +83,8 @@ export function askInPage(port: PagePort): void {
     };
     for (const button of waiting) button.disabled = true;
     text?.addEventListener("scroll", look);
+    // What had to be scrolled while the window came up may fit now.
+    addEventListener("resize", look);
     look();
   });
   addEventListener("resize", tellHeight);
