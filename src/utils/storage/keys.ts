@@ -86,6 +86,7 @@ export const STORAGE_KEYS = {
   cronAnswers: "morvane_cron_answers",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
+  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
 } as const;

@@ -6,7 +6,8 @@ import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
-import { OfficeActivityDock } from "./activity-dock.tsx";
+import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
+import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
 import { useOfficeHour } from "./office-hour.ts";
@@ -45,7 +46,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
   const [attempt, setAttempt] = useState(0);
   const [hasFailed, setFailed] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
   const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
+  const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
+  const endCommand = useCallback(() => setCommand(null), []);
+  const windows = useOfficeWindows();
   const module = useSceneModule(hasGraphics);
   const loading = useLoading(scene);
   const fail = useCallback((error: unknown) => {
@@ -56,24 +61,33 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
 
+  const hud = { agents, isActive, windows, onOpenChat: onAgentSelect, activities, command, onCommandEnd: endCommand };
+  const select = (agentId: string) => {
+    windows.open(agentId);
+    scene?.focusResident(agentId);
+  };
+
   if (!hasGraphics || hasFailed) {
     const retry = () => {
       setFailed(false);
       setAttempt(attempt + 1);
     };
     return (
-      <OfficeFallback
-        agents={agents}
-        reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
-        onAgentSelect={onAgentSelect}
-        onRetry={hasGraphics ? retry : undefined}
-      />
+      <div className="relative flex min-h-0 flex-1 flex-col overflow-hidden">
+        <OfficeFallback
+          agents={agents}
+          reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
+          onAgentSelect={windows.open}
+          onRetry={hasGraphics ? retry : undefined}
+        />
+        <OfficeHud {...hud} hasDock={false} />
+      </div>
     );
   }
   const Scene = module?.AgentOfficeScene;
   return (
     <div className="relative min-h-0 flex-1 overflow-hidden">
-      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={onAgentSelect} />
+      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {Scene && (
         <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
           <Scene
@@ -81,14 +95,16 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
             hour={hour}
             isReduced={isReduced}
             isSuspended={!isActive}
-            onAgentSelect={onAgentSelect}
+            onAgentSelect={select}
+            onAgentCommand={setCommand}
             onFailure={fail}
             onScene={setScene}
+            onRuntime={setRuntime}
             onActivities={setActivities}
           />
         </AgentOfficeErrorBoundary>
       )}
-      <OfficeActivityDock agents={agents} activities={activities} onAgentSelect={onAgentSelect} />
+      <OfficeHud {...hud} scene={scene} runtime={runtime} />
       <div className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
         {(
           [

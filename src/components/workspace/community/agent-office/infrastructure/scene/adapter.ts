@@ -2,10 +2,11 @@ import type { TownMovementIntent, TownResident } from "../../activities/movement
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
 import { officeCharacterProfileForSelection } from "../../domain/character-profiles.ts";
+import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
-import { officeRenderQuality } from "../../performance/render-budget.ts";
+import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
@@ -16,11 +17,21 @@ import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
+import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
+/** Where a figure was asked for, in pixels of the picture. */
+export interface TownResidentCommand {
+  agentId: string;
+  x: number;
+  y: number;
+  areaWidth: number;
+  areaHeight: number;
+}
 export interface TownSceneCallbacks {
   onResidentSelect(agentId: string): void;
+  onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
   /** The picture can't be shown, now or any more. */
@@ -51,11 +62,13 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
+  readonly #portraits: Portraits;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
   #camera: TownCamera | undefined;
+  #entrance: Point | undefined;
   #world: StandingWorld | undefined;
   #ways: TownWays | undefined;
   #residents: ReadonlyMap<string, TownResident> = new Map();
@@ -100,6 +113,7 @@ export class TownSceneAdapter {
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -113,6 +127,9 @@ export class TownSceneAdapter {
   /** Room and furniture. What stood before stays until the new is there. */
   async setWorld(projection: TownSpatialProjection): Promise<void> {
     const { room } = projection;
+    this.#entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
+    if (this.isComplete) this.#walkers.entrance = this.#entrance;
+    this.#light.setExtent(Math.hypot(room.roomWidth, room.roomDepth) / 2);
     if (this.#camera) this.#camera.setRoom(room);
     else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
     this.#camera.isReduced = this.#isReduced;
@@ -212,6 +229,26 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
+  /** Whose window was used last: its name stands out. */
+  setSelected(agentId: string | null): void {
+    this.#labels.select(agentId);
+  }
+
+  #command(agentId: string): void {
+    const place = this.positionOf(agentId);
+    const at = place && this.#onScreen(place, this.#crowd.headOf(agentId) / 2);
+    if (!at) return;
+    const { clientWidth: areaWidth, clientHeight: areaHeight } = this.#canvas;
+    this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
+  }
+
+  /** Draws an agent from near into a canvas of its own, until the answer is called. */
+  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
+    const end = this.#portraits.add(agentId, canvas);
+    this.#ask();
+    return end;
+  }
+
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -289,6 +326,11 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
+      if (this.isComplete)
+        this.#portraits.draw(time, this.#cost, (id) => {
+          const stance = this.#walkers.stanceOf(id, this.clock.now());
+          return stance && { ...stance, head: this.#crowd.headOf(id) };
+        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
@@ -298,6 +340,7 @@ export class TownSceneAdapter {
         this.#hasChanged = true;
       } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
+        this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
       }
     } catch (error) {
@@ -338,9 +381,17 @@ export class TownSceneAdapter {
         seconds: now / 1000,
         phase: stableUnit(id),
       });
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip });
+      const distance = this.#camera?.distanceOf(stance) ?? 0;
+      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
     }
-    this.#crowd.draw(frames, now / 1000, this.#isReduced);
+    const budget = officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode: this.#isDark,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden: document.hidden,
+    });
+    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
@@ -410,9 +461,11 @@ export class TownSceneAdapter {
     const release = (event: PointerEvent) => {
       const drag = this.#drag;
       this.#drag = undefined;
-      if (!drag || drag.moved || event.type !== "pointerup" || drag.button !== 0) return;
+      if (!drag || drag.moved || event.type !== "pointerup" || drag.button === 1) return;
       const agentId = this.#residentAt(event.clientX, event.clientY);
-      if (agentId !== undefined) this.#callbacks.onResidentSelect(agentId);
+      if (agentId === undefined) return;
+      if (drag.button === 0) this.#callbacks.onResidentSelect(agentId);
+      else this.#command(agentId);
     };
     canvas.addEventListener("pointerup", release, { signal });
     canvas.addEventListener("pointercancel", release, { signal });

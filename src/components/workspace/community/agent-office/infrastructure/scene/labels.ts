@@ -29,6 +29,7 @@ const element = (className: string, text = "") => {
 export class OfficeLabels {
   readonly #layer: HTMLElement;
   readonly #labels = new Map<string, Label>();
+  #selected: string | null = null;
 
   constructor(layer: HTMLElement) {
     this.#layer = layer;
@@ -47,9 +48,10 @@ export class OfficeLabels {
       if (label?.key !== key) {
         label?.root.remove();
         const root = element(
-          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform",
+          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform data-[selected=true]:outline-2 data-[selected=true]:outline-accent",
         );
         root.dataset["officeResidentIdentity"] = id;
+        root.dataset["selected"] = String(id === this.#selected);
         const dot = element("size-1.5 rounded-full");
         dot.style.backgroundColor = accent;
         const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
@@ -62,6 +64,11 @@ export class OfficeLabels {
       if (label.lamp.hidden !== isFree) label.width = 0;
       label.lamp.hidden = isFree;
     }
+  }
+
+  select(id: string | null): void {
+    this.#selected = id;
+    for (const [own, { root }] of this.#labels) root.dataset["selected"] = String(own === id);
   }
 
   /** Over their heads, but never over each other: whoever stands farther away moves up. */

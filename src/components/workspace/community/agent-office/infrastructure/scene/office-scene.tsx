@@ -3,17 +3,17 @@ import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
 import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
 import { activityResidents } from "../../activities/residents.ts";
-import type { TownActivityOffice } from "../../activities/runtime/activity-runtime.ts";
+import type { TownActivityOffice, TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import { useTownActivityRuntime } from "../../activities/runtime/use-activity-runtime.ts";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../../application/default-layouts.ts";
-import { projectTownLayout } from "../../application/projection.ts";
+import { projectTownLayout, type TownSpatialProjection } from "../../application/projection.ts";
 import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { OfficeAgent } from "../../domain/office-agent.ts";
 import { officeStationCountForAgents } from "../../domain/personalities.ts";
 import { officeRoomLayout } from "../../domain/room-layout.ts";
 import { findTownWays, type TownWays } from "../../walking/ways.ts";
-import { TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
+import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
 
 export interface AgentOfficeSceneProps {
   agents: readonly OfficeAgent[];
@@ -22,16 +22,20 @@ export interface AgentOfficeSceneProps {
   /** Another page is shown: the office stays as it is, and costs nothing. */
   isSuspended: boolean;
   onAgentSelect: (agentId: string) => void;
+  /** Somebody asks what a figure can do, at this place of the picture. */
+  onAgentCommand?: (request: TownResidentCommand) => void;
   onFailure: (error: unknown) => void;
   /** Receives what the buttons around the picture use. */
   onScene?: (scene: TownSceneAdapter | null) => void;
+  /** Receives what sends figures to their places. */
+  onRuntime?: (runtime: TownActivityRuntime | null) => void;
   /** What everybody does, by agent. */
   onActivities?: (activities: ReadonlyMap<string, string>) => void;
 }
 
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
-  const { agents, hour, isReduced, isSuspended, onScene, onActivities } = props;
+  const { agents, hour, isReduced, isSuspended, onScene, onRuntime, onActivities } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -40,7 +44,8 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   });
   const [clock] = useState(() => new OfficeClock());
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
-  const [ways, setWays] = useState<TownWays>();
+  /** Undefined while they are being found, null when there are none: then everybody goes straight. */
+  const [ways, setWays] = useState<{ of: TownSpatialProjection; found: TownWays | null }>();
   const stations = officeStationCountForAgents(agents);
   const { world, room, layout } = useMemo(() => {
     const own = officeRoomLayout(stations);
@@ -52,21 +57,25 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     };
   }, [stations]);
 
-  const office = useMemo((): TownActivityOffice => {
-    const safeOrigins = [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 2.4 }));
+  const safeOrigins = useMemo(
+    () => [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 2.4 })),
+    [room],
+  );
+  const office = useMemo((): TownActivityOffice | undefined => {
+    if (ways?.of !== world) return undefined;
+    const { found } = ways;
     return {
       layout,
       catalog: OFFICE_FURNITURE_CATALOG,
       safeOrigins,
-      // Until the ways are known, everything counts as within reach.
       reachability: {
-        isReachable: ({ origins, resource }) => ways?.isReachable(origins, resource.approach) ?? true,
+        isReachable: ({ origins, resource }) => found?.isReachable(origins, resource.approach) ?? true,
       },
       navigation: {
-        resolveReachablePoint: (request) => (ways ? ways.resolveReachablePoint(request) : request.candidates[0]),
+        resolveReachablePoint: (request) => (found ? found.resolveReachablePoint(request) : request.candidates[0]),
       },
     };
-  }, [layout, room, ways]);
+  }, [layout, safeOrigins, ways, world]);
 
   const [cycle, setCycle] = useState(0);
   useEffect(() => {
@@ -80,15 +89,16 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         actions: TOWN_OFFICE_ACTIONS,
         cycle,
         meetingRooms: room.meetingRoomCount,
-        positionOf: (id) => scene?.positionOf(id) ?? office.safeOrigins[0]!,
+        positionOf: (id) => scene?.positionOf(id) ?? safeOrigins[0]!,
       }),
-    [agents, cycle, room, scene, office],
+    [agents, cycle, room, scene, safeOrigins],
   );
   const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended, options: { clock } });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {
       onResidentSelect: (id) => latest.current.onAgentSelect(id),
+      onResidentCommand: (request) => latest.current.onAgentCommand?.(request),
       onArrived: (id, slot) => void runtime.markResidentArrived(id, slot),
       onLeft: (id) => void runtime.markResidentLeft(id),
       onFailure: (error) => latest.current.onFailure(error),
@@ -112,6 +122,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
 
   useEffect(() => onScene?.(scene), [scene, onScene]);
   useEffect(() => {
+    onRuntime?.(runtime);
+    return () => onRuntime?.(null);
+  }, [runtime, onRuntime]);
+  useEffect(() => {
     if (!scene) return;
     void scene.setWorld(world);
     const leaving = new AbortController();
@@ -122,7 +136,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         return;
       }
       scene.setWays(found);
-      setWays(found);
+      setWays({ of: world, found: found ?? null });
     };
     void learnWays();
     return () => leaving.abort();

@@ -4,6 +4,7 @@ import { Vector3 } from "@babylonjs/core/Maths/math.vector.js";
 import type { Scene } from "@babylonjs/core/scene.js";
 import type { Point, Triple } from "../../../domain/geometry.ts";
 import type { OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import { apparentDistance } from "../people/sampling.ts";
 import {
   clamp,
   FOCUS_RADIUS,
@@ -57,6 +58,12 @@ export class TownCamera {
   }
   get distance(): number {
     return this.#overview.radius;
+  }
+
+  /** How far away a place seems from here. */
+  distanceOf({ x, z }: Point): number {
+    const [targetX, , targetZ] = this.#pose.target;
+    return apparentDistance(Math.hypot(x - targetX, z - targetZ), this.#pixelsPerMetre());
   }
 
   /** A new room keeps the view, unless nobody has touched it. */
