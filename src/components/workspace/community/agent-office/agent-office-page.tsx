@@ -34,10 +34,10 @@ function canDraw(): boolean {
 interface AgentOfficePageProps {
   entryAgentId?: string | undefined;
   isActive: boolean;
-  onAgentSelect: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
 }
 /** All agents of the device in their office. */
-export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: AgentOfficePageProps) {
+export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOfficePageProps) {
   const { t } = useTranslation("community");
   const agents = useAgentOfficeIndex();
   const hour = useOfficeHour();
@@ -61,7 +61,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
 
-  const hud = { agents, isActive, windows, onOpenChat: onAgentSelect, activities, command, onCommandEnd: endCommand };
+  const hud = { agents, isActive, windows, onOpenChat, activities, command, onCommandEnd: endCommand };
   const select = (agentId: string) => {
     windows.open(agentId);
     scene?.focusResident(agentId);

@@ -12,6 +12,7 @@ export function OfficeSceneSpecimen() {
   const [count, setCount] = useState(6);
   const [hour, setHour] = useState(12);
   const [working, setWorking] = useState(2);
+  const [isOpen, setOpen] = useState(true);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -44,19 +45,21 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
-        <Button size="sm" variant="outline" onClick={() => location.reload()}>
-          Again
+        <Button size="sm" variant="outline" onClick={() => setOpen(!isOpen)}>
+          {isOpen ? "Close" : "Open"}
         </Button>
       </div>
       <div className="relative flex-1">
-        <AgentOfficeScene
-          agents={agents}
-          hour={hour}
-          isReduced={false}
-          isSuspended={false}
-          onAgentSelect={(id) => console.info("selected", id)}
-          onFailure={(error) => console.error(error)}
-        />
+        {isOpen && (
+          <AgentOfficeScene
+            agents={agents}
+            hour={hour}
+            isReduced={false}
+            isSuspended={false}
+            onAgentSelect={(id) => console.info("selected", id)}
+            onFailure={(error) => console.error(error)}
+          />
+        )}
       </div>
     </div>
   );

@@ -47,7 +47,7 @@ interface OfficeHudProps {
   agents: readonly OfficeAgent[];
   isActive: boolean;
   windows: ReturnType<typeof useOfficeWindows>;
-  onOpenChat: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
   /** What there is only with a picture. */
   scene?: TownSceneAdapter | null;
   runtime?: TownActivityRuntime | null;

@@ -17,7 +17,7 @@ import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { useOfficeReplyHistory } from "../history/use-reply-history.ts";
 import { OfficeAgentFiles } from "../history/agent-files.tsx";
 import { officeStateText } from "../state-text.ts";
-import { useOfficeTalk } from "../talk/talks.ts";
+import { useCommandedConversation, useOfficeTalk } from "../talk/talks.ts";
 import { OfficeDraggableWindow } from "../windows/draggable-window.tsx";
 import type { OfficeWindowPlacement } from "../windows/position.ts";
 import { useOfficeDialogBehavior } from "../windows/use-dialog-behavior.ts";
@@ -37,7 +37,7 @@ export interface AgentOfficeReplyWindowProps {
   isInUse: boolean;
   onUse: () => void;
   onClose: () => void;
-  onOpenChat: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
   /** Shows what the agent looks like now. */
   scene: TownSceneAdapter | null | undefined;
 }
@@ -46,6 +46,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
   const { agent, work, placement, isInUse, onUse, onClose, onOpenChat, scene } = props;
   const { t } = useTranslation("community");
   const [view, setView] = useState<View>("talk");
+  const commandedIn = useCommandedConversation(agent.id);
   const { dialogRef } = useOfficeDialogBehavior({ onClose, trapFocus: false });
   const views = [
     ["files", FolderOpen, t("office.window.files")],
@@ -86,7 +87,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
           <IconTooltipButton
             label={t("office.window.chat")}
             className={ICON_BUTTON}
-            onClick={() => onOpenChat(agent.id)}
+            onClick={() => onOpenChat(agent.id, commandedIn ?? work?.conversationId)}
           >
             <MessageSquare aria-hidden />
           </IconTooltipButton>

@@ -31,7 +31,7 @@ interface AgentOfficeReplyWindowsProps {
   isActive: boolean;
   onUse: (agentId: string) => void;
   onClose: (agentId: string) => void;
-  onOpenChat: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
   scene: TownSceneAdapter | null | undefined;
 }
 /** The windows of up to three agents. */

@@ -29,6 +29,10 @@ const change = (key: string, talk: Partial<Talk>) =>
 const tell = (key: string, event: OfficeAgentInteractionEvent) =>
   change(key, { feedback: reduceOfficeAgentInteractionFeedback(talkAt(key).feedback, event) });
 
+/** The conversation that the last command from here went to. */
+export const useCommandedConversation = (agentId: string): string | undefined =>
+  useTalks(({ talks }) => talks.get(keyOf(agentId))?.reply?.conversationId);
+
 export interface OfficeCommand {
   text: string;
   attachments: readonly MessageAttachment[];

@@ -19,6 +19,7 @@ import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
 import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
+import { workstationScreens } from "./screens/kinds.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
 /** Where a figure was asked for, in pixels of the picture. */
@@ -71,6 +72,8 @@ export class TownSceneAdapter {
   #entrance: Point | undefined;
   #world: StandingWorld | undefined;
   #ways: TownWays | undefined;
+  /** The numbers of workstations by the ids of their seats. */
+  #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isDark = false;
@@ -137,6 +140,10 @@ export class TownSceneAdapter {
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
     this.#world = world;
+    this.#workstations = new Map(
+      projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
+    );
+    this.#showScreens();
     this.#ask();
     await world.ready;
     before?.dispose();
@@ -163,6 +170,7 @@ export class TownSceneAdapter {
         ]),
       ),
     );
+    this.#showScreens();
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
@@ -181,6 +189,7 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#showScreens();
     this.#ask();
   }
 
@@ -273,6 +282,11 @@ export class TownSceneAdapter {
     this.#assets.dispose();
     this.#scene.dispose();
     this.#engine.dispose();
+  }
+
+  #showScreens(): void {
+    const shown = workstationScreens(this.#residents.values(), this.#plans, (id) => this.#workstations.get(id));
+    this.#world?.screens.show(shown);
   }
 
   #scale(): void {
@@ -368,6 +382,7 @@ export class TownSceneAdapter {
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
+    this.#world?.screens.update(now / 1000, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = this.#walkers.stanceOf(id, now);

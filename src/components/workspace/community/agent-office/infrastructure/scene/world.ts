@@ -4,6 +4,7 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
 import { createNightLights } from "./night.ts";
+import { WorkstationScreens } from "./screens/screens.ts";
 import type { SolidMesh } from "./plan/solids.ts";
 import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
 
@@ -11,6 +12,7 @@ import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
 export interface StandingWorld {
   /** The models have come, or never will. */
   ready: Promise<void>;
+  screens: WorkstationScreens;
   /** From 0 by day to 1 at night. */
   setNight(blend: number): void;
   dispose(): void;
@@ -60,6 +62,7 @@ export function buildWorld(
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
   const meshes: Mesh[] = [ground, drawn, lit];
   const night = createNightLights(scene, plan);
+  const screens = new WorkstationScreens(scene, plan.screens);
   const lamps: PBRMaterial[] = [];
   let [isDisposed, dark] = [false, 0];
   const shine = (material: PBRMaterial) => {
@@ -105,16 +108,19 @@ export function buildWorld(
   };
 
   return {
+    screens,
     ready: Promise.all([...plan.models].map(stand)).then(() => undefined),
     setNight(blend) {
       dark = blend;
       lamps.forEach(shine);
       litMaterial.emissiveIntensity = 0.12 + 0.75 * blend;
       night.set(blend);
+      screens.setNight(blend);
     },
     dispose() {
       isDisposed = true;
       night.dispose();
+      screens.dispose();
       for (const mesh of meshes) {
         shadows.removeShadowCaster(mesh, false);
         // The materials of models belong to their files, which may be used again.

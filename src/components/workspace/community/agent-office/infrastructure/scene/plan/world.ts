@@ -4,6 +4,7 @@ import type { OfficeZoneLight } from "../../../domain/room-layout.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
+import type { ScreenPlace } from "../screens/screens.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { groundMesh } from "./ground.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
@@ -25,6 +26,8 @@ export interface WorldPlan {
   /** Lamps that light the ground below them. */
   lamps: readonly (readonly [x: number, z: number, radius: number])[];
   models: ReadonlyMap<string, readonly ModelPlacement[]>;
+  /** Desks with screens. */
+  screens: readonly ScreenPlace[];
 }
 
 export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
@@ -46,6 +49,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   for (const { position, size } of officeEnvelopeWallSegments(room, spatialObjects))
     drawn.add([{ at: [0, 0, 0], size, colour: "#E6E3DA" }], { x: position[0], y: position[1], z: position[2] });
   const models = new Map<string, ModelPlacement[]>();
+  const screens: ScreenPlace[] = [];
   for (const object of spatialObjects) {
     const { kind, model, position, rotationY, scale } = object;
     const [x, y, z] = position;
@@ -56,7 +60,10 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
       const placements = models.get(spec.url) ?? [];
       models.set(spec.url, placements);
       placements.push({ x, y, z, rotationY, scale });
-      if (model?.endsWith("-desk")) add(deskDevices, { x, y, z }, rotationY);
+      if (model?.endsWith("-desk")) {
+        add(deskDevices, { x, y, z }, rotationY);
+        screens.push({ workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY });
+      }
     } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") {
       add(drawnSolids(object), { x, y, z }, rotationY);
     }
@@ -68,5 +75,6 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     lights: townGreyboxZoneLightPlacements(room, spatialObjects),
     lamps,
     models,
+    screens,
   };
 }
