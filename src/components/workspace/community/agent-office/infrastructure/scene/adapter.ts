@@ -7,6 +7,7 @@ import type { Point } from "../../domain/geometry.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { StreetLife } from "../../street/street-life.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
@@ -20,6 +21,7 @@ import { clipFor } from "./people/motions.ts";
 import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
+import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
 /** Where a figure was asked for, in pixels of the picture. */
@@ -64,6 +66,8 @@ export class TownSceneAdapter {
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
   readonly #portraits: Portraits;
+  readonly #cars: StreetPicture;
+  #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
@@ -116,6 +120,7 @@ export class TownSceneAdapter {
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -136,6 +141,7 @@ export class TownSceneAdapter {
     if (this.#camera) this.#camera.setRoom(room);
     else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
     this.#camera.isReduced = this.#isReduced;
+    this.#street = new StreetLife(room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
@@ -174,12 +180,13 @@ export class TownSceneAdapter {
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
-      new Map(
-        residents.map(({ sourceAgentId, characterProfileId }) => [
-          sourceAgentId,
-          characterProfileId || officeCharacterProfileForSelection(sourceAgentId),
-        ]),
-      ),
+      new Map([
+        ...residents.map(
+          ({ sourceAgentId, characterProfileId }) =>
+            [sourceAgentId, characterProfileId || officeCharacterProfileForSelection(sourceAgentId)] as const,
+        ),
+        ...(this.#street?.profiles ?? []).map(({ id, profileId }) => [id, profileId] as const),
+      ]),
     );
     this.#isPeopled = true;
     this.#isPainted = false;
@@ -198,6 +205,7 @@ export class TownSceneAdapter {
     const { darkMode, nightBlend } = officeTimeOfDayFromHour(hour);
     this.#isDark = darkMode;
     this.#night = nightBlend;
+    this.#cars.setNight(darkMode);
     this.#isPainted = false;
     this.#world?.setNight(nightBlend);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
@@ -276,6 +284,7 @@ export class TownSceneAdapter {
     this.#resizing.disconnect();
     this.#labels.dispose();
     this.#crowd.dispose();
+    this.#cars.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
@@ -335,6 +344,7 @@ export class TownSceneAdapter {
     this.#scale();
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
+    this.#cars.withoutShadows();
   }
 
   #draw(time: number): void {
@@ -399,6 +409,13 @@ export class TownSceneAdapter {
       const distance = this.#camera?.distanceOf(stance) ?? 0;
       frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
     }
+    const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
+    this.#cars.draw(around?.cars ?? []);
+    for (const { id, profileId: _, ...figure } of around?.figures ?? [])
+      frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
+    this.#labels.say(
+      (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    );
     const budget = officeRenderBudget({
       residentCount: this.#residents.size,
       darkMode: this.#isDark,

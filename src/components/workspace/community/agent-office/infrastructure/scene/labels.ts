@@ -29,6 +29,7 @@ const element = (className: string, text = "") => {
 export class OfficeLabels {
   readonly #layer: HTMLElement;
   readonly #labels = new Map<string, Label>();
+  readonly #signs = new Map<string, HTMLElement>();
   #selected: string | null = null;
 
   constructor(layer: HTMLElement) {
@@ -71,6 +72,28 @@ export class OfficeLabels {
     for (const [own, { root }] of this.#labels) root.dataset["selected"] = String(own === id);
   }
 
+  /** What somebody on the street makes of it, as a sign over them. */
+  say(signs: readonly { id: string; label: string; point: { x: number; y: number } | null }[]): void {
+    const shown = new Set(signs.map(({ id }) => id));
+    for (const [id, root] of this.#signs) {
+      if (shown.has(id)) continue;
+      root.remove();
+      this.#signs.delete(id);
+    }
+    for (const { id, label, point } of signs) {
+      let root = this.#signs.get(id);
+      if (!root) {
+        root = element("absolute top-0 left-0 text-title will-change-transform");
+        this.#layer.append(root);
+        this.#signs.set(id, root);
+      }
+      if (root.textContent !== label) root.textContent = label;
+      root.hidden = point === null;
+      if (point)
+        root.style.transform = `translate(${Math.round(point.x)}px, ${Math.round(point.y)}px) translate(-50%, -100%)`;
+    }
+  }
+
   /** Over their heads, but never over each other: whoever stands farther away moves up. */
   place(points: ReadonlyMap<string, { x: number; y: number }>): void {
     const taken: { left: number; right: number; top: number }[] = [];
@@ -110,6 +133,7 @@ export class OfficeLabels {
   }
 
   dispose(): void {
+    this.say([]);
     for (const { root } of this.#labels.values()) root.remove();
     this.#labels.clear();
   }

@@ -2,6 +2,7 @@ import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGener
 import { illustrate } from "../look/ink.ts";
 import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
+import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
 import { createNightLights } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
@@ -75,29 +76,14 @@ export function buildWorld(
   const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
     const container = await assets.load(path);
     if (!container || isDisposed) return;
-    const buffer = matrices(placements);
-    for (const source of container.meshes) {
-      if (!(source instanceof Mesh) || source.getTotalVertices() === 0) continue;
-      // A copy for this world alone: the next one may need other places of the same model.
-      const mesh = source.clone(`town ${path}`, null, true);
-      mesh.makeGeometryUnique();
-      const own = source.computeWorldMatrix(true).clone();
-      mesh.parent = null;
-      mesh.rotationQuaternion = null;
-      mesh.position.setAll(0);
-      mesh.rotation.setAll(0);
-      mesh.scaling.setAll(1);
-      mesh.bakeTransformIntoVertices(own);
-      mesh.setEnabled(true);
-      mesh.thinInstanceSetBuffer("matrix", buffer, 16, true);
-      Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
-      mesh.freezeWorldMatrix();
-      const material = assets.sharedMaterial(source.material as PBRMaterial);
-      mesh.material = material;
-      if (!scene.materials.includes(material)) {
-        scene.addMaterial(material);
-        tune(material);
-      }
+    const copies = instancedCopies(
+      container,
+      assets,
+      { name: `town ${path}`, matrices: matrices(placements), isStatic: true },
+      tune,
+    );
+    for (const mesh of copies) {
+      const material = mesh.material as PBRMaterial;
       if (shinesAtNight(material) && !lamps.includes(material)) {
         lamps.push(material);
         shine(material);

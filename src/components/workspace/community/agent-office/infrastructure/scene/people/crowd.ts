@@ -17,7 +17,7 @@ import {
   type Scene,
 } from "../engine.ts";
 import type { OfficeRenderBudget } from "../../../performance/render-budget.ts";
-import { STANDING_CLIP, WALKING_CLIP } from "./motions.ts";
+import { MOVING_CLIPS, STANDING_CLIP } from "./motions.ts";
 import { POSE_FRAMES_PER_SECOND, PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
 import { ContactShadows } from "./contact-shadow.ts";
 import { dueForPose, type SampledFigure } from "./sampling.ts";
@@ -32,6 +32,10 @@ export interface FigureFrame extends Point {
   turn: number;
   clip: string;
   distance: number;
+  /** How far through its clip it is, where that follows what happens and not the clock. */
+  share?: number | undefined;
+  /** How fast its clip plays. */
+  rate?: number | undefined;
 }
 interface Figure extends SampledFigure {
   row: number;
@@ -40,6 +44,8 @@ interface Figure extends SampledFigure {
   before: string;
   changedAt: number;
   phase: number;
+  share?: number | undefined;
+  rate?: number | undefined;
   /** Where the joint below the head is, in the frame of the body's mesh. */
   head?: readonly [number, number, number];
 }
@@ -138,7 +144,8 @@ export class Crowd {
           changedAt: isStill ? -1 : seconds,
           isBusy: true,
         });
-      figure.distance = frame.distance;
+      Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate });
+      if (frame.share !== undefined) figure.isBusy = true;
       seen.push(figure);
       const index = count.get(wardrobe) ?? 0;
       count.set(wardrobe, index + 1);
@@ -164,10 +171,14 @@ export class Crowd {
     const [now, before] = [this.#clip(figure.clip), this.#clip(figure.before)];
     if (!now || !before) return;
     const left = figure.changedAt < 0 ? 0 : 1 - Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
-    const at = (clip: PoseClip) => ((seconds + figure.phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames;
+    const { share, rate = 1, phase } = figure;
+    const at = (clip: PoseClip) =>
+      share === undefined
+        ? ((seconds * rate + phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames
+        : Math.min(clip.frames - 1, share * clip.frames);
     const stride = (mixer.bones.length + 1) * 16;
     mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
-    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || figure.clip === WALKING_CLIP });
+    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || MOVING_CLIPS.has(figure.clip) });
     figure.head = mixer.boneAt(this.#headIndex);
   }
 
