@@ -12,10 +12,10 @@ type Quad = readonly [corners: readonly (readonly [x: number, y: number, z: numb
 
 const lamp = (x: number, y: number, z: number, colour: string, [width, height] = [0.14, 0.09]): Quad => [
   [
-    [x - width! / 2, y - height! / 2, z, 1],
-    [x + width! / 2, y - height! / 2, z, 1],
-    [x + width! / 2, y + height! / 2, z, 1],
-    [x - width! / 2, y + height! / 2, z, 1],
+    [x - width / 2, y - height / 2, z, 1],
+    [x + width / 2, y - height / 2, z, 1],
+    [x + width / 2, y + height / 2, z, 1],
+    [x - width / 2, y + height / 2, z, 1],
   ],
   colour,
 ];
