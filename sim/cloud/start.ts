@@ -26,6 +26,7 @@ import type { Delivery } from "./flows.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
+import { officeLayouts } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { remoteAssistance } from "./remote-assistance.ts";
@@ -59,6 +60,7 @@ const families: Family[] = [
   servicePages,
   cloudModels,
   speech,
+  officeLayouts,
   peerDirectory,
   providerPages,
   crashReports,

@@ -42,6 +42,7 @@ export const STORAGE_KEYS = {
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
+  agentOfficeLayouts: "morvane_agent_office_layouts",
   meetingVolume: "morvane_meeting_volume",
   meetingDetailWidth: "meeting_detail_reference_width",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",

@@ -24,6 +24,7 @@ import deviceSettings from "./deviceSettings.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
+import furnishing from "./furnishing.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
@@ -51,6 +52,7 @@ export default {
   community,
   orvellShare,
   imChannel,
+  furnishing,
   meeting,
   agentImport,
   apps,

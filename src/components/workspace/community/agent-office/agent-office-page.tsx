@@ -1,12 +1,15 @@
-import { Scan, ZoomIn, ZoomOut } from "lucide-react";
+import { Scan, Sofa, ZoomIn, ZoomOut } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
+import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
 import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
+import { FurnishingPanel } from "./furnish/furnishing-panel.tsx";
+import { useFurnishing } from "./furnish/use-furnishing.ts";
 import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
@@ -39,6 +42,7 @@ interface AgentOfficePageProps {
 /** All agents of the device in their office. */
 export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOfficePageProps) {
   const { t } = useTranslation("community");
+  const { t: furnishingText } = useFurnishingTexts("furnishing");
   const agents = useAgentOfficeIndex();
   const hour = useOfficeHour();
   const isReduced = useReducedMotion();
@@ -51,6 +55,8 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
   const endCommand = useCallback(() => setCommand(null), []);
   const windows = useOfficeWindows();
+  const furnishing = useFurnishing(agents);
+  const { editor, isTrying } = furnishing;
   const module = useSceneModule(hasGraphics);
   const loading = useLoading(scene);
   const fail = useCallback((error: unknown) => {
@@ -92,6 +98,9 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
         <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
           <Scene
             agents={agents}
+            layout={furnishing.layout}
+            stationCount={furnishing.stationCount}
+            editor={isTrying ? null : editor}
             hour={hour}
             isReduced={isReduced}
             isSuspended={!isActive}
@@ -104,8 +113,12 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
           />
         </AgentOfficeErrorBoundary>
       )}
-      <OfficeHud {...hud} scene={scene} runtime={runtime} />
-      <div className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
+      {editor ? (
+        <FurnishingPanel furnishing={furnishing} editor={editor} scene={scene} isActive={isActive} />
+      ) : (
+        <OfficeHud {...hud} scene={scene} runtime={runtime} />
+      )}
+      <div hidden={editor !== null} className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
         {(
           [
             ["zoom-out", ZoomOut, t("office.zoomOut")],
@@ -119,6 +132,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             </Button>
           </IconTooltip>
         ))}
+        <IconTooltip label={furnishingText("begin")}>
+          <Button size="icon-sm" variant="ghost" aria-label={furnishingText("begin")} onClick={furnishing.edit}>
+            <Sofa aria-hidden />
+          </Button>
+        </IconTooltip>
       </div>
       <AgentOfficeLoadingOverlay
         key={attempt}

@@ -2,6 +2,8 @@ import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
+import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
+import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
 
 const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replying", "clarify", "done", "error"];
@@ -26,6 +28,8 @@ export function OfficeSceneSpecimen() {
       })),
     [count, working],
   );
+  const stationCount = officeStationCountForAgents(agents);
+  const layout = useMemo(() => townDefaultLayoutV1(stationCount), [stationCount]);
   const range = (label: string, value: number, most: number, set: (value: number) => void, step = 1) => (
     <label className="flex items-center gap-2">
       {value} {label}
@@ -53,6 +57,8 @@ export function OfficeSceneSpecimen() {
         {isOpen && (
           <AgentOfficeScene
             agents={agents}
+            layout={layout}
+            stationCount={stationCount}
             hour={hour}
             isReduced={false}
             isSuspended={false}

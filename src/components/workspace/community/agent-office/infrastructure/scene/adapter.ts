@@ -6,6 +6,8 @@ import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
+import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
 import { Walkers } from "../../walking/walkers.ts";
@@ -14,6 +16,7 @@ import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
@@ -75,6 +78,11 @@ export class TownSceneAdapter {
   #camera: TownCamera | undefined;
   #entrance: Point | undefined;
   #world: StandingWorld | undefined;
+  #worldKey = "";
+  #roomKey = "";
+  #furnishing: Furnishing | undefined;
+  /** Tells whoever lays something over the picture that it may have moved. */
+  readonly drawn = new Listeners<[]>();
   #ways: TownWays | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
@@ -134,18 +142,23 @@ export class TownSceneAdapter {
 
   /** Room and furniture. What stood before stays until the new is there. */
   async setWorld(projection: TownSpatialProjection): Promise<void> {
-    const { room } = projection;
+    const { room, sourceKey } = projection;
+    if (sourceKey === this.#worldKey) return;
+    this.#worldKey = sourceKey;
     this.#entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
     if (this.isComplete) this.#walkers.entrance = this.#entrance;
     this.#light.setExtent(Math.hypot(room.roomWidth, room.roomDepth) / 2);
     if (this.#camera) this.#camera.setRoom(room);
     else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
     this.#camera.isReduced = this.#isReduced;
-    this.#street = new StreetLife(room);
+    const roomKey = JSON.stringify(room);
+    if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
+    this.#roomKey = roomKey;
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
     this.#world = world;
+    this.#furnishing?.show();
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -236,7 +249,6 @@ export class TownSceneAdapter {
   setSuspended(isSuspended: boolean): void {
     if (this.#isDisposed || this.#isSuspended === isSuspended) return;
     this.#isSuspended = isSuspended;
-    this.clock.setPaused(isSuspended);
     if (isSuspended) {
       cancelAnimationFrame(this.#frame);
       this.#frame = 0;
@@ -244,6 +256,31 @@ export class TownSceneAdapter {
     }
     this.#engine.resize();
     this.#ask();
+  }
+
+  /** While there is an editor, the pointer takes furniture, and the office's time stands still. */
+  setEditor(editor: LayoutEditor | null): void {
+    this.#furnishing?.dispose();
+    this.#furnishing = editor
+      ? new Furnishing({
+          scene: this.#scene,
+          assets: this.#assets,
+          shadows: this.#light.shadows,
+          editor,
+          sightAt: (x, y) => this.#camera?.sightAt(x, y),
+          world: () => this.#world,
+          ask: () => this.#ask(),
+        })
+      : undefined;
+    this.#labels.setHidden(editor !== null);
+    this.#ask();
+  }
+  get furnishing(): Furnishing | undefined {
+    return this.#furnishing;
+  }
+  /** Where a point of the office lies in the picture. */
+  project(point: Readonly<Point>): { x: number; y: number } | undefined {
+    return this.#camera?.project(point);
   }
 
   /** Whose window was used last: its name stands out. */
@@ -282,6 +319,7 @@ export class TownSceneAdapter {
     cancelAnimationFrame(this.#frame);
     this.#listening.abort();
     this.#resizing.disconnect();
+    this.#furnishing?.dispose();
     this.#labels.dispose();
     this.#crowd.dispose();
     this.#cars.dispose();
@@ -316,7 +354,7 @@ export class TownSceneAdapter {
     const interval = frameInterval({
       cost: this.#cost,
       isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
-      isAlive: this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
+      isAlive: !this.#furnishing && this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
       hasChanged: this.#hasChanged,
       hasFocus: document.hasFocus(),
     });
@@ -358,6 +396,7 @@ export class TownSceneAdapter {
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
+      this.drawn.tell();
       // What isn't compiled yet is left out without a word: a town that stands still would stay black.
       if (!this.#isPainted) {
         this.#isPainted = this.#scene.isReady();
@@ -470,17 +509,20 @@ export class TownSceneAdapter {
     canvas.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
     canvas.addEventListener(
       "pointerdown",
-      ({ button, clientX: x, clientY: y, pointerId }) => {
-        this.#drag = { button, x, y, moved: false };
+      (event) => {
+        const { button, clientX: x, clientY: y, pointerId } = event;
         canvas.setPointerCapture(pointerId);
+        if (this.#furnishing?.down(event, event.offsetX, event.offsetY)) return;
+        this.#drag = { button, x, y, moved: false };
       },
       { signal },
     );
     canvas.addEventListener(
       "pointermove",
-      ({ clientX, clientY }) => {
+      (event) => {
+        const { clientX, clientY } = event;
         const drag = this.#drag;
-        if (!drag) return;
+        if (!drag) return this.#furnishing?.move(event, event.offsetX, event.offsetY);
         const [dx, dy] = [clientX - drag.x, clientY - drag.y];
         if (!drag.moved && Math.hypot(dx, dy) < DRAG_PIXELS) return;
         Object.assign(drag, { moved: true, x: clientX, y: clientY });
@@ -493,6 +535,7 @@ export class TownSceneAdapter {
     const release = (event: PointerEvent) => {
       const drag = this.#drag;
       this.#drag = undefined;
+      if (this.#furnishing) return this.#furnishing.up(event, event.offsetX, event.offsetY);
       if (!drag || drag.moved || event.type !== "pointerup" || drag.button === 1) return;
       const agentId = this.#residentAt(event.clientX, event.clientY);
       if (agentId === undefined) return;
@@ -511,6 +554,27 @@ export class TownSceneAdapter {
       },
       { signal, passive: false },
     );
+    canvas.addEventListener(
+      "dragover",
+      (event) => {
+        if (this.#furnishing?.carryTo(event.offsetX, event.offsetY)) event.preventDefault();
+      },
+      { signal },
+    );
+    canvas.addEventListener(
+      "drop",
+      (event) => {
+        event.preventDefault();
+        this.#furnishing?.drop(event.offsetX, event.offsetY);
+      },
+      { signal },
+    );
+    const letGo = () => {
+      this.#drag = undefined;
+      this.#furnishing?.letGo();
+    };
+    canvas.addEventListener("lostpointercapture", letGo, { signal });
+    window.addEventListener("blur", letGo, { signal });
     document.addEventListener("visibilitychange", () => this.#ask(), { signal });
     window.addEventListener("focus", () => this.#ask(), { signal });
     let waiting: ReturnType<typeof setTimeout> | undefined;

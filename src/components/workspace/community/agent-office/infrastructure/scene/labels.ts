@@ -67,6 +67,10 @@ export class OfficeLabels {
     }
   }
 
+  setHidden(isHidden: boolean): void {
+    this.#layer.hidden = isHidden;
+  }
+
   select(id: string | null): void {
     this.#selected = id;
     for (const [own, { root }] of this.#labels) root.dataset["selected"] = String(own === id);

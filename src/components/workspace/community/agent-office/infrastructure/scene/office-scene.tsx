@@ -6,17 +6,23 @@ import { activityResidents } from "../../activities/residents.ts";
 import type { TownActivityOffice, TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import { useTownActivityRuntime } from "../../activities/runtime/use-activity-runtime.ts";
-import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../../application/default-layouts.ts";
+import { OFFICE_FURNITURE_CATALOG } from "../../application/default-layouts.ts";
 import { projectTownLayout, type TownSpatialProjection } from "../../application/projection.ts";
-import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
+import type { TownLayout } from "../../domain/layout-record.ts";
 import type { OfficeAgent } from "../../domain/office-agent.ts";
-import { officeStationCountForAgents } from "../../domain/personalities.ts";
-import { officeRoomLayout } from "../../domain/room-layout.ts";
+import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { townRoomOf } from "../../editing/resize.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
 import { findTownWays, type TownWays } from "../../walking/ways.ts";
 import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
 
 export interface AgentOfficeSceneProps {
   agents: readonly OfficeAgent[];
+  /** How the office is furnished. */
+  layout: TownLayout;
+  stationCount: number;
+  /** Somebody moves furniture: the picture shows their work, and everybody waits. */
+  editor?: LayoutEditor | null;
   hour: number;
   isReduced: boolean;
   /** Another page is shown: the office stays as it is, and costs nothing. */
@@ -35,7 +41,8 @@ export interface AgentOfficeSceneProps {
 
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
-  const { agents, hour, isReduced, isSuspended, onScene, onRuntime, onActivities } = props;
+  const { agents, layout, stationCount, editor, hour, isReduced, isSuspended } = props;
+  const { onScene, onRuntime, onActivities } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -46,21 +53,11 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
   /** Undefined while they are being found, null when there are none: then everybody goes straight. */
   const [ways, setWays] = useState<{ of: TownSpatialProjection; found: TownWays | null }>();
-  const stations = officeStationCountForAgents(agents);
-  const { world, room, layout } = useMemo(() => {
-    const own = officeRoomLayout(stations);
-    const furnished = townDefaultLayoutV1(stations);
-    return {
-      room: own,
-      layout: furnished,
-      world: projectTownLayout({ layout: furnished, catalog: OFFICE_FURNITURE_CATALOG, room: own }),
-    };
-  }, [stations]);
-
-  const safeOrigins = useMemo(
-    () => [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 2.4 })),
-    [room],
-  );
+  const { world, room } = useMemo(() => {
+    const own = townRoomOf(layout, stationCount);
+    return { room: own, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room: own }) };
+  }, [layout, stationCount]);
+  const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);
   const office = useMemo((): TownActivityOffice | undefined => {
     if (ways?.of !== world) return undefined;
     const { found } = ways;
@@ -77,6 +74,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     };
   }, [layout, safeOrigins, ways, world]);
 
+  const isFurnished = editor != null;
   const [cycle, setCycle] = useState(0);
   useEffect(() => {
     if (isSuspended) return;
@@ -93,7 +91,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       }),
     [agents, cycle, room, scene, safeOrigins],
   );
-  const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended, options: { clock } });
+  const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended || isFurnished, options: { clock } });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {
@@ -127,7 +125,6 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   }, [runtime, onRuntime]);
   useEffect(() => {
     if (!scene) return;
-    void scene.setWorld(world);
     const leaving = new AbortController();
     const learnWays = async () => {
       const found = await findTownWays(room, world.spatialObjects, leaving.signal);
@@ -141,6 +138,25 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     void learnWays();
     return () => leaving.abort();
   }, [scene, world, room]);
+  useEffect(() => {
+    if (!scene) return undefined;
+    if (!editor) return void scene.setWorld(world);
+    const { catalog } = editor.office;
+    const show = () =>
+      void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
+    let shown = editor.layout;
+    show();
+    scene.setEditor(editor);
+    const end = editor.subscribe(() => {
+      if (editor.layout === shown) return;
+      shown = editor.layout;
+      show();
+    });
+    return () => {
+      end();
+      scene.setEditor(null);
+    };
+  }, [scene, world, editor]);
   useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);

@@ -16,17 +16,19 @@ export interface StandingWorld {
   screens: WorkstationScreens;
   /** From 0 by day to 1 at night. */
   setNight(blend: number): void;
+  /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
+  hide(ids: ReadonlySet<string>): void;
   dispose(): void;
 }
 
-const tune = (material: PBRMaterial) => {
+export const tune = (material: PBRMaterial) => {
   Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
   // Leaves and blades look up on both sides; turned over, half of them would be black.
   if (material.name.startsWith("green")) material.twoSidedLighting = false;
   illustrate(material);
 };
 
-function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: number): Mesh {
+export function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: number): Mesh {
   const mesh = new Mesh(name, scene);
   Object.assign(new VertexData(), solid).applyToMesh(mesh);
   const material = new PBRMaterial(name, scene);
@@ -37,7 +39,7 @@ function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: nu
   return mesh;
 }
 
-const matrices = (placements: readonly ModelPlacement[]): Float32Array => {
+export const matricesOf = (placements: readonly ModelPlacement[]): Float32Array => {
   const all = new Float32Array(placements.length * 16);
   for (const [index, { x, y, z, rotationY, scale }] of placements.entries())
     Matrix.Compose(
@@ -72,6 +74,19 @@ export function buildWorld(
   };
   const litMaterial = lit.material as PBRMaterial;
   litMaterial.emissiveColor = linear("#FFF1DC");
+  let hidden: ReadonlySet<string> = new Set();
+  const copiesOf = new Map<readonly ModelPlacement[], Mesh[]>();
+  /** Whoever is hidden has no size. */
+  const place = (placements: readonly ModelPlacement[]) => {
+    const all = matricesOf(placements);
+    for (const [index, { id }] of placements.entries()) if (hidden.has(id)) all.fill(0, index * 16, index * 16 + 15);
+    return all;
+  };
+  const emptied = (mesh: Mesh, { positions }: SolidMesh, spans: readonly (readonly [number, number])[]) => {
+    const all = Float32Array.from(positions);
+    for (const [from, to] of spans) all.fill(0, from, to);
+    if (all.length) mesh.setVerticesData("position", all);
+  };
 
   const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
     const container = await assets.load(path);
@@ -79,9 +94,10 @@ export function buildWorld(
     const copies = instancedCopies(
       container,
       assets,
-      { name: `town ${path}`, matrices: matrices(placements), isStatic: true },
+      { name: `town ${path}`, matrices: place(placements), isStatic: true },
       tune,
     );
+    copiesOf.set(placements, copies);
     for (const mesh of copies) {
       const material = mesh.material as PBRMaterial;
       if (shinesAtNight(material) && !lamps.includes(material)) {
@@ -102,6 +118,21 @@ export function buildWorld(
       litMaterial.emissiveIntensity = 0.12 + 0.75 * blend;
       night.set(blend);
       screens.setNight(blend);
+    },
+    hide(ids) {
+      const touched = (id: string) => hidden.has(id) !== ids.has(id);
+      const isTouched = (all: Iterable<string>) => [...all].some(touched);
+      if (!isTouched([...hidden, ...ids])) return;
+      const changed = new Set([...hidden, ...ids].filter(touched));
+      hidden = ids;
+      for (const [placements, copies] of copiesOf)
+        if (placements.some(({ id }) => changed.has(id)))
+          for (const mesh of copies) mesh.thinInstanceSetBuffer("matrix", place(placements), 16, true);
+      const spans = [...ids].flatMap((id) => plan.spans.get(id) ?? []);
+      emptied(drawn, plan.drawn, spans.map((span) => span.drawn));
+      emptied(lit, plan.lit, spans.map((span) => span.lit));
+      emptied(ground, plan.ground, [...ids].flatMap((id) => (plan.rugSpans.has(id) ? [plan.rugSpans.get(id)!] : [])));
+      screens.hide(new Set(plan.screens.flatMap(({ id }, index) => (ids.has(id) ? [index] : []))));
     },
     dispose() {
       isDisposed = true;

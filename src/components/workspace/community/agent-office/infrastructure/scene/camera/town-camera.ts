@@ -4,6 +4,7 @@ import { Vector3 } from "@babylonjs/core/Maths/math.vector.js";
 import type { Scene } from "@babylonjs/core/scene.js";
 import type { Point, Triple } from "../../../domain/geometry.ts";
 import type { OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import type { TownSight } from "../../../editing/pieces.ts";
 import { apparentDistance } from "../people/sampling.ts";
 import {
   clamp,
@@ -19,6 +20,7 @@ import {
   townCameraTransitionFrame,
   townOrthographicProjectionFrame,
   townScreenPoint,
+  townSightAt,
   townViewportAwareCameraTargetBounds,
   type TownCameraPose,
 } from "./pose.ts";
@@ -130,6 +132,11 @@ export class TownCamera {
   /** Where a point of the town lies on the canvas. */
   project(point: Readonly<Point>): { x: number; y: number } {
     return townScreenPoint(point, this.#pose, this.#pixelsPerMetre(), ...this.#size());
+  }
+
+  /** What lies under a place of the canvas. */
+  sightAt(x: number, y: number): TownSight {
+    return townSightAt({ x, y }, this.#pose, this.#pixelsPerMetre(), ...this.#size());
   }
 
   zoom(by: number): void {

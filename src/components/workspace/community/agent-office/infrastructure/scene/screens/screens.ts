@@ -26,6 +26,7 @@ export class WorkstationScreens {
   readonly #material: StandardMaterial;
   readonly #places: readonly ScreenPlace[];
   readonly #uvs: Float32Array;
+  readonly #positions: Float32Array;
   #shown: ReadonlyMap<number, MonitorPair> = new Map();
   #frame = -1;
 
@@ -58,6 +59,7 @@ export class WorkstationScreens {
         }
         indices.push(first, first + 1, first + 2, first, first + 2, first + 3);
       }
+    this.#positions = Float32Array.from(positions);
     this.#uvs = new Float32Array((positions.length / 3) * 2);
     Object.assign(data, { positions, normals, indices, uvs: this.#uvs });
     this.#mesh = new Mesh("town-screens", scene);
@@ -78,6 +80,14 @@ export class WorkstationScreens {
   /** In a dark room they shine as bright as the eye likes it. */
   setNight(blend: number): void {
     this.#texture.level = 0.62 + 0.5 * blend;
+  }
+
+  /** Those of desks that somebody moves right now, by their place in the list. */
+  hide(places: ReadonlySet<number>): void {
+    if (!this.#positions.length) return;
+    const size = this.#positions.length / this.#places.length;
+    const all = this.#positions.map((value, index) => (places.has(Math.floor(index / size)) ? 0 : value));
+    this.#mesh.setVerticesData("position", all);
   }
 
   show(shown: ReadonlyMap<number, MonitorPair>): void {
