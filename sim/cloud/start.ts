@@ -180,6 +180,9 @@ export async function startCloud(options: CloudOptions) {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);
     },
+    /** How it has furnished its agents' office. */
+    officeLayouts: (identifier: string) =>
+      state.officeLayouts.filter(({ owner }) => owner === cloud.accounts.find(identifier)?.id),
     /** Its sign-ins that are still good. */
     sessionsOf: (identifier: string) => cloud.tokens.sessionsOf(cloud.accounts.find(identifier)?.id ?? ""),
     /** What an account has of credits and plan, to look at and to change. */

@@ -118,7 +118,10 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       ) : (
         <OfficeHud {...hud} scene={scene} runtime={runtime} />
       )}
-      <div hidden={editor !== null} className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
+      <div
+        hidden={editor !== null}
+        className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
+      >
         {(
           [
             ["zoom-out", ZoomOut, t("office.zoomOut")],

@@ -88,7 +88,8 @@ test("walls and rugs are pulled at their ends and corners, up to where they stil
   editor.startPlacing("partition-wall-white");
   const z = depth / 2 - 2.52;
   editor.carryTo(at(0, z));
-  for (let x = -width / 2 + 1; x < width / 2 && editor.state.carried!.issues.length; x += 0.36) editor.carryTo(at(x, z));
+  for (let x = -width / 2 + 1; x < width / 2 && editor.state.carried!.issues.length; x += 0.36)
+    editor.carryTo(at(x, z));
   editor.drop();
   const { selection } = editor.state;
   const wall = editor.pieceOf(selection!) as TownLayoutObject;

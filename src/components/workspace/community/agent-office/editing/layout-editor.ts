@@ -313,7 +313,8 @@ export class LayoutEditor {
     const step = this.layout.gridSize * 2;
     const places: Point[] = [];
     // Some things belong outside.
-    for (let x = -maxX - 12; x <= maxX; x += step) for (let z = -maxZ; z <= maxZ; z += step) places.push({ x, y: 0, z });
+    for (let x = -maxX - 12; x <= maxX; x += step)
+      for (let z = -maxZ; z <= maxZ; z += step) places.push({ x, y: 0, z });
     for (const place of places.toSorted((left, right) => Math.hypot(left.x, left.z) - Math.hypot(right.x, right.z))) {
       this.carryTo(place);
       if (this.#state.carried?.issues.length === 0) return this.drop();
@@ -400,7 +401,10 @@ export class LayoutEditor {
     const { objects, rugs, bounds } = resizedOffice(this.layout, size, { limits, stationCount, catalog });
     const context = officePlacementContext(townRoomOf({ bounds }, stationCount), catalog);
     const own = objects.filter(({ systemManaged }) => systemManaged !== true);
-    const lost = [...validateTownPlacement({ objects }, own, context), ...rugs.flatMap((rug) => validateTownRug(rug, context))];
+    const lost = [
+      ...validateTownPlacement({ objects }, own, context),
+      ...rugs.flatMap((rug) => validateTownRug(rug, context)),
+    ];
     const before = new Set(
       validateTownPlacement(this.layout, own, this.#around().context).map(({ code, objectId }) => code + objectId),
     );

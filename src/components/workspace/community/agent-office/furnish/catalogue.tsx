@@ -50,15 +50,7 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
       aria-label={t("catalogue")}
       className="absolute inset-x-4 bottom-4 z-6 flex flex-col gap-1 rounded-card bg-elevated p-2 shadow-float"
     >
-      <div
-        role="tablist"
-        aria-label={t("catalogue")}
-        className="grid grid-flow-col"
-        onKeyDown={({ key }) => {
-          if (key === "ArrowRight") step(1);
-          if (key === "ArrowLeft") step(-1);
-        }}
-      >
+      <div role="tablist" aria-label={t("catalogue")} className="grid grid-flow-col">
         {furnishingTabs.map((one) => {
           const Icon = icons[one];
           const isOpen = one === tab;
@@ -71,6 +63,10 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
               aria-selected={isOpen}
               tabIndex={isOpen ? 0 : -1}
               onClick={() => setTab(one)}
+              onKeyDown={({ key }) => {
+                if (key === "ArrowRight") step(1);
+                if (key === "ArrowLeft") step(-1);
+              }}
               className={cn(
                 "relative flex min-w-0 cursor-pointer flex-col items-center gap-1 rounded-control px-1 pt-1 pb-2.5 text-footnote transition-colors hover:text-primary",
                 isOpen

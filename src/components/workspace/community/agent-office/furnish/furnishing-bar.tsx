@@ -1,4 +1,17 @@
-import { ChevronsUpDown, Copy, Eye, Minus, Pencil, Plus, Redo2, Ruler, SquarePlus, Trash2, Undo2, X } from "lucide-react";
+import {
+  ChevronsUpDown,
+  Copy,
+  Eye,
+  Minus,
+  Pencil,
+  Plus,
+  Redo2,
+  Ruler,
+  SquarePlus,
+  Trash2,
+  Undo2,
+  X,
+} from "lucide-react";
 import { useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -79,7 +92,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   if (isNaming)
     return (
       <Input
-        autoFocus
+        ref={(input) => input?.focus()}
         aria-label={t("name")}
         defaultValue={name}
         maxLength={LONGEST_NAME}

@@ -40,7 +40,10 @@ export function FurnishingPanel({ furnishing, editor, scene, isActive }: PanelPr
       <FurnishingBar furnishing={furnishing} editor={editor} onClose={close} />
       {!isTrying && <FurnitureCatalogue editor={editor} />}
       {shelf.isFull && (
-        <p role="alert" className="absolute inset-x-4 top-18 z-6 rounded-card bg-elevated p-3 text-footnote shadow-float">
+        <p
+          role="alert"
+          className="absolute inset-x-4 top-18 z-6 rounded-card bg-elevated p-3 text-footnote shadow-float"
+        >
           {t("full")}
         </p>
       )}

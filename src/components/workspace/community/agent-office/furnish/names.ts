@@ -55,20 +55,12 @@ function pieceName(t: T, layout: TownLayout, id: string, catalog: TownFurnitureC
 
 export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, catalog: TownFurnitureCatalog): string {
   const { code, objectId, otherObjectId } = issue;
-  switch (code) {
-    case "definition-not-found":
-    case "outside-bounds":
-    case "rug-outside-bounds":
-    case "protected-zone-overlap":
-    case "wall-mount-required":
-      return t(`issue.${code}`);
-    case "activity-clearance-overlap": {
-      const isDesk = [objectId, otherObjectId].some(
-        (id) => id !== undefined && townWorkstations({ objects: groupOf(layout, id) }, catalog).length > 0,
-      );
-      if (isDesk) return t("issue.desk");
-    }
-  }
+  if (code === "activity-clearance-overlap") {
+    const isDesk = [objectId, otherObjectId].some(
+      (id) => id !== undefined && townWorkstations({ objects: groupOf(layout, id) }, catalog).length > 0,
+    );
+    if (isDesk) return t("issue.desk");
+  } else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
   const about = code === "unreachable" ? objectId : otherObjectId;
   const other = about && pieceName(t, layout, about, catalog);
   return other ? t(`issue.${code}`, { other }) : t(`issue.${code}-unnamed`);

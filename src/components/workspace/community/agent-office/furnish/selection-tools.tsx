@@ -73,6 +73,7 @@ interface AtProps {
   isBelow?: boolean;
   children: ReactNode;
 }
+const LEAST_PIXELS = 28;
 const EDGE = 16;
 const ABOVE = 84;
 const BELOW = 200;
@@ -129,7 +130,12 @@ function Footprint({
   if (!isRefused && !isRug) return null;
   return (
     <svg aria-hidden className="absolute inset-0 size-full">
-      <g ref={group} className={isRefused ? "fill-danger/25 stroke-danger" : "fill-none stroke-accent"} strokeWidth={2}>
+      <g
+        ref={group}
+        className={isRefused ? "fill-danger stroke-danger" : "fill-none stroke-accent"}
+        fillOpacity={0.3}
+        strokeWidth={2}
+      >
         {areas.map((_, index) => (
           <polygon // They have no names, and never change their order.
             key={index}
@@ -148,8 +154,13 @@ function Handles({ piece, editor, scene, isHeld }: PieceProps & { isHeld: boolea
   const layer = useRef<HTMLDivElement>(null);
   const handles = handlesOf(piece, editor.office.catalog);
   useFrames(scene, () => {
+    const places = handles.flatMap(({ at }) => scene.project(at) ?? []);
+    const [one, other] = [places[0], places.at(-1)];
+    // On something small they would hide it.
+    const isSmall = one && other && Math.hypot(one.x - other.x, one.y - other.y) < LEAST_PIXELS;
     for (const [index, knob] of [...(layer.current?.children ?? [])].entries()) {
-      const place = handles[index] && scene.project(handles[index].at);
+      const place = places[index];
+      (knob as HTMLElement).hidden = !place || isSmall === true;
       if (place) (knob as HTMLElement).style.transform = `translate(${place.x}px, ${place.y}px) translate(-50%, -50%)`;
     }
   });

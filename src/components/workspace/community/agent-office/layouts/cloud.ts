@@ -1,6 +1,7 @@
 import { isRecord } from "#shared/readers.ts";
 import { isApiError, request, type RequestOptions } from "#src/services/account/index.ts";
 import { isOfficeLayout, type AgentOfficeLayout, type TownLayoutCloudPayload } from "../application/layout-wire.ts";
+import type { OfficeCloud } from "./exchange.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
 const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
@@ -22,7 +23,7 @@ const refusals: Record<string, OfficeLayoutRefusal> = {
   OLY0001: "gone",
   OLY0002: "fixed",
 };
-export const refusalOf = (error: unknown): OfficeLayoutRefusal =>
+const refusalOf = (error: unknown): OfficeLayoutRefusal =>
   isApiError(error) ? refusals[String(error.code)] : undefined;
 
 /** An office that can't be reached must never end the whole sign-in. */
@@ -37,7 +38,7 @@ async function askForLayout(path: string, options: RequestOptions, sourceId?: st
 }
 
 /** One record that can't be read costs only itself. */
-export async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
+async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
   const data = await ask(PATH);
   const { layouts, active_layout_id: activeId } = isRecord(data) ? data : {};
   if (!Array.isArray(layouts)) throw new Error("The cloud's answer is no list of office layouts");
@@ -45,19 +46,29 @@ export async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
   if (good.length < layouts.length) console.warn("[agent-office] layouts that can't be read are left out");
   return { layouts: good, activeId: typeof activeId === "string" ? activeId : undefined };
 }
-export const createAgentOfficeLayout = ({ name, payload, sourceId }: OfficeLayoutContent): Promise<AgentOfficeLayout> =>
+const createAgentOfficeLayout = ({ name, payload, sourceId }: OfficeLayoutContent): Promise<AgentOfficeLayout> =>
   askForLayout(
     PATH,
     { method: "POST", body: { name, payload, ...(sourceId && { source_layout_id: sourceId }) } },
     sourceId,
   );
-export const updateAgentOfficeLayout = (
+const updateAgentOfficeLayout = (
   id: string,
   revision: number,
   { name, payload, sourceId }: OfficeLayoutContent,
 ): Promise<AgentOfficeLayout> =>
   askForLayout(pathOf(id), { method: "PATCH", body: { revision, name, payload } }, sourceId);
-export const setActiveAgentOfficeLayout = (id: string): Promise<unknown> =>
+const setActiveAgentOfficeLayout = (id: string): Promise<unknown> =>
   ask(`${PATH}/active`, { method: "PUT", body: { layout_id: id } });
-export const deleteAgentOfficeLayout = (id: string, revision: number): Promise<unknown> =>
+const deleteAgentOfficeLayout = (id: string, revision: number): Promise<unknown> =>
   ask(`${pathOf(id)}?revision=${revision}`, { method: "DELETE" });
+
+/** The account's cloud. */
+export const officeCloud: OfficeCloud = {
+  list: listAgentOfficeLayouts,
+  create: createAgentOfficeLayout,
+  update: updateAgentOfficeLayout,
+  activate: setActiveAgentOfficeLayout,
+  remove: deleteAgentOfficeLayout,
+  refusalOf,
+};

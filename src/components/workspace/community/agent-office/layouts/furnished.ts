@@ -38,10 +38,7 @@ export const payloadOf = (layout: TownLayout, { stationCount }: OfficeTeam): Tow
   townLayoutCloudPayload(layout, OFFICE_FURNITURE_CATALOG, townSystemObjects(layout.bounds, stationCount));
 
 /** What was kept, as an office with a desk for everybody. Undefined when it can't be one. */
-export function officeFromRecord(
-  record: AgentOfficeLayout,
-  team: OfficeTeam,
-): TownLayout | undefined {
+export function officeFromRecord(record: AgentOfficeLayout, team: OfficeTeam): TownLayout | undefined {
   const limits = sizeLimitsOf(team);
   const { bounds, gridSize } = townDefaultLayoutV1(team.stationCount);
   try {

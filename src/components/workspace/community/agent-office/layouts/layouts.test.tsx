@@ -19,7 +19,8 @@ const office = (name: string, x = 0, id?: string) => ({ id, name, payload: paylo
 function computer({ isOther = false } = {}) {
   const layouts = new OfficeLayouts();
   const end = layouts.subscribe(() => {});
-  if (isOther) for (const key of storage.keys()) if (key.startsWith(STORAGE_KEYS.agentOfficeLayouts)) storage.delete(key);
+  if (isOther)
+    for (const key of storage.keys()) if (key.startsWith(STORAGE_KEYS.agentOfficeLayouts)) storage.delete(key);
   onTestFinished(end);
   const names = () =>
     layouts

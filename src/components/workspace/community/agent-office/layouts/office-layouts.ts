@@ -1,18 +1,17 @@
 import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
-import type { AgentOfficeLayout, TownLayoutCloudPayload } from "../application/layout-wire.ts";
-import * as cloud from "./cloud.ts";
+import { officeCloud } from "./cloud.ts";
+import { exchange } from "./exchange.ts";
 import {
   emptyShelf,
   freeName,
-  localId,
-  mergedShelf,
   readShelf,
-  sentLayout,
+  withoutLayout,
+  withSaved,
   writeShelf,
   type KeptDraft,
-  type KeptLayout,
+  type SavedOffice,
   type Shelf,
 } from "./shelf.ts";
 
@@ -31,14 +30,6 @@ export interface OfficeLayoutsState extends Shelf {
   /** Names under which versions were kept that somebody changed elsewhere, too. */
   copies: readonly string[];
 }
-export interface SavedOffice {
-  /** Undefined for a new layout. */
-  id: string | undefined;
-  name: string;
-  payload: TownLayoutCloudPayload;
-  sourceId: string;
-}
-
 /** The account's offices. Whatever one does holds at once, here; the cloud hears of it as soon as it can. */
 export class OfficeLayouts {
   readonly #changed = new Listeners<[]>();
@@ -48,7 +39,7 @@ export class OfficeLayouts {
   #sending: Promise<void> | undefined;
   #isOwed = false;
   #retry: ReturnType<typeof setTimeout> | undefined;
-  #refusedAt: number | undefined;
+  #refusals = 0;
   #users = 0;
   #leave: (() => void) | undefined;
 
@@ -105,48 +96,18 @@ export class OfficeLayouts {
   }
 
   /** Undefined when there are as many layouts as an account may have. */
-  save({ id, name, payload, sourceId }: SavedOffice): string | undefined {
+  save(office: SavedOffice): string | undefined {
     const { layouts } = this.#state;
-    const known = layouts.find((kept) => kept.record.id === id);
-    if (!known && layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
-    const now = new Date().toISOString();
-    const fresh: AgentOfficeLayout = {
-      id: localId(),
-      name,
-      source_layout_id: sourceId,
-      is_system: false,
-      is_default: false,
-      deletable: true,
-      editable: true,
-      schema_version: 1,
-      payload,
-      revision: 1,
-      created_at: now,
-      updated_at: now,
-    };
-    const record = known ? { ...known.record, name, payload, updated_at: now } : fresh;
-    const kept: KeptLayout = { record, isUnsent: true, isNew: known?.isNew ?? true };
-    this.#change((shelf) => ({
-      layouts: known ? shelf.layouts.map((one) => (one === known ? kept : one)) : [...shelf.layouts, kept],
-      activeId: record.id,
-      isActiveUnsent: shelf.isActiveUnsent || shelf.activeId !== record.id,
-    }));
+    const isNew = !layouts.some(({ record }) => record.id === office.id);
+    if (isNew && layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
+    this.#change((shelf) => withSaved(shelf, office, new Date().toISOString()));
     this.sync();
-    return record.id;
+    return this.#state.activeId;
   }
 
   activate(id: string): void {
     if (id === this.#state.activeId) return;
     this.#change(() => ({ activeId: id, isActiveUnsent: true }));
-    this.sync();
-  }
-
-  rename(id: string, name: string): void {
-    this.#change(({ layouts }) => ({
-      layouts: layouts.map((kept) =>
-        kept.record.id === id ? { ...kept, record: { ...kept.record, name }, isUnsent: true } : kept,
-      ),
-    }));
     this.sync();
   }
 
@@ -158,15 +119,7 @@ export class OfficeLayouts {
   }
 
   remove(id: string): void {
-    const kept = this.#state.layouts.find((one) => one.record.id === id);
-    if (!kept) return;
-    this.#change((shelf) => ({
-      layouts: shelf.layouts.filter((one) => one !== kept),
-      drafts: shelf.drafts.filter(({ of }) => of !== id),
-      // One that is just being sent gets its id later; it is taken back then.
-      removed: [...shelf.removed, { id, revision: kept.record.revision, isUnsent: !kept.isNew }],
-      ...(shelf.activeId === id && { activeId: "", isActiveUnsent: shelf.isActiveUnsent && kept.isNew }),
-    }));
+    this.#change((shelf) => withoutLayout(shelf, id));
     this.sync();
   }
 
@@ -204,81 +157,21 @@ export class OfficeLayouts {
       })
       .finally(() => {
         this.#sending = undefined;
-        if (this.#isOwed) this.sync();
+        if (this.#isOwed && this.#users) this.sync();
       });
   }
 
   async #sync(): Promise<void> {
     const epoch = this.#epoch;
     const isOurs = () => epoch === getSessionEpoch() && epoch === this.#epoch;
-    // A list first: it tells what became of answers that got lost, and what others have changed.
-    const told = await cloud.listAgentOfficeLayouts();
+    const shelf = { get: this.get, change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change), isOurs };
+    const { copies, isOwed, isLimited } = await exchange(shelf, officeCloud);
     if (!isOurs()) return;
-    const { shelf, copies } = mergedShelf(this.#state, told);
-    this.#change(() => shelf);
-    this.#set({ isKnown: true, copies: [...this.#state.copies, ...copies] });
-    for (const gone of this.#state.removed.filter(({ isUnsent }) => isUnsent)) {
-      if (!(await this.#delete(gone.id, gone.revision)) || !isOurs()) return;
-      this.#change(({ removed }) => ({
-        removed: removed.map((one) => (one.id === gone.id ? { ...one, isUnsent: false } : one)),
-      }));
-    }
-    for (const kept of this.#state.layouts.filter(({ isUnsent }) => isUnsent)) {
-      const sent = await this.#send(kept);
-      if (!isOurs()) return;
-      if (!sent) continue;
-      const isGone = !this.#state.layouts.some(({ record }) => record.id === kept.record.id);
-      if (isGone && kept.isNew)
-        this.#change(({ removed }) => ({
-          removed: [...removed, { id: sent.id, revision: sent.revision, isUnsent: true }],
-        }));
-      this.#change((now) => sentLayout(now, kept, sent));
-    }
-    const { isActiveUnsent, activeId, layouts } = this.#state;
-    const isSent = !layouts.some(({ record, isNew }) => isNew && record.id === activeId);
-    if (!isActiveUnsent || !isSent || !activeId) return;
-    await cloud.setActiveAgentOfficeLayout(activeId);
-    if (isOurs() && this.#state.activeId === activeId) this.#change(() => ({ isActiveUnsent: false }));
-  }
-
-  /** False when the next list has to tell what is true. */
-  async #delete(id: string, revision: number): Promise<boolean> {
-    try {
-      await cloud.deleteAgentOfficeLayout(id, revision);
-    } catch (error) {
-      const why = cloud.refusalOf(error);
-      if (why === undefined) throw error;
-      if (why !== "stale") return true;
-      // Somebody has worked on it since: it comes back.
-      this.#change(({ removed }) => ({ removed: removed.filter((one) => one.id !== id) }));
-      this.#isOwed = true;
-      return false;
-    }
-    return true;
-  }
-
-  async #send({ record, isNew }: KeptLayout): Promise<AgentOfficeLayout | undefined> {
-    const { id, name, payload, source_layout_id: sourceId, revision } = record;
-    try {
-      const sent = isNew
-        ? await cloud.createAgentOfficeLayout({ name, payload, sourceId })
-        : await cloud.updateAgentOfficeLayout(id, revision, { name, payload, sourceId });
-      this.#refusedAt = undefined;
-      this.#set({ isLimited: false });
-      return sent;
-    } catch (error) {
-      const why = cloud.refusalOf(error);
-      if (why === undefined) throw error;
-      if (why === "limit") {
-        this.#set({ isLimited: true });
-        return undefined;
-      }
-      // The list tells what has changed, and both versions are kept. One that says the same again is asked later.
-      if (this.#refusedAt === revision) throw error;
-      this.#refusedAt = revision;
-      this.#isOwed = true;
-      return undefined;
-    }
+    this.#set({ isKnown: true, isLimited, copies: [...this.#state.copies, ...copies] });
+    this.#refusals = isOwed ? this.#refusals + 1 : 0;
+    // A cloud that goes on refusing is asked later.
+    if (this.#refusals > 3) throw new Error("The cloud goes on refusing");
+    this.#isOwed ||= isOwed;
   }
 }
 export const officeLayouts = new OfficeLayouts();

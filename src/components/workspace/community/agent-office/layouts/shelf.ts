@@ -1,4 +1,5 @@
-import { count, filledText, flag, list, record, text, type Reader } from "#shared/readers.ts";
+import { count, filledText, flag, list, optional, record, text, type Reader } from "#shared/readers.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { isOfficeCustomLayout, isOfficeLayoutPayload } from "../application/layout-wire.ts";
 import type { AgentOfficeLayout, TownLayoutCloudPayload } from "../application/layout-wire.ts";
@@ -12,11 +13,14 @@ export interface KeptLayout {
   isUnsent: boolean;
   /** The cloud has never seen it: its id is ours, until it gets one. */
   isNew: boolean;
+  /** What was sent last. Until the cloud answers, nobody knows whether it has it. */
+  tried?: string | undefined;
 }
 export interface RemovedLayout {
   id: string;
   revision: number;
   isUnsent: boolean;
+  tried?: string | undefined;
 }
 /** Work that nobody has saved yet. */
 export interface KeptDraft {
@@ -40,8 +44,10 @@ const when =
   (value) =>
     is(value) ? value : undefined;
 const whole = record({
-  layouts: list(record({ record: when(isOfficeCustomLayout), isUnsent: flag, isNew: flag })),
-  removed: list(record({ id: filledText(200), revision: count, isUnsent: flag })),
+  layouts: list(
+    record({ record: when(isOfficeCustomLayout), isUnsent: flag, isNew: flag, tried: optional(text(100)) }),
+  ),
+  removed: list(record({ id: filledText(200), revision: count, isUnsent: flag, tried: optional(text(100)) })),
   drafts: list(
     record({ of: filledText(200), name: text(400), payload: when(isOfficeLayoutPayload), savedAt: text(40) }),
   ),
@@ -73,11 +79,7 @@ export function contentKey(value: unknown): string {
       : part,
   );
 }
-const sameWork = (left: AgentOfficeLayout, right: AgentOfficeLayout) =>
-  left.name === right.name &&
-  left.source_layout_id === right.source_layout_id &&
-  contentKey(left.payload) === contentKey(right.payload);
-
+export const workKey = ({ name, payload }: AgentOfficeLayout) => shortHash(contentKey([name, payload]));
 /** A name with a number behind it that nobody has yet. */
 export function freeName(name: string, taken: readonly string[]): string {
   const plain = name.replace(/ \d+$/, "");
@@ -90,21 +92,34 @@ export function freeName(name: string, taken: readonly string[]): string {
     if (!taken.includes(found)) return found;
   }
 }
-export const localId = (): string => `local-${crypto.randomUUID()}`;
+const localId = (): string => `local-${crypto.randomUUID()}`;
+const isLocal = (id: string) => id.startsWith("local-");
 
 /** What the cloud says, with all that only this computer knows. Both versions of a layout stay when both have changed. */
-export function mergedShelf(shelf: Shelf, { layouts: told, activeId }: OfficeLayoutList): { shelf: Shelf; copies: string[] } {
+export function mergedShelf(
+  shelf: Shelf,
+  { layouts: told, activeId }: OfficeLayoutList,
+): { shelf: Shelf; copies: string[] } {
   const names = [...told, ...shelf.layouts.map((kept) => kept.record)].map(({ name }) => name);
   const copies: string[] = [];
   /** Ids that something has changed to. */
   const moved = new Map<string, string>();
-  const removedAt = new Map(shelf.removed.map(({ id, revision }) => [id, revision]));
+  const known = new Set(shelf.layouts.map((kept) => kept.record.id));
+  const removed = shelf.removed.map((gone) => {
+    if (!gone.isUnsent || gone.tried === undefined) return gone;
+    // The cloud has our last change after all, or even a layout of which we never heard.
+    const their = told.find(
+      (one) => (one.id === gone.id || (isLocal(gone.id) && !known.has(one.id))) && workKey(one) === gone.tried,
+    );
+    if (their) return { ...gone, id: their.id, revision: their.revision };
+    return isLocal(gone.id) ? { ...gone, isUnsent: false } : gone;
+  });
+  const removedAt = new Map(removed.map(({ id, revision }) => [id, revision]));
   const theirs = new Map(
     told
       .filter(({ is_system: isSystem, id, revision }) => !isSystem && revision > (removedAt.get(id) ?? 0))
       .map((one) => [one.id, one]),
   );
-  const known = new Set(shelf.layouts.map((kept) => kept.record.id));
   const copied = (kept: KeptLayout): KeptLayout => {
     const name = freeName(kept.record.name, names);
     names.push(name);
@@ -113,23 +128,30 @@ export function mergedShelf(shelf: Shelf, { layouts: told, activeId }: OfficeLay
     moved.set(kept.record.id, id);
     return { record: { ...kept.record, id, name }, isUnsent: true, isNew: true };
   };
+  /** Theirs is what we sent last. Here somebody may have gone on since. */
+  const answered = (their: AgentOfficeLayout, { record: own }: KeptLayout): KeptLayout => {
+    const isSame = workKey(their) === workKey(own);
+    const { name, payload } = own;
+    return { record: isSame ? their : { ...their, name, payload }, isUnsent: !isSame, isNew: false };
+  };
   const layouts = shelf.layouts.flatMap((kept): KeptLayout[] => {
-    const { record: own, isNew, isUnsent } = kept;
+    const { record: own, isNew, isUnsent, tried } = kept;
     if (isNew) {
-      // Its answer got lost: the cloud has it already.
-      const made = [...theirs.values()].find((one) => !known.has(one.id) && sameWork(one, own));
+      const made = [...theirs.values()].find((one) => !known.has(one.id) && workKey(one) === tried);
       if (!made) return [kept];
       theirs.delete(made.id);
       moved.set(own.id, made.id);
-      return [{ record: made, isUnsent: false, isNew: false }];
+      return [answered(made, kept)];
     }
     const their = theirs.get(own.id);
     theirs.delete(own.id);
     // Deleted elsewhere. What somebody has changed here meanwhile is worth keeping.
     if (!their) return isUnsent ? [copied(kept)] : [];
-    const now = { record: their.revision >= own.revision ? their : own, isUnsent: false, isNew: false };
-    if (!isUnsent || sameWork(their, own)) return [now];
-    return their.revision > own.revision ? [now, copied(kept)] : [kept];
+    if (!isUnsent) return [{ record: their.revision >= own.revision ? their : own, isUnsent: false, isNew: false }];
+    if (their.revision <= own.revision) return [kept];
+    return workKey(their) === tried || workKey(their) === workKey(own)
+      ? [answered(their, kept)]
+      : [{ record: their, isUnsent: false, isNew: false }, copied(kept)];
   });
   const idNow = (id: string) => moved.get(id) ?? id;
   const isThere =
@@ -141,7 +163,7 @@ export function mergedShelf(shelf: Shelf, { layouts: told, activeId }: OfficeLay
     shelf: {
       ...shelf,
       layouts: [...layouts, ...[...theirs.values()].map((one) => ({ record: one, isUnsent: false, isNew: false }))],
-      removed: shelf.removed.slice(-MOST_REMOVED),
+      removed: removed.slice(-MOST_REMOVED),
       drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
       activeId: shelf.isActiveUnsent ? idNow(shelf.activeId) : isThere ? activeId! : "",
     },
@@ -163,5 +185,64 @@ export function sentLayout(shelf: Shelf, before: KeptLayout, sent: AgentOfficeLa
     }),
     drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
     activeId: idNow(shelf.activeId),
+  };
+}
+
+export interface SavedOffice {
+  /** Undefined for a new layout. */
+  id: string | undefined;
+  name: string;
+  payload: TownLayoutCloudPayload;
+  sourceId: string;
+}
+/** Whatever is saved is also the office that one lives in. */
+export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOffice, now: string): Shelf {
+  const known = shelf.layouts.find(({ record: own }) => own.id === id);
+  const changed = { name, payload, updated_at: now };
+  const saved: KeptLayout = known
+    ? { ...known, record: { ...known.record, ...changed }, isUnsent: true }
+    : {
+        record: {
+          id: localId(),
+          source_layout_id: sourceId,
+          is_system: false,
+          is_default: false,
+          deletable: true,
+          editable: true,
+          schema_version: 1,
+          revision: 1,
+          created_at: now,
+          ...changed,
+        },
+        isUnsent: true,
+        isNew: true,
+      };
+  const { id: activeId } = saved.record;
+  return {
+    ...shelf,
+    layouts: known ? shelf.layouts.map((one) => (one === known ? saved : one)) : [...shelf.layouts, saved],
+    activeId,
+    isActiveUnsent: shelf.isActiveUnsent || shelf.activeId !== activeId,
+  };
+}
+export function withoutLayout(shelf: Shelf, id: string): Shelf {
+  const gone = shelf.layouts.find((one) => one.record.id === id);
+  if (!gone) return shelf;
+  const isActive = shelf.activeId === id;
+  return {
+    ...shelf,
+    layouts: shelf.layouts.filter((one) => one !== gone),
+    drafts: shelf.drafts.filter(({ of }) => of !== id),
+    removed: [
+      ...shelf.removed,
+      {
+        id,
+        revision: gone.record.revision,
+        isUnsent: !gone.isNew || gone.tried !== undefined,
+        tried: gone.tried,
+      },
+    ],
+    activeId: isActive ? "" : shelf.activeId,
+    isActiveUnsent: isActive ? false : shelf.isActiveUnsent,
   };
 }

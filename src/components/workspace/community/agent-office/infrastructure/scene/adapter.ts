@@ -354,7 +354,9 @@ export class TownSceneAdapter {
     const interval = frameInterval({
       cost: this.#cost,
       isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
-      isAlive: !this.#furnishing && this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
+      isAlive: this.#furnishing
+        ? this.#furnishing.isFresh
+        : this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
       hasChanged: this.#hasChanged,
       hasFocus: document.hasFocus(),
     });

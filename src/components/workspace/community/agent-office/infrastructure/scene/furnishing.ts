@@ -11,6 +11,7 @@ import { PieceInHand } from "./piece-in-hand.ts";
 import type { StandingWorld } from "./world.ts";
 
 const DRAG_PIXELS = 4;
+const FRESH_MS = 2500;
 const atOrigin = { x: 0, y: 0, z: 0 };
 
 /** The same pieces as seen from one of them, so that their shape has a name wherever they stand. */
@@ -46,22 +47,30 @@ export class Furnishing {
   readonly #options: FurnishingOptions;
   readonly #piece: PieceInHand;
   readonly #end: () => void;
+  #shownAt = 0;
   #press: { id: number; x: number; y: number; isHolding: boolean; hasMoved: boolean } | undefined;
 
   constructor(options: FurnishingOptions) {
-    const { scene, assets, shadows, editor } = options;
+    const { scene, assets, shadows, editor, ask } = options;
     this.#options = options;
-    this.#piece = new PieceInHand(scene, assets, shadows);
+    this.#piece = new PieceInHand(scene, assets, shadows, ask);
     this.#end = editor.subscribe(this.show);
     this.show();
   }
 
+  /** For a moment after each change: what draws outlines is compiled first, and tells nobody when it is ready. */
+  get isFresh(): boolean {
+    return performance.now() - this.#shownAt < FRESH_MS;
+  }
+
   /** Also after the room was built anew. */
   readonly show = (): void => {
+    this.#shownAt = performance.now();
     const { editor, world, ask } = this.#options;
     const { carried, selection } = editor.state;
     const shown = carried?.selection ?? selection;
-    const piece = carried?.rug ?? carried?.objects.find(({ id }) => id === shown?.id) ?? (shown && editor.pieceOf(shown));
+    const piece =
+      carried?.rug ?? carried?.objects.find(({ id }) => id === shown?.id) ?? (shown && editor.pieceOf(shown));
     if (piece) this.#show(piece, carried?.objects, (carried?.issues.length ?? 0) > 0);
     else {
       this.#piece.hide();
@@ -127,7 +136,8 @@ export class Furnishing {
     const press = this.#press;
     if (press?.id !== event.pointerId) return;
     this.#press = undefined;
-    if (event.type !== "pointerup") return editor.state.carried && !editor.state.carried.isNew ? editor.cancel() : undefined;
+    if (event.type !== "pointerup")
+      return editor.state.carried && !editor.state.carried.isNew ? editor.cancel() : undefined;
     if (editor.state.placing) this.drop(x, y, event.shiftKey);
     else if (press.hasMoved) editor.drop();
   }

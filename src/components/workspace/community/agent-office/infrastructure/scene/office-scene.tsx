@@ -91,7 +91,12 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       }),
     [agents, cycle, room, scene, safeOrigins],
   );
-  const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended || isFurnished, options: { clock } });
+  const { runtime, plans } = useTownActivityRuntime({
+    office,
+    residents,
+    isPaused: isSuspended || isFurnished,
+    options: { clock },
+  });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {
@@ -142,8 +147,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     if (!scene) return undefined;
     if (!editor) return void scene.setWorld(world);
     const { catalog } = editor.office;
-    const show = () =>
-      void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
+    const show = () => void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
     let shown = editor.layout;
     show();
     scene.setEditor(editor);

@@ -27,7 +27,11 @@ export class PieceInHand {
   #key = "";
   #isRefused = false;
 
-  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
+  /** Told when a model has come. */
+  readonly #ask: () => void;
+
+  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator, ask: () => void) {
+    this.#ask = ask;
     this.#scene = scene;
     this.#assets = assets;
     this.#shadows = shadows;
@@ -54,13 +58,9 @@ export class PieceInHand {
   async #stand(key: string, path: string, matrices: Float32Array): Promise<void> {
     const container = await this.#assets.load(path);
     if (!container || key !== this.#key) return;
-    const copies = instancedCopies(
-      container,
-      this.#assets,
-      { name: "town-in-hand", matrices, isStatic: true },
-      tune,
-    );
+    const copies = instancedCopies(container, this.#assets, { name: "town-in-hand", matrices, isStatic: true }, tune);
     for (const mesh of copies) this.#take(mesh, true);
+    this.#ask();
   }
 
   #take(mesh: Mesh, isBody: boolean): void {

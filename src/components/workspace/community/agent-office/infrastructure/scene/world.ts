@@ -129,9 +129,21 @@ export function buildWorld(
         if (placements.some(({ id }) => changed.has(id)))
           for (const mesh of copies) mesh.thinInstanceSetBuffer("matrix", place(placements), 16, true);
       const spans = [...ids].flatMap((id) => plan.spans.get(id) ?? []);
-      emptied(drawn, plan.drawn, spans.map((span) => span.drawn));
-      emptied(lit, plan.lit, spans.map((span) => span.lit));
-      emptied(ground, plan.ground, [...ids].flatMap((id) => (plan.rugSpans.has(id) ? [plan.rugSpans.get(id)!] : [])));
+      emptied(
+        drawn,
+        plan.drawn,
+        spans.map((span) => span.drawn),
+      );
+      emptied(
+        lit,
+        plan.lit,
+        spans.map((span) => span.lit),
+      );
+      emptied(
+        ground,
+        plan.ground,
+        [...ids].flatMap((id) => (plan.rugSpans.has(id) ? [plan.rugSpans.get(id)!] : [])),
+      );
       screens.hide(new Set(plan.screens.flatMap(({ id }, index) => (ids.has(id) ? [index] : []))));
     },
     dispose() {

@@ -69,9 +69,11 @@ export function planPieces(objects: readonly OfficeSpatialObject[], walls: reado
 }
 
 export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
-  const walls = officeEnvelopeWallSegments(room, spatialObjects).map(
-    ({ position: at, size }): Solid => ({ at, size, colour: "#E6E3DA" }),
-  );
+  const walls = officeEnvelopeWallSegments(room, spatialObjects).map(({ position: at, size }): Solid => ({
+    at,
+    size,
+    colour: "#E6E3DA",
+  }));
   const ground = new SolidBuilder();
   planGround(ground, room);
   const rugSpans = new Map<string, Span>();
