@@ -43,14 +43,16 @@ export type TownLayoutCommand =
 export type TownEditFailure = "furniture-limit" | "light-limit" | "rug-limit" | "not-editable" | "invalid";
 export type TownEditResult = { ok: true; draft: TownLayoutDraft } | { ok: false; code: TownEditFailure };
 
-const copyOf = ({ objects, rugs, bounds }: TownLayoutContent): TownLayoutContent =>
-  structuredClone({
-    objects,
-    rugs,
-    ...(bounds && { bounds }),
-  });
-const contentOf = ({ objects, rugs, bounds }: TownLayout): TownLayoutContent => copyOf({ objects, rugs, bounds });
-const withContent = (layout: TownLayout, content: TownLayoutContent): TownLayout => ({ ...layout, ...copyOf(content) });
+/** Shared, not copied: nobody ever changes an object in place. */
+const contentOf = ({ objects, rugs, bounds }: TownLayoutContent): TownLayoutContent => ({
+  objects,
+  rugs,
+  ...(bounds && { bounds }),
+});
+const withContent = (layout: TownLayout, content: TownLayoutContent): TownLayout => ({
+  ...layout,
+  ...contentOf(content),
+});
 /** Equal for layouts that look the same and are called the same. */
 export const townLayoutKey = ({ name, objects, rugs, bounds }: TownLayout): string =>
   JSON.stringify([name, objects, rugs, bounds]);

@@ -438,7 +438,7 @@ export class TownSceneAdapter {
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = this.#walkers.stanceOf(id, now);
       const plan = this.#plans.get(id);
-      if (!stance || !plan) continue;
+      if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
         activity: plan.activity,
         state,

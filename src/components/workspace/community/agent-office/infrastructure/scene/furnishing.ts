@@ -58,6 +58,20 @@ export class Furnishing {
     this.show();
   }
 
+  /** Whether a seat isn't where somebody sat down on it. */
+  isAway(slotId: string | undefined): boolean {
+    return slotId !== undefined && [...this.#moved].some((id) => slotId.startsWith(`${id}:`));
+  }
+  #moved: ReadonlySet<string> = new Set();
+  #findMoved(): void {
+    const { carried, draft } = this.#options.editor.state;
+    const standing = new Set(draft.layout.objects);
+    this.#moved = new Set([
+      ...draft.baseLayout.objects.filter((one) => !standing.has(one)).map(({ id }) => id),
+      ...(carried?.objects ?? []).map(({ id }) => id),
+    ]);
+  }
+
   /** For a moment after each change: what draws outlines is compiled first, and tells nobody when it is ready. */
   get isFresh(): boolean {
     return performance.now() - this.#shownAt < FRESH_MS;
@@ -66,6 +80,7 @@ export class Furnishing {
   /** Also after the room was built anew. */
   readonly show = (): void => {
     this.#shownAt = performance.now();
+    this.#findMoved();
     const { editor, world, ask } = this.#options;
     const { carried, selection } = editor.state;
     const shown = carried?.selection ?? selection;
