@@ -21,7 +21,7 @@ interface ToolsProps {
 /** What stands over the piece that is selected or carried. It follows the picture, frame by frame. */
 export function SelectionTools({ editor, scene }: ToolsProps) {
   const { t } = useTranslation("furnishing");
-  const { carried, selection, refusal, draft } = useEditorState(editor);
+  const { carried, selection, refusal, draft, placing } = useEditorState(editor);
   const { catalog } = editor.office;
   const shown = carried?.selection ?? selection;
   const piece =
@@ -41,14 +41,14 @@ export function SelectionTools({ editor, scene }: ToolsProps) {
           <Toolbar piece={piece} editor={editor} />
         </At>
       )}
-      {now && (
+      {(now ?? (placing && !carried)) && (
         <At scene={scene} point={anchor} isBelow={anchor !== undefined}>
           <div
             role="status"
             className="flex items-center gap-2 rounded-control bg-elevated px-3 py-1.5 text-footnote font-medium whitespace-nowrap shadow-float"
           >
-            <Ban aria-hidden className="size-4 text-danger" />
-            {refusalText(t, now, draft.layout, catalog)}
+            {now && <Ban aria-hidden className="size-4 text-danger" />}
+            {now ? refusalText(t, now, draft.layout, catalog) : t("hint")}
           </div>
         </At>
       )}
