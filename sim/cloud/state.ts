@@ -119,7 +119,6 @@ const creditBook = record({
 });
 export type CreditBook = ReadBy<typeof creditBook>;
 
-<<<<<<< HEAD
 /** How somebody has furnished the office of the agents. The content is the client's. */
 const officeLayout = record({
   id: filledText(64),
@@ -132,7 +131,6 @@ const officeLayout = record({
   updated_at: text(40),
 });
 export type OfficeLayoutRow = ReadBy<typeof officeLayout>;
-=======
 const noticeFeed = record({
   owner: filledText(64),
   /** The newest first. */
@@ -140,7 +138,6 @@ const noticeFeed = record({
   preferences: list(plainRecord),
 });
 export type NoticeFeed = ReadBy<typeof noticeFeed>;
->>>>>>> refs/heads/main
 
 /** All that a cloud remembers from one run to the next. The one usable secret in it is that of authenticators. */
 export const cloudState = record({
@@ -155,13 +152,10 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
-<<<<<<< HEAD
   officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
   /** Which of them an account's office has: its id by the account's. */
   activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
-=======
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
->>>>>>> refs/heads/main
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
