@@ -22,7 +22,9 @@ test("what nobody has handled in the host is reported once, with how the applica
   fail();
   captureMainOperationalFailure({ operation: "renderer_ota", stage: "verify", reason: "hash_mismatch" });
   await vi.waitFor(() => expect(crashReports).toHaveLength(2));
-  const [crash, failure] = crashReports;
+  // They are sent side by side, and either may arrive first.
+  const crash = crashReports.find(({ event }) => event["level"] === "fatal");
+  const failure = crashReports.find((one) => one !== crash);
   expect(crash?.event).toMatchObject({
     level: "fatal",
     user: { id: "robin" },
