@@ -4,6 +4,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { Messengers } from "./device/messengers/store.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
@@ -56,6 +57,8 @@ export type DeviceOptions = {
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
   schedules?: boolean;
+  /** Whether they answer on messengers from the start. */
+  messengers?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -116,6 +119,8 @@ export type SimulatedDevice = {
   storeFault: string;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
+  /** On which messengers its agents answer. */
+  readonly messengers: Messengers;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

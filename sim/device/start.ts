@@ -20,6 +20,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { messengersOf } from "./messengers/store.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
@@ -44,6 +45,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
     schedules: options.schedules ?? false,
+    messengers: options.messengers ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -148,6 +150,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get messengers() {
+      return messengersOf(device);
     },
     get schedules() {
       return schedulesOf(device);

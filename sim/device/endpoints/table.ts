@@ -7,6 +7,7 @@ import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
+import { channelEndpoints } from "./channels.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
@@ -46,6 +47,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...connectorEndpoints,
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
+  ...channelEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,
   ...platformActionEndpoints,

@@ -29,6 +29,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
+  im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
