@@ -4,6 +4,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
@@ -121,6 +122,8 @@ export type SimulatedDevice = {
   readonly schedules: ScheduleStore;
   /** On which messengers its agents answer. */
   readonly messengers: Messengers;
+  /** Messengers that are being set up by a scan. */
+  readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -6,6 +6,7 @@ import {
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
   TILE_SETTINGS,
+  TUNNEL_DOMAIN_SETTING,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
@@ -20,6 +21,7 @@ import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
+import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
 import { layFiles } from "./device/files/folder.ts";
@@ -165,6 +167,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
+    [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",

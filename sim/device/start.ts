@@ -20,6 +20,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -150,6 +151,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get onboarding() {
+      return onboardingOf(device);
     },
     get messengers() {
       return messengersOf(device);

@@ -43,3 +43,34 @@ export const messengers: PhonePart = {
     return { title: "Done", text: found ? `It is ${found.channel.status} now.` : "It is gone." };
   },
 };
+
+const ANSWERS = { allow: "Allow", refuse: "Refuse", expire: "Let it expire" } as const;
+const isAnswer = (how: string): how is keyof typeof ANSWERS => Object.hasOwn(ANSWERS, how);
+
+const findSession = (text: string, { devices }: Steerable) => {
+  for (const device of devices) {
+    const session = device.onboarding.byCode(text);
+    if (session) return { device, session };
+  }
+  return undefined;
+};
+
+/** Scans the codes with which a messenger is connected. */
+export const messengerScan: PhonePart = {
+  name: "Messengers",
+  reads: (text, home) => {
+    const found = findSession(text, home);
+    return (
+      found && {
+        title: `Let ${found.device.name} answer on ${found.session.domain ?? found.session.kind}?`,
+        text: "The agent gets a bot of its own there.",
+        choices: Object.entries(ANSWERS).map(([how, label]) => ({ how, label })),
+      }
+    );
+  },
+  answers: (text, how, home) => {
+    const found = findSession(text, home);
+    if (found && isAnswer(how)) found.device.onboarding.answer(found.session, how);
+    return { title: found ? "Done" : "This code has run out", text: `You can go back to the computer.` };
+  },
+};

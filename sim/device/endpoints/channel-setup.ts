@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { filledText, optional, record } from "#shared/readers.ts";
+import { count, filledText, flag, optional, record } from "#shared/readers.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { onboardingOf } from "../messengers/sessions.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
 type Reservation = { id: string; chat: string; holder: string };
 
-/** What is held for channels that are being set up: chats by their reservation's id, and running set-ups. */
-const held = keptFor(() => ({ reservations: new Map<string, Reservation>(), setups: new Set<string>() }));
+/** Chats that are held for a channel which is being set up, by their reservation's id. */
+const held = keptFor(() => ({ reservations: new Map<string, Reservation>() }));
 
 const RESERVATION = "/api/v1/channel/chat-reservation";
 const setup = "/api/v1/channel/:channel/onboarding";
@@ -31,15 +32,19 @@ export const channelSetupEndpoints: Endpoint[] = [
   endpoint("DELETE", RESERVATION, record({ ...chat, reservation_id: filledText(200) }), ({ body }, device) =>
     held(device).reservations.delete(body.reservation_id) ? ok() : notFound("no such reservation"),
   ),
-  endpoint("POST", `${setup}/start`, record({ reservation_id: optional(filledText(200)) }), (_, device) => {
-    const id = `set-${randomUUID()}`;
-    held(device).setups.add(id);
-    return ok({ session_id: id });
-  }),
-  endpoint("POST", `${setup}/poll`, session, ({ body }, device) =>
-    held(device).setups.has(body.session_id) ? ok({ status: "pending" }) : notFound("no such set-up"),
+  endpoint(
+    "POST",
+    `${setup}/start`,
+    record({
+      reservation_id: optional(filledText(200)),
+      agent_id: optional(filledText(200)),
+      domain: optional(filledText(20)),
+      channel_id: optional(count),
+      expected_absent: optional(flag),
+      expected_revision: optional(count),
+    }),
+    ({ params, body }, device) => onboardingOf(device).start(params.channel, body),
   ),
-  endpoint("POST", `${setup}/cancel`, session, ({ body }, device) =>
-    held(device).setups.delete(body.session_id) ? ok() : notFound("no such set-up"),
-  ),
+  endpoint("POST", `${setup}/poll`, session, ({ body }, device) => onboardingOf(device).poll(body.session_id)),
+  endpoint("POST", `${setup}/cancel`, session, ({ body }, device) => onboardingOf(device).cancel(body.session_id)),
 ];

@@ -36,6 +36,7 @@ import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
+import { tunnelGrantEndpoints } from "./tunnel-grant.ts";
 
 /** Answered to anybody. */
 export const openEndpoints: readonly Endpoint[] = gatewayEndpoints;
@@ -47,6 +48,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...connectorEndpoints,
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
+  ...tunnelGrantEndpoints,
   ...channelSetupEndpoints,
   ...channelEndpoints,
   ...albumEndpoints,

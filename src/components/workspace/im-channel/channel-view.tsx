@@ -7,14 +7,16 @@ import { useTranslation } from "#src/i18n/imChannel.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { currentIMLists, loadIMChannels } from "#src/stores/im-channel/channels.ts";
 import { cleanupsOf, dismissDisconnect, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown, type PlatformConfig } from "#src/utils/im-channel/platforms.ts";
 import { imServiceDisplayNameForChannel, platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
-import type { ConnectedChannel } from "#src/utils/im-channel/states.ts";
+import type { ChannelAgent, ConnectedChannel } from "#src/utils/im-channel/states.ts";
 import { IMChannelList } from "./channel-list.tsx";
 import { ConversationSheet } from "./conversation-sheet.tsx";
 import { ManageSheet } from "./manage-sheet.tsx";
 import { IMChannelPreConfirmSheet } from "./pre-confirm-sheet.tsx";
+import { canSetUp, SetupWizard } from "./setup-wizard.tsx";
 import { useIMChannels } from "./use-im-channels.ts";
 import { useStanding } from "./use-standing.ts";
 
@@ -34,7 +36,8 @@ export function IMChannelView(props: IMChannelViewProps) {
 type Over =
   | { kind: "manage"; rowKey: string }
   | { kind: "conversation"; rowKey: string }
-  | { kind: "confirm"; platform: PlatformConfig };
+  | { kind: "confirm"; platform: PlatformConfig }
+  | { kind: "set-up"; platform: PlatformConfig; agent: ChannelAgent; channel?: IMChannel | undefined };
 
 function Channels({
   connectKind,
@@ -48,6 +51,11 @@ function Channels({
   const begin = useStanding();
   const close = () => setOver(undefined);
 
+  const setUp = (platform: PlatformConfig, agent: ChannelAgent, channel?: IMChannel) => {
+    if (canSetUp(platform)) setOver({ kind: "set-up", platform, agent, channel });
+    else setMessage(t("list.notYet", { platform: platformDisplayName(platform) }));
+  };
+
   const decide = (platform: PlatformConfig, isAccepted: boolean) => {
     const known = currentIMLists(agentId);
     if (!known) return setMessage(t("error.validationProbeFailed"));
@@ -55,7 +63,7 @@ function Channels({
     if (decision.kind === "open") return setOver({ kind: "manage", rowKey: decision.row.rowKey });
     if (decision.kind === "refused") return setMessage(decision.reason);
     if (decision.kind === "confirm") return setOver({ kind: "confirm", platform });
-    if (decision.kind === "begin") return setMessage(t("list.notYet", { platform: platformDisplayName(platform) }));
+    if (decision.kind === "begin") return setUp(platform, decision.agent);
     const other = imServiceDisplayNameForChannel(decision.row);
     const agent = decision.row.agent?.name ?? "";
     setMessage(t("list.sharedSlot", { agent, other, platform: platformDisplayName(platform) }));
@@ -88,8 +96,8 @@ function Channels({
 
   const renew = (row: ConnectedChannel) => {
     close();
-    const platform = imServiceDisplayNameForChannel(row);
-    setMessage(row.agent ? t("list.notYet", { platform }) : t("list.missingAgentRenew"));
+    setMessage(row.agent ? undefined : t("list.missingAgentRenew"));
+    if (row.agent) setUp(row.platform, row.agent, row.channel);
   };
 
   if (!lists) {
@@ -140,6 +148,7 @@ function Channels({
           onClose={() => setOver({ kind: "manage", rowKey: row.rowKey })}
         />
       )}
+      {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={close} />}
       {over?.kind === "confirm" && (
         <IMChannelPreConfirmSheet
           platform={over.platform}

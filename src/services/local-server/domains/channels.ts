@@ -8,6 +8,12 @@ import {
   imChannel,
   withTextIds,
 } from "#src/utils/im-channel/channel.ts";
+import {
+  type ChannelCancelOutcome,
+  onboardingPoll,
+  onboardingStart,
+  parseChannelCancelOutcome,
+} from "#src/utils/im-channel/onboarding.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type DeviceCall, domain, path, run, withQuery } from "../device-call.ts";
 import { CloudForwardAuthError } from "../errors.ts";
@@ -21,6 +27,22 @@ const FORWARDED_MS = 20_000;
 
 // By device token, because an answer belongs to the session in which it was got.
 const summaries = new BoundedMap<string, { at: number; summary: Promise<ChannelSummary> }>(32);
+
+/** For whom a channel is set up, and what has to be true of it still. */
+export type OnboardingRequest = {
+  agent_id: string;
+  /** Tells Lark from Feishu. */
+  domain?: string;
+  /** The channel that gets a new key. */
+  channel_id?: number;
+  expected_absent?: boolean;
+  expected_revision?: number;
+  expected_updated_at?: number;
+  /** The chat in which it is set up. */
+  reservation_id?: string;
+  bot_token?: string;
+  app_token?: string;
+};
 
 const CHANNELS = "/api/v1/channel";
 const channel = { reads: imChannel, unreadable: "unexpected messenger channel" };
@@ -48,6 +70,26 @@ const calls = domain({
     }),
   toggleChannel: (id: number, enabled: boolean) =>
     call("POST", path`/api/v1/channel/${id}/toggle`, { body: { enabled }, ...channel }),
+  /** The device begins to wait for a phone. */
+  startChannelOnboarding: (kind: string, request: OnboardingRequest) =>
+    call("POST", path`/api/v1/channel/${kind}/onboarding/start`, {
+      ...keyed(),
+      body: request,
+      reads: onboardingStart,
+      unreadable: "invalid channel onboarding response",
+    }),
+  pollChannelOnboarding: (kind: string, sessionId: string) =>
+    call("POST", path`/api/v1/channel/${kind}/onboarding/poll`, {
+      body: { session_id: sessionId },
+      reads: onboardingPoll,
+    }),
+  cancelChannelOnboarding: (kind: string, sessionId: string) =>
+    call("POST", path`/api/v1/channel/${kind}/onboarding/cancel`, {
+      body: { session_id: sessionId },
+      reads: (answer): { receipt: ChannelCancelOutcome | undefined } => ({
+        receipt: parseChannelCancelOutcome(kind, answer),
+      }),
+    }),
   sendFeishuMessage: (id: number, body: { text: string }) =>
     call("POST", path`/api/v1/channel/${id}/feishu/send`, { ...keyed(), body }),
 });
