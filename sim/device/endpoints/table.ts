@@ -1,6 +1,6 @@
 import type { Endpoint } from "../device.ts";
 import { accountUsageEndpoints } from "./account-usage.ts";
-import { agentDetailEndpoints } from "./agent-details.ts";
+import { agentTextEndpoints } from "./agent-texts.ts";
 import { agentEndpoints } from "./agents.ts";
 import { agentImportEndpoints } from "./agent-import.ts";
 import { albumEndpoints } from "./albums.ts";
@@ -66,7 +66,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...snapshotEndpoints,
-  ...agentDetailEndpoints,
+  ...agentTextEndpoints,
   ...agentImportEndpoints,
   ...contextImportEndpoints,
   ...delegationEndpoints,

@@ -8,7 +8,7 @@ export async function openHostedAuthorization(address: string): Promise<boolean>
     const allowed = normalizeExternalAuthorizationUrl(address);
     if (!allowed) return false;
     const host = desktop();
-    if (host?.openAuthorizationUrl) return (await host.openAuthorizationUrl(allowed)) === true;
+    if (host?.openAuthorizationUrl) return await host.openAuthorizationUrl(allowed);
     // Chats in a window of their own have only this way; the host checks the address once more.
     if (host) return host.openExternal ? host.openExternal(allowed).then(() => true) : false;
     return openTab(outsidePage(allowed));

@@ -19,8 +19,8 @@ export type AgentsState = {
   /** Never fails. False when the device's agents couldn't be had, or aren't wanted any more. */
   fetchAgents: () => Promise<boolean>;
   switchAgent: (agentId: string) => void;
-  /** Shows the new name at once. Never fails; a name that the device refuses goes back. */
-  renameAgent: (agentId: string, newName: string) => Promise<void>;
+  /** Shows the new name at once. Never fails; a name that the device refuses goes back, and the answer is false. */
+  renameAgent: (agentId: string, newName: string) => Promise<boolean>;
 };
 
 export const noAgents = {
@@ -93,17 +93,24 @@ export class AgentList {
     this.#remember();
   }
 
-  async rename(agentId: string, name: string): Promise<void> {
+  async rename(agentId: string, name: string): Promise<boolean> {
     const agents = this.#store.getState().agents.map((agent) => (agent.id === agentId ? { ...agent, name } : agent));
     this.#store.setState({ agents });
     const client = useConnectionStore.getState().result?.client;
-    if (!client) return;
+    if (!client) return false;
     this.#remember();
-    await client.updateAgent(agentId, { name }).catch((error: unknown) => {
-      console.warn("[workspace] renameAgent failed:", error);
-    });
+    const isDone = await client.updateAgent(agentId, { name }).then(
+      () => true,
+      (error: unknown) => {
+        console.warn("[workspace] renameAgent failed:", error);
+        return false;
+      },
+    );
     // An answer that was under way may have brought the old name back; after a failure the old one is the true one.
-    await this.fetch();
+    const isKnown = await this.fetch();
+    return (
+      isDone || (isKnown && this.#store.getState().agents.some((agent) => agent.id === agentId && agent.name === name))
+    );
   }
 
   /** Drops the answer that is under way. */

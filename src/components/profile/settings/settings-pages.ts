@@ -27,6 +27,15 @@ const page = (load: () => Promise<ComponentType>) =>
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-storage-category": page(async () => (await import("../storage/category-page.tsx")).StorageCategoryPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
+  device: page(async () => (await import("../devices/device-page.tsx")).DevicePage),
+  "device-snapshot": page(async () => (await import("../devices/snapshot-page.tsx")).DeviceSnapshotPage),
+  "device-storage": page(async () => (await import("../devices/storage/storage-page.tsx")).DeviceStoragePage),
+  "device-runtime": page(async () => (await import("../devices/runtime/runtime-page.tsx")).DeviceRuntimePage),
+  "device-connection": page(async () => (await import("../devices/connection-page.tsx")).DeviceConnectionPage),
+  "device-timezone": page(async () => (await import("../devices/clock/timezone-page.tsx")).DeviceTimezonePage),
+  "device-remote-assistance": page(
+    async () => (await import("../devices/remote-help/remote-help-page.tsx")).DeviceRemoteAssistancePage,
+  ),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),

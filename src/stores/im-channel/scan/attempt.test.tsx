@@ -5,7 +5,7 @@ import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { currentIMLists, loadIMChannels } from "../channels.ts";
 import type { ScanTarget } from "./attempt.ts";
-import { joinScan } from "./shared.ts";
+import { scanAttemptFor } from "./shared.ts";
 
 async function scanPage() {
   const { device, home } = await connectedPage();
@@ -14,7 +14,8 @@ async function scanPage() {
   messengers.channels = [];
   /** What the user does in the window, and on the phone. */
   const begin = (service: ScanTarget["service"], more: Partial<ScanTarget> = {}) => {
-    const { attempt, leave } = joinScan({ service, agentId: "main", ...more });
+    const attempt = scanAttemptFor({ service, agentId: "main", ...more });
+    const leave = attempt.enter();
     onTestFinished(leave);
     const view = () => attempt.view.getState();
     const comesTo = (state: string) => until(() => view().state === state);
@@ -110,5 +111,7 @@ test("signing in anew changes the channel that is there, and a changed one is re
   await comesTo("scan");
   phone("allow");
   await comesTo("success");
-  expect(messengers.channels).toMatchObject([{ id: made.id, status: "online", app_id: expect.stringMatching(/^bot-/) }]);
+  expect(messengers.channels).toMatchObject([
+    { id: made.id, status: "online", app_id: expect.stringMatching(/^bot-/) },
+  ]);
 });

@@ -9,6 +9,7 @@ import { channelConfigBaseline, type IMChannel } from "#src/utils/im-channel/cha
 import type { ChannelOnboardingPoll, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import {
+  type QrPayload,
   resolveScanFirstQrPayload,
   resolveScanFirstWebAuthorizationUrl,
 } from "#src/utils/im-channel/scan/qr-payload.ts";
@@ -55,7 +56,7 @@ export class ScanAttempt {
   readonly view = createStore<ScanView>(() => ({ state: "starting" }));
   readonly #target: ScanTarget;
   #shown: ScanFirstState = "scan";
-  #isClosed = false;
+  #isBegun = false;
   readonly #device = imDeviceKey();
   readonly #isCurrent = captureIMIdentity();
   #client: LocalServerClient | undefined;
@@ -70,8 +71,15 @@ export class ScanAttempt {
 
   constructor(target: ScanTarget) {
     this.#target = target;
+  }
+
+  /** Whoever comes first begins it, and ends it for all by leaving. Others only go. */
+  enter(): () => void {
+    if (this.#isBegun) return () => {};
+    this.#isBegun = true;
     document.addEventListener("visibilitychange", this.#onVisible);
     void this.renew();
+    return () => this.#close();
   }
 
   get #kind(): string {
@@ -102,17 +110,14 @@ export class ScanAttempt {
     }
   };
 
-  /** Ends it. Whoever shows it too is told. */
-  close = (): void => {
-    if (this.#isClosed) return;
-    this.#isClosed = true;
+  #close(): void {
     this.#next();
     document.removeEventListener("visibilitychange", this.#onVisible);
     if (this.#shown !== "success") this.#track(this.#shown, "cancelled");
     this.#show({ state: "closed" });
     // The scan may have gone through in the last moment.
-    void this.#abandon().then(() => this.#isCurrent() && loadIMChannels(true).catch(() => {}));
-  };
+    void this.#abandon().then(() => (this.#isCurrent() ? loadIMChannels(true).catch(() => {}) : undefined));
+  }
 
   #next(): number {
     clearTimeout(this.#timer);
@@ -190,17 +195,24 @@ export class ScanAttempt {
     const endsAt = seconds > 0 ? performance.now() + seconds * 1000 : undefined;
     this.#show({ state: "scan", code: payload.value, webAddress, endsAt });
     this.#later(generation, start.interval * 1000);
-    if (service !== "feishu" && service !== "lark") return;
-    const id = start.session_id;
+    if (service === "feishu" || service === "lark") void this.#shorten(generation, client, start, codeFor);
+  }
+
+  /** Takes a code that cameras like better, once the way that it needs is open. */
+  async #shorten(
+    generation: number,
+    client: LocalServerClient,
+    { session_id: id }: ChannelOnboardingStart,
+    codeFor: (publicQrUrl: string) => QrPayload,
+  ): Promise<void> {
     const isWanted = () => !this.#isStale(generation) && this.view.getState().state === "scan";
-    void acquireFeishuPublicQrUrl(client, id, isWanted).then((address) => {
-      const short = address && codeFor(address);
-      if (!short) return;
-      const release = () => void releaseFeishuPublicQrLease(client, id);
-      if (!isWanted()) return release();
-      this.#endRoute = release;
-      if ("value" in short) this.view.setState({ code: short.value });
-    });
+    const address = await acquireFeishuPublicQrUrl(client, id, isWanted);
+    const short = address ? codeFor(address) : undefined;
+    if (!short) return;
+    const release = () => void releaseFeishuPublicQrLease(client, id);
+    if (!isWanted()) return release();
+    this.#endRoute = release;
+    if ("value" in short) this.view.setState({ code: short.value });
   }
 
   #later(generation: number, ms: number): void {

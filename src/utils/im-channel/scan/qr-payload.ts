@@ -74,10 +74,8 @@ function validateWeChatPayload(value: string): QrPayload {
   if (!url || "rejected" in checked) return checked;
   if (url.hash) return rejected("invalid-shape");
   if (url.hostname !== WECHAT_LITE_APP_HOST) return checked;
-  const given = [...url.searchParams]
-    .toSorted()
-    .map(([name, text]) => (name === "qrcode" ? WECHAT_TOKEN.test(text) : text));
-  const isForBot = given.length === 2 && given[0] === "3" && given[1] === true && url.searchParams.has("bot_type");
+  const { searchParams: given } = url;
+  const isForBot = given.size === 2 && given.get("bot_type") === "3" && WECHAT_TOKEN.test(given.get("qrcode") ?? "");
   return WECHAT_LITE_APP_PATH.test(url.pathname) && isForBot ? checked : rejected("invalid-shape");
 }
 

@@ -1,5 +1,5 @@
 import { ExternalLink, Maximize2 } from "lucide-react";
-import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "zustand";
 import { Button } from "#src/components/ui/button.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
@@ -8,7 +8,7 @@ import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
 import type { ScanAttempt, ScanTarget, ScanView } from "#src/stores/im-channel/scan/attempt.ts";
-import { joinScan } from "#src/stores/im-channel/scan/shared.ts";
+import { scanAttemptFor } from "#src/stores/im-channel/scan/shared.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { PlatformIcon } from "../platform-icon.tsx";
@@ -18,21 +18,17 @@ type ScanFirstWizardProps = { target: ScanTarget; agentName: string; onClose: ()
 
 /** Connects a messenger with one scan. */
 export function ScanFirstWizard(props: ScanFirstWizardProps) {
-  const { target, onClose } = props;
-  const [attempt, setAttempt] = useState<ScanAttempt>();
-  useLayoutEffect(() => {
-    const joined = joinScan(target);
-    setAttempt(joined.attempt);
-    return joined.leave;
-    // One window is one attempt.
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, []);
-  useEffect(
-    () => attempt?.view.subscribe(({ state }) => state === "closed" && onClose()),
-    // oxlint-disable-next-line react/exhaustive-deps
-    [attempt],
-  );
-  return attempt && <Shown {...props} attempt={attempt} />;
+  const [attempt] = useState(() => scanAttemptFor(props.target));
+  const close = useEffectEvent(props.onClose);
+  useEffect(() => {
+    const off = attempt.view.subscribe(({ state }) => state === "closed" && close());
+    const leave = attempt.enter();
+    return () => {
+      off();
+      leave();
+    };
+  }, [attempt]);
+  return <Shown {...props} attempt={attempt} />;
 }
 
 function Shown({

@@ -1,0 +1,56 @@
+import { isRecord } from "#shared/readers.ts";
+import { type Device, keptFor } from "../device.ts";
+import { AGENT_HOMES } from "./seeds.ts";
+
+export type Section = { title?: string; body?: string };
+export type AccessRule = { path: string; scope: "path" | "subtree"; effect: "allow" | "deny" };
+
+/** What the device keeps for one agent. */
+export type AgentHome = {
+  files: Record<string, string>;
+  profile: { user: Section[]; memory: Section[] } & Record<string, unknown>;
+  rules: AccessRule[];
+};
+
+type Homes = Record<string, AgentHome>;
+
+/** What agents are and know, and how the device behaves while one is made or deleted. */
+export class AgentHomes {
+  readonly #homes: Homes;
+  /** Milliseconds that it takes to make an agent. */
+  creationTakes = 0;
+  /** Agents that can't be deleted now. */
+  busy: readonly string[] = [];
+
+  constructor(homes: Homes) {
+    this.#homes = homes;
+  }
+
+  of(agent: string): AgentHome {
+    return (this.#homes[agent] ??= structuredClone(
+      AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] },
+    ));
+  }
+
+  /** The agent writes something down, as it does while it works. */
+  learn(agent: string, section: Section, list: "user" | "memory" = "memory"): void {
+    const { profile } = this.of(agent);
+    profile[list] = [...profile[list], section];
+  }
+
+  forget(agent: string): void {
+    delete this.#homes[agent];
+  }
+
+  get all(): Homes {
+    return this.#homes;
+  }
+}
+
+const remembered = new WeakMap<Device, Homes>();
+export const agentHomesOf = keptFor((device) => new AgentHomes(remembered.get(device) ?? {}));
+
+export function recallAgentHomes(device: Device, memory: Record<string, unknown>): void {
+  const isHome = (value: unknown): value is AgentHome => isRecord(value) && isRecord(value["profile"]);
+  remembered.set(device, Object.fromEntries(Object.entries(memory).filter(([, home]) => isHome(home))) as Homes);
+}
