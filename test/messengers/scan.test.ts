@@ -17,12 +17,12 @@ async function scanPage(name: RegExp) {
 test("Feishu's long code can be read and enlarged, and its page opens in the browser, too", async () => {
   const { page, onboarding, code, messengers } = await scanPage(/^Feishu/);
   await code.waitFor();
-  const said = await readQr(await code.screenshot());
+  const said = readQr(await code.screenshot());
   const [session] = onboarding.open;
   expect(new URL(said).searchParams.get("user_code")).toBe(session?.code);
   await page.getByRole("button", { name: "Enlarge the code" }).press("Enter");
   await expect.poll(() => code.count()).toBe(2);
-  expect(await readQr(await code.last().screenshot())).toBe(said);
+  expect(readQr(await code.last().screenshot())).toBe(said);
   await page.keyboard.press("Escape");
   const [opened] = await Promise.all([
     page.waitForEvent("popup"),
