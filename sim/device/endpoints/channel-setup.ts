@@ -4,7 +4,9 @@ import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { onboardingOf } from "../messengers/sessions.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
-type Reservation = { id: string; chat: string; holder: string };
+type Reservation = { id: string; chat: string; holder: string; endsAt: number };
+const RESERVED_MS = 600_000;
+const HELD_BY_OTHERS = 95038;
 
 /** Chats that are held for a channel which is being set up, by their reservation's id. */
 const held = keptFor(() => ({ reservations: new Map<string, Reservation>() }));
@@ -21,12 +23,16 @@ export const channelSetupEndpoints: Endpoint[] = [
     record({ ...chat, agent_id: filledText(200), holder_token: filledText(400) }),
     ({ body }, device) => {
       const { reservations } = held(device);
-      const key = `${body.kind} ${body.conversation_id}`;
-      const standing = [...reservations.values()].find((one) => one.chat === key);
-      if (standing && standing.holder !== body.holder_token) return refusal(409, "the chat is reserved already");
+      if (!device.clientAccess) return notFound("not found");
+      const now = device.world.now();
+      const key = `${body.kind} ${body.conversation_id} ${body.agent_id}`;
+      const standing = [...reservations.values()].find((one) => one.chat === key && one.endsAt > now);
+      if (standing && standing.holder !== body.holder_token)
+        return refusal(409, "the chat is reserved already", { code: HELD_BY_OTHERS });
       const id = standing?.id ?? `res-${randomUUID()}`;
-      reservations.set(id, { id, chat: key, holder: body.holder_token });
-      return ok({ reservation_id: id });
+      const endsAt = now + RESERVED_MS;
+      reservations.set(id, { id, chat: key, holder: body.holder_token, endsAt });
+      return ok({ reservation_id: id, expires_at: Math.floor(endsAt / 1000) });
     },
   ),
   endpoint("DELETE", RESERVATION, record({ ...chat, reservation_id: filledText(200) }), ({ body }, device) =>
@@ -42,6 +48,8 @@ export const channelSetupEndpoints: Endpoint[] = [
       channel_id: optional(count),
       expected_absent: optional(flag),
       expected_revision: optional(count),
+      bot_token: optional(filledText(4096)),
+      app_token: optional(filledText(4096)),
     }),
     ({ params, body }, device) => onboardingOf(device).start(params.channel, body),
   ),

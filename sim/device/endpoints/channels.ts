@@ -1,8 +1,8 @@
-import { count, filledText, flag, optional, record } from "#shared/readers.ts";
+import { count, filledText, flag, optional, type ReadBy, record } from "#shared/readers.ts";
 import type { Reply } from "../../http/serve.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { kinds } from "../messengers/kinds.ts";
+import { kinds, refusedKey } from "../messengers/kinds.ts";
 import { type Channel, type Messengers, messengersOf } from "../messengers/store.ts";
 import { ok, refusal } from "../replies.ts";
 
@@ -19,8 +19,9 @@ const about =
     return channel ? answer(channel, messengers) : notThere;
   };
 
+/** Those that belong to a chat stand in no list. */
 const ofAgent = (channels: Channel[], agentId: string | null) =>
-  channels.filter(({ agent_id: owner }) => agentId === null || owner === agentId);
+  channels.filter((channel) => !channel["created_via_chat"] && (agentId === null || channel.agent_id === agentId));
 
 /** A device tells about each messenger that it knows, and about the channel of this agent there. */
 function summaryOf({ channels, traits }: Messengers, agentId: string | null) {
@@ -60,6 +61,34 @@ function summaryOf({ channels, traits }: Messengers, agentId: string | null) {
   };
 }
 
+const typedKeys = record({
+  agent_id: filledText(200),
+  name: optional(filledText(200)),
+  bot_id: optional(filledText(400)),
+  secret: optional(filledText(400)),
+  client_id: optional(filledText(400)),
+  client_secret: optional(filledText(400)),
+  card_template_id: optional(filledText(400)),
+  channel_id: optional(count),
+  expected_absent: optional(flag),
+  expected_revision: optional(count),
+});
+
+/** Keys that say so are refused; of the others nothing is told again. */
+function saveKeys(device: Device, kind: string, typed: ReadBy<typeof typedKeys>): Reply {
+  const messengers = messengersOf(device);
+  const { agent_id, name = agent_id, bot_id, client_id, secret, client_secret, ...expected } = typed;
+  const bound = messengers.channels.find((channel) => channel.kind === kind && channel.agent_id === agent_id);
+  if (bound ? expected.expected_absent || expected.expected_revision !== bound.revision : !expected.expected_absent)
+    return refusal(409, "the channel has changed", { code: 95009 });
+  const refused = refusedKey(`${secret ?? client_secret}`);
+  if (refused) return refusal(400, refused, { code: 95005, type: "credential", reason: refused });
+  const fresh = { app_id: bot_id ?? client_id ?? "", has_secret: true, paired_owner: false };
+  if (!bound) return ok(messengers.add({ kind, agent_id, name, ...fresh }));
+  messengers.takeKey(bound.id, "valid");
+  return ok(messengers.change(bound, fresh));
+}
+
 export const channelEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/channel/summary", noBody, ({ query }, device) =>
     ok(summaryOf(messengersOf(device), query.get("agent_id"))),
@@ -92,6 +121,53 @@ export const channelEndpoints: Endpoint[] = [
     )((channel, messengers) => {
       if (!messengers.events.get(channel.id)?.length) return refusal(409, "nobody to write to", { code: 95002 });
       messengers.say(channel, { kind: "manual", direction: "out", payload: body.text });
+      return ok();
+    }),
+  ),
+  endpoint("POST", `${CHANNEL}/pairing/start`, noBody, ({ params }, device) =>
+    about(
+      device,
+      params.id,
+    )((channel, messengers) => {
+      messengers.startPairing(channel);
+      return ok({ instruction_key: "channel.pairing.message_bot", platform_name: channel.kind });
+    }),
+  ),
+  endpoint("POST", `${CHANNEL}/pairing/confirm`, record({ code: filledText(64) }), ({ params, body }, device) =>
+    about(
+      device,
+      params.id,
+    )((channel, messengers) =>
+      messengers.confirmPairing(channel, body.code)
+        ? ok({ paired_owner: true, channel })
+        : refusal(400, "wrong code", { code: 95002 }),
+    ),
+  ),
+  endpoint("PUT", "/api/v1/channel/wecom", typedKeys, ({ body }, device) => saveKeys(device, "wecom", body)),
+  endpoint("PUT", "/api/v1/channel/dingtalk", typedKeys, ({ body }, device) => saveKeys(device, "dingtalk", body)),
+  endpoint("GET", "/api/v1/channel/chat-created", noBody, ({ query }, device) => {
+    const made = messengersOf(device).channels.find(
+      ({ created_via_chat: isOfChat, kind, agent_id }) =>
+        isOfChat && kind === query.get("kind") && agent_id === query.get("agent_id"),
+    );
+    return made ? ok(made) : notThere;
+  }),
+  endpoint(
+    "POST",
+    "/api/v1/channel/chat-created",
+    record({ agent_id: filledText(200), kind: filledText(64), expected_channel_id: count }),
+    ({ body }, device) =>
+      about(
+        device,
+        String(body.expected_channel_id),
+      )((channel, messengers) => ok(messengers.change(channel, { created_via_chat: true }))),
+  ),
+  endpoint("POST", `${CHANNEL}/chat-delete`, record({ expected_revision: optional(count) }), ({ params }, device) =>
+    about(
+      device,
+      params.id,
+    )((channel, messengers) => {
+      messengers.remove(channel);
       return ok();
     }),
   ),

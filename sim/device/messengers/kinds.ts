@@ -21,3 +21,13 @@ const KINDS: Record<string, Kind> = {
 export const kinds = Object.entries(KINDS);
 /** One that this device learned about after its makers wrote this. */
 export const kindOf = (kind: string): Kind => KINDS[kind] ?? { name: kind, health: "local_credential_only" };
+
+/** What messengers say about keys that end in this way. */
+const REFUSED: Record<string, string> = {
+  "-revoked": "invalid_token",
+  "-limited": "rate_limited",
+  "-scope": "permission_missing",
+  "-away": "network_unreachable",
+};
+export const refusedKey = (key: string): string | undefined =>
+  Object.entries(REFUSED).find(([ending]) => key.endsWith(ending))?.[1];

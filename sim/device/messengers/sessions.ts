@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import type { Reply } from "../../http/serve.ts";
 import { type Device, keptFor } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
+import { refusedKey } from "./kinds.ts";
 import { type Channel, messengersOf } from "./store.ts";
 
 const LIFE_MS = 300_000;
@@ -15,6 +16,10 @@ export type StartRequest = {
   channel_id?: number | undefined;
   expected_absent?: boolean | undefined;
   expected_revision?: number | undefined;
+  bot_token?: string | undefined;
+  app_token?: string | undefined;
+  /** The place in a chat that is held for it. */
+  reservation_id?: string | undefined;
 };
 
 export type Session = StartRequest & {
@@ -22,9 +27,14 @@ export type Session = StartRequest & {
   kind: string;
   code: string;
   expiresAt: number;
-  status: "pending" | "saving" | "success" | "denied" | "expired";
+  status: "pending" | "saving" | "success" | "denied" | "expired" | "error";
   channel?: Channel;
+  /** What the messenger says about the keys. */
+  refused?: string | undefined;
 };
+
+/** Their bots wait for a first message. */
+const WANTS_OWNER = ["dingtalk", "slack", "discord"];
 
 const SCANNED: Record<string, (session: Pick<Session, "id" | "code" | "domain">) => Record<string, string>> = {
   feishu: ({ id, code, domain }) => ({
@@ -86,6 +96,7 @@ export class Onboarding {
     };
     this.sessions.set(id, session);
     this.started++;
+    this.#checkKeys(session);
     const other = this.otherAddresses.shift();
     return ok({
       session_id: id,
@@ -97,6 +108,17 @@ export class Onboarding {
     });
   }
 
+  /** Keys need no phone. The device forgets them with this. */
+  #checkKeys(session: Session): void {
+    const { bot_token: bot, app_token: app } = session;
+    delete session.bot_token;
+    delete session.app_token;
+    if (!bot) return;
+    const refused = refusedKey(bot) ?? refusedKey(app ?? "");
+    if (refused) Object.assign(session, { status: "error", refused: `${session.kind}_${refused}` });
+    else if (session.kind !== "discord") this.answer(session, "allow");
+  }
+
   poll(id: string): Reply {
     const session = this.sessions.get(id);
     if (!session) return refusal(404, "no such set-up", { code: 95001, type: "not_found" });
@@ -105,8 +127,13 @@ export class Onboarding {
     return ok({
       status: status === "saving" ? "pending" : status,
       ...(status === "saving" && { status_reason_key: "channel.onboarding.saving" }),
+      ...(session.refused && { error_code: session.refused, error_message: "device-own-words: refused" }),
       ...(domain && { domain }),
       ...(channel && { channel }),
+      ...(session.kind === "discord" && {
+        oauth_url: `https://discord.com/oauth2/authorize?client_id=${session.code}&scope=bot&response_type=code&state=${session.code}`,
+        bot_name: "Tolv",
+      }),
     });
   }
 
@@ -148,7 +175,14 @@ export class Onboarding {
     const name = this.#device.chat.agents.find(({ id }) => id === agentId)?.name ?? agentId;
     session.channel =
       known ??
-      messengers.add({ kind, agent_id: agentId, name, ...fresh, ...(kind === "dingtalk" && { paired_owner: false }) });
+      messengers.add({
+        kind,
+        agent_id: agentId,
+        name,
+        ...fresh,
+        ...(WANTS_OWNER.includes(kind) && { paired_owner: false }),
+        ...(session.reservation_id && { created_via_chat: true }),
+      });
     if (known) {
       messengers.change(known, { ...fresh, config_generation: known.config_generation + 1 });
       messengers.takeKey(known.id, "valid");

@@ -63,6 +63,8 @@ export class Messengers {
   /** What the device answers when it lets go of a channel, where that isn't the usual. */
   readonly outcomes = new Map<number, Record<string, string>>();
   readonly traits: MessengerTraits;
+  /** What each bot has answered to its owner's first message. */
+  readonly codes = new Map<number, string>();
 
   constructor(device: Device) {
     this.#device = device;
@@ -155,6 +157,20 @@ export class Messengers {
     const id = channel.id * 100_000 + events.length + 1;
     events.push({ id, created_at: this.#device.world.now() / 1000, ...event });
     this.events.set(channel.id, events);
+  }
+
+  /** The bot waits for its owner, who gets a code by writing to it. */
+  startPairing(channel: Channel): void {
+    const code = Math.random().toString(36).slice(2, 10).toUpperCase().padEnd(8, "7");
+    this.codes.set(channel.id, code);
+    this.say(channel, { kind: "pairing", direction: "out", payload: code });
+  }
+
+  confirmPairing(channel: Channel, code: string): boolean {
+    if (this.codes.get(channel.id) !== code) return false;
+    this.codes.delete(channel.id);
+    this.change(channel, { paired_owner: true });
+    return true;
   }
 
   remove(channel: Channel): void {

@@ -27,6 +27,11 @@ export const onboardingPoll = openRecord({
   status: or(text(64), ""),
   status_reason_key: maybe,
   domain: maybe,
+  /** What is wrong with a key, in the device's words for it. */
+  error_code: maybe,
+  /** Discord's page that lets the bot into a server. */
+  oauth_url: maybe,
+  bot_name: maybe,
   channel: optional(imChannel),
 });
 export type ChannelOnboardingPoll = ReadBy<typeof onboardingPoll>;

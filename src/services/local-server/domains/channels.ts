@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { anything, list } from "#shared/readers.ts";
+import { anything, finite, flag, list, matching, openRecord, optional, or, text } from "#shared/readers.ts";
 import {
   channelSummary,
   type ChannelSummary,
@@ -44,6 +44,21 @@ export type OnboardingRequest = {
   app_token?: string;
 };
 
+/** Keys as the user has typed them, and what has to be true of the channel still. */
+export type TypedChannel = Record<string, unknown> & { agent_id: string };
+/** Which channel, in which state of it. */
+export type ChannelIdentity = { expected_channel_id: number; expected_revision: number; expected_app_id: string };
+
+const maybe = optional(text(4096));
+const pairingStart = openRecord({ instruction_key: maybe, platform_name: maybe });
+const pairingEnd = openRecord({ paired_owner: or(flag, false), channel: optional(imChannel) });
+const reservation = openRecord({
+  reservation_id: matching(/^\S(?:.*\S)?$/, 512),
+  /** Seconds since 1970. */
+  expires_at: optional(finite),
+});
+
+const RESERVATION = "/api/v1/channel/chat-reservation";
 const CHANNELS = "/api/v1/channel";
 const channel = { reads: imChannel, unreadable: "unexpected messenger channel" };
 
@@ -90,6 +105,32 @@ const calls = domain({
         receipt: parseChannelCancelOutcome(kind, answer),
       }),
     }),
+  /** Takes keys that the user has typed in. They leave with this request and are kept nowhere. */
+  upsertWecomChannel: (request: TypedChannel) =>
+    call("PUT", `${CHANNELS}/wecom`, { ...keyed(), body: request, ...channel }),
+  upsertDingtalkChannel: (request: TypedChannel) =>
+    call("PUT", `${CHANNELS}/dingtalk`, { ...keyed(), body: request, ...channel }),
+  startChannelPairing: (id: number) => call("POST", path`/api/v1/channel/${id}/pairing/start`, { reads: pairingStart }),
+  confirmChannelPairing: (id: number, body: { code: string }) =>
+    call("POST", path`/api/v1/channel/${id}/pairing/confirm`, { body, reads: pairingEnd }),
+  /** Holds the chat's place for a channel that is about to be made in it. */
+  reserveChatCreatedChannel: (agentId: string, kind: string, conversationId: string, holderToken: string) =>
+    call("POST", RESERVATION, {
+      body: { agent_id: agentId, kind, conversation_id: conversationId, holder_token: holderToken },
+      reads: reservation,
+      unreadable: "invalid_reservation_response",
+    }),
+  releaseChatCreatedReservation: (kind: string, conversationId: string, reservationId: string) =>
+    call("DELETE", RESERVATION, {
+      body: { kind, conversation_id: conversationId, reservation_id: reservationId },
+    }),
+  markChannelCreatedViaChat: (agentId: string, kind: string, identity: ChannelIdentity) =>
+    call("POST", `${CHANNELS}/chat-created`, { body: { agent_id: agentId, kind, ...identity } }),
+  /** The channel that was made in a chat; none of those stands in `listChannels`. */
+  getChatCreatedChannel: (agentId: string, kind: string) =>
+    call("GET", withQuery(`${CHANNELS}/chat-created`, { agent_id: agentId, kind }), { reads: imChannel }),
+  deleteChatCreatedChannel: (id: number, expectation: Record<string, unknown>) =>
+    call("POST", path`/api/v1/channel/${id}/chat-delete`, { body: expectation }),
   sendFeishuMessage: (id: number, body: { text: string }) =>
     call("POST", path`/api/v1/channel/${id}/feishu/send`, { ...keyed(), body }),
 });

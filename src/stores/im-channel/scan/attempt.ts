@@ -158,7 +158,7 @@ export class ScanAttempt {
       return this.#fail(generation, describeChannelError(error, t("imChannel:error.validationProbeFailed")));
     }
     const lists = currentIMLists(agentId);
-    if (!lists || this.#isStale(generation)) return undefined;
+    if (!lists) return this.#fail(generation, t("imChannel:error.validationProbeFailed"));
     if (channel) {
       const now = lists.connected.find((row) => row.channel?.id === channel.id)?.channel;
       if (!now) return this.#fail(generation, t("imChannel:error.channelNotFound"));

@@ -14,7 +14,13 @@ import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { SuccessMark } from "./success-mark.tsx";
 
-type ScanFirstWizardProps = { target: ScanTarget; agentName: string; onClose: () => void };
+type ScanFirstWizardProps = {
+  target: ScanTarget;
+  agentName: string;
+  /** The way for who has a bot already, or no phone at hand. */
+  onType?: (() => void) | undefined;
+  onClose: () => void;
+};
 
 /** Connects a messenger with one scan. */
 export function ScanFirstWizard(props: ScanFirstWizardProps) {
@@ -35,6 +41,7 @@ function Shown({
   target: { service },
   agentName: agent,
   attempt,
+  onType,
   onClose,
 }: ScanFirstWizardProps & { attempt: ScanAttempt }) {
   const { t } = useTranslation("imChannel");
@@ -74,6 +81,11 @@ function Shown({
         {view.state === "actionable-error" && (
           <Button className="mt-4 w-full" onClick={() => void attempt.renew()}>
             {t("scan.newCode")}
+          </Button>
+        )}
+        {onType && (view.state === "scan" || view.state === "actionable-error") && (
+          <Button variant="link" size="auto" className="mt-3 text-footnote" onClick={onType}>
+            {t("scan.typeKeys")}
           </Button>
         )}
         {view.state === "success" && (
