@@ -94,6 +94,7 @@ later.startDeviceTimezone();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startNoticePreferences();
+  later.startMemory();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

@@ -93,6 +93,8 @@ const NAMES = allOf([
   "setFileBookmark",
   "grantPermission",
   "denyPermission",
+  "getAgentAccessRules",
+  "setAgentAccessRule",
   "probeVisualToolsSupport",
   "nasFileIndexDBList",
   "nasFileIndexTimeBuckets",

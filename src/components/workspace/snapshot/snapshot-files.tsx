@@ -91,7 +91,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
       ) : (
         <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
           {!entries && <Skeleton className="mx-6 mt-4 h-3.5 w-2/5" />}
-          <Virtualizer scrollRef={scroller} data={entries ?? []} itemSize={44}>
+          <Virtualizer scrollRef={scroller} data={entries ?? []} itemSize={44} bufferSize={600}>
             {(node) => (
               <div
                 key={node.path}
