@@ -5,6 +5,8 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { Onboarding } from "./device/messengers/sessions.ts";
+import type { Messengers } from "./device/messengers/store.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
@@ -60,6 +62,8 @@ export type DeviceOptions = {
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
   schedules?: boolean;
+  /** Whether they answer on messengers from the start. */
+  messengers?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -126,6 +130,10 @@ export type SimulatedDevice = {
   readonly agentHomes: AgentHomes;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
+  /** On which messengers its agents answer. */
+  readonly messengers: Messengers;
+  /** Messengers that are being set up by a scan. */
+  readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

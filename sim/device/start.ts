@@ -22,6 +22,8 @@ import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
+import { onboardingOf } from "./messengers/sessions.ts";
+import { messengersOf } from "./messengers/store.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -48,6 +50,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
     schedules: options.schedules ?? false,
+    messengers: options.messengers ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -158,6 +161,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get onboarding() {
+      return onboardingOf(device);
+    },
+    get messengers() {
+      return messengersOf(device);
     },
     get agentHomes() {
       return agentHomesOf(device);

@@ -61,6 +61,7 @@ export const STORAGE_KEYS = {
   deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
+  lostChatMarks: "morvane_im_lost_chat_marks",
   chatDrafts: "morvane_chat_drafts",
   composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",

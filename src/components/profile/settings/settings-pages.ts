@@ -50,6 +50,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
+  im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
   ...(desktop()?.portableMemory && {
     memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
     "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
