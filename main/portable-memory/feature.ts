@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { memoryCalls } from "#shared/bridge/memory-calls.ts";
 import { normalizeExclusions } from "#shared/memory/exclusions.ts";
-import { DEFAULT_SYNC_INTERVAL } from "#shared/memory/sync.ts";
 import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
 import { mergeCatalog } from "./applications/catalogue.ts";
@@ -29,6 +28,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     pmLog: (line) => void pmLog(line),
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
+    endsWithWindow: () => shell.platform !== "darwin" && !shell.native.tray?.visible,
   });
   const days = new MemoryDays({
     service,
@@ -65,7 +65,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
   service.onScope(() => sync.cancel());
   service.onServed(() => {
     if (service.account === undefined) sync.forget();
-    else sync.setInterval(DEFAULT_SYNC_INTERVAL);
+    else sync.setInterval(service.syncInterval);
   });
   const events = serve(memoryCalls, {
     getSnapshot: () => service.snapshot(),
@@ -94,11 +94,10 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     openExportDir: () => days.openExportDir(),
     setTransport: (transport) => sync.setTransport(transport),
     setBackupTarget: (deviceSn, owner) => service.setBackupTarget(deviceSn, owner),
-    setSyncInterval(setting, owner) {
-      service.checkOwner(owner);
-      if (!sync.setInterval(setting)) throw new Error("invalid-interval");
-      service.syncIs({ syncInterval: sync.interval });
-      return service.snapshot();
+    async setSyncInterval(setting, owner) {
+      const snapshot = await service.setSyncInterval(setting, owner);
+      sync.setInterval(service.syncInterval);
+      return snapshot;
     },
     syncNow: (authorization, isAutomatic) => sync.syncNow(authorization, isAutomatic),
     listAppCatalog: async (owner) => {

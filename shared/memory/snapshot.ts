@@ -27,6 +27,8 @@ export const portableMemorySnapshot = record({
   exportFreshness: oneOf("current", "updating", "failed"),
   exportError: optional(text(100)),
   permissions,
+  /** Nothing is noted any more once the last window has been closed. */
+  endsWithWindow: optional(flag),
   capture: (value: unknown): CaptureSwitches => normalizeCapture(value),
   backupTargetSn: optional(text(128)),
   syncing: optional(flag),

@@ -105,3 +105,5 @@ export function syncIntervalMs(raw: unknown): number | null {
   const ms = setting ? setting.value * UNITS[setting.unit] : 0;
   return ms >= 10_000 && ms <= 86_400_000 ? ms : null;
 }
+export const readSyncInterval = (raw: unknown): SyncInterval | undefined =>
+  syncIntervalMs(raw) === null ? undefined : syncInterval(raw);

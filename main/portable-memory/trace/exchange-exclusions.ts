@@ -7,7 +7,7 @@ import { type Outcome, outcomeOf } from "./outcomes.ts";
 const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 const has = (list: readonly string[], entry: string) => list.some((other) => isSameText(other, entry));
 
-const contentOf = ({ updatedAt: _, ...lists }: Exclusions) => JSON.stringify(lists);
+const contentOf = (lists: Exclusions) => JSON.stringify({ ...lists, updatedAt: 0 });
 const isSame = (one: Exclusions, other: Exclusions) => contentOf(one) === contentOf(other);
 const isEmpty = ({ processes, titleTerms, updatedAt }: Exclusions) =>
   updatedAt === 0 && !processes.length && !titleTerms.length;

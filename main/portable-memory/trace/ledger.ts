@@ -62,7 +62,7 @@ function isValid(value: unknown): value is SyncManifest {
   if (version !== 2 || typeof deviceId !== "string" || typeof epoch !== "string") return false;
   if (streamKey !== streamKeyOf(deviceId, epoch) || !validFolderName(computerName) || !validFolderName(targetName))
     return false;
-  if (!canonicalSn(targetSn as string) || !isRecord(days)) return false;
+  if (!canonicalSn(targetSn) || !isRecord(days)) return false;
   const base = baseFolder(computerName, targetName);
   return Object.entries(days).every(([day, entry]) => {
     if (!isDay(day) || !isRecord(entry) || typeof entry["sha256"] !== "string") return false;

@@ -47,24 +47,16 @@ export class SyncEngine {
   #scopeRevision = 0;
   #sequence = 0;
   #timer: NodeJS.Timeout | undefined;
-  #interval: SyncInterval = { ...DEFAULT_SYNC_INTERVAL };
 
   constructor(engine: Engine) {
     this.#engine = engine;
     this.setInterval(DEFAULT_SYNC_INTERVAL);
   }
 
-  get interval(): SyncInterval {
-    return { ...this.#interval };
-  }
-
-  setInterval(setting: unknown): boolean {
+  setInterval(setting: SyncInterval): void {
     const ms = syncIntervalMs(setting);
-    if (ms === null) return false;
-    this.#interval = { ...(setting as SyncInterval) };
     clearInterval(this.#timer);
-    this.#timer = setInterval(() => void this.#runByItself(), ms).unref();
-    return true;
+    if (ms !== null) this.#timer = setInterval(() => void this.#runByItself(), ms).unref();
   }
 
   setTransport(raw: unknown): { ok: true; scopeRevision: number } | { ok: false; error: string } {

@@ -30,7 +30,10 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
     mkdirSync(dirname(journalOf(day)), { recursive: true });
     writeFileSync(journalOf(day), line(at + 1, `${name} on ${day}`));
   }
-  const state = { exclusions: { ...EMPTY_EXCLUSIONS } as Exclusions, bearer: device.token };
+  const state: { exclusions: Exclusions; bearer: string } = {
+    exclusions: { ...EMPTY_EXCLUSIONS },
+    bearer: device.token,
+  };
   const sync = () =>
     new SyncRun({
       root,
@@ -42,9 +45,11 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
       signal: new AbortController().signal,
       send: (request, signal) => {
         const url = `http://${device.device.host}:${device.device.port}${request.path}`;
-        return sendLocalHttp({ ...request, url } as Parameters<typeof sendLocalHttp>[0], signal);
+        return sendLocalHttp({ ...request, url }, signal);
       },
-      refreshExports: async () => void (await ensureDayExports(folder, journalDir(folder))),
+      refreshExports: async () => {
+        await ensureDayExports(folder, journalDir(folder));
+      },
       prepareDay: prepareDaySnapshot,
       exclusions: async () => state.exclusions,
       adoptExclusions: async (lists) => void (state.exclusions = lists),

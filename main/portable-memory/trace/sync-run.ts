@@ -175,7 +175,12 @@ export class SyncRun {
     const { bytes = 0, sha256 = "" } = day.md ?? {};
     const entry = (): DayEntry =>
       this.#manifest.days[day.day] ?? {
-        ...{ bytes: 0, sha256: "", lastSeq: 0, syncedAt: 0, mtimeMs: 0, suffix: 0 },
+        bytes: 0,
+        sha256: "",
+        lastSeq: 0,
+        syncedAt: 0,
+        mtimeMs: 0,
+        suffix: 0,
         remotePath: remotePathOf(base, day.day, 0),
       };
     const keep = (change: Partial<DayEntry>) =>

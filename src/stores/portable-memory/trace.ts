@@ -1,5 +1,4 @@
 import { snMatches } from "#shared/device-serial.ts";
-import type { SyncResult } from "#shared/memory/sync.ts";
 import { deviceBindingName, bindingOf } from "#src/services/devices/index.ts";
 import {
   type LocalServerClient,
@@ -87,7 +86,7 @@ export async function syncNow(isAutomatic = false): Promise<void> {
       "error" in credential
         ? { ok: false, uploadedFiles: 0, error: credential.error }
         : await memory()?.syncNow?.(credential.authorization, isAutomatic);
-    if (isCurrent()) publish(answer as SyncResult);
+    if (isCurrent()) publish(answer);
   } catch {
     // The host tells what it knows by itself.
   } finally {
@@ -95,8 +94,14 @@ export async function syncNow(isAutomatic = false): Promise<void> {
   }
 }
 
-/** Of several devices the connected one gets the days. Answers whether it is about to become that. */
+/** The user takes back that they stopped the device's share. */
+export async function allowCopies(): Promise<void> {
+  await useConnectionStore.getState().result?.client.setDavState(true);
+  await syncNow();
+}
+
 let followed: unknown;
+/** Of several devices the connected one gets the days. Answers whether it is about to become that. */
 async function followDevice(): Promise<boolean> {
   const { snapshot } = usePortableMemoryStore.getState();
   const { phase, result } = useConnectionStore.getState();
