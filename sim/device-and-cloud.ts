@@ -5,6 +5,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { logsOf } from "./device/endpoints/diagnostics.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
@@ -122,6 +123,8 @@ export type SimulatedDevice = {
   storeFault: string;
   /** What its agents are and know, and how it behaves while one is made or deleted. */
   readonly agentHomes: AgentHomes;
+  /** The logs of clients, and what went to support with them. */
+  readonly logs: ReturnType<typeof logsOf>;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

@@ -102,6 +102,7 @@ function Handoffs() {
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
         <rest.AgentSettings />
+        <rest.FeedbackHost />
         <rest.OwedSessions />
       </>
     )
