@@ -65,7 +65,7 @@ export function startClientLogRuntime(syncs: boolean): () => void {
     const scope = currentRuntimeScope();
     setClientLogScope(scope && { ownerId: scope.ownerId, deviceSn: scope.deviceSn });
     const now = tokenStorage.getUserSub() ?? "";
-    if (now !== owner) void forgetOtherLogs();
+    if (now !== owner) forgetOtherLogs();
     owner = now;
   };
   const synced = { content: "" };

@@ -31,8 +31,9 @@ type DestinationGuideState = {
   dismissGuide: (destination: GuideDestination) => void;
 };
 
-/** What has been planned is known to a later module, which most starts never need. */
-const planned = () => (storage.contains(INTENT) ? import("./planned-task.ts") : undefined);
+/** What is planned from the start page is known to a later module, which most starts never need. */
+export const plannedTask = () => import("./planned-task.ts");
+const planned = () => (storage.contains(INTENT) ? plannedTask() : undefined);
 const raisePlanned = async () => (await planned())?.restoreConfirmedScheduledGuide();
 
 /** The guides that lead to a page of the rail. */

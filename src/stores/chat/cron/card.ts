@@ -11,7 +11,7 @@ import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import { isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import { clearScheduledShortcutIntent, expectCreatedTask } from "../../destination-guides/planned-task.ts";
+import { plannedTask } from "../../destination-guides/index.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation, messagePatch } from "../turns.ts";
@@ -46,7 +46,8 @@ export async function respondCronAction(
 ): Promise<void> {
   const message = useChatStore.getState().messagesByConv[convId]?.find(({ id }) => id === messageId);
   if (choice !== "cancel") await carryOut(convId, card as CronTask, message?.createdAt);
-  else if (card["mode"] !== "edit" && card["mode"] !== "delete") clearScheduledShortcutIntent(convId);
+  else if (card["mode"] !== "edit" && card["mode"] !== "delete")
+    (await plannedTask()).clearScheduledShortcutIntent(convId);
   const status = choice === "cancel" ? "cancelled" : "confirmed";
   remember(convId, message, status);
   useChatStore.setState((state) =>
@@ -109,7 +110,7 @@ async function carryOut(convId: string, task: CronTask, proposedAt: string | und
   if (mode === "create") {
     const origin = { platform: "mor_agent", chat_id: convId, chat_name: "" };
     const request: NewJob = { ...wanted, ...(repeat?.times && { repeat: repeat.times }), origin };
-    const pointTo = expectCreatedTask(agentId, convId);
+    const pointTo = (await plannedTask()).expectCreatedTask(agentId, convId);
     pointTo(
       await createTask(client, agentId, request, { isMade: isMadeFrom(convId, task, proposedAt), mayExist: true }),
     );

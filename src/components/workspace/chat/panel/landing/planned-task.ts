@@ -1,4 +1,5 @@
 import { type RefObject, useRef } from "react";
+import { plannedTask } from "#src/stores/destination-guides/index.ts";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 
 /** The draft of a task that the start page offers. What the agent makes of it is pointed to once. */
@@ -13,9 +14,7 @@ export function usePlannedTask(agentId: string, composer: RefObject<ChatInputHan
         composer.current?.setText(written.trim() === "" ? draft : `${written.trimEnd()}\n${draft}`);
       if (!isTaken) return;
       composer.current?.focus();
-      expected.current = import("#src/stores/destination-guides/planned-task.ts").then(({ expectPlannedTask }) =>
-        expectPlannedTask(agentId),
-      );
+      expected.current = plannedTask().then(({ expectPlannedTask }) => expectPlannedTask(agentId));
     },
     sent: (conversationId: string | undefined): void => {
       if (conversationId) void expected.current?.then((sentIn) => sentIn(conversationId));
