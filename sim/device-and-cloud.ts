@@ -7,6 +7,7 @@ import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
 import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
+import type { logsOf } from "./device/endpoints/diagnostics.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
@@ -128,6 +129,8 @@ export type SimulatedDevice = {
   storeFault: string;
   /** What its agents are and know, and how it behaves while one is made or deleted. */
   readonly agentHomes: AgentHomes;
+  /** The logs of clients, and what went to support with them. */
+  readonly logs: ReturnType<typeof logsOf>;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
   /** On which messengers its agents answer. */

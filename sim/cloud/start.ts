@@ -38,6 +38,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { feedback, feedbackOf, feedbackPages } from "./feedback.ts";
 import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
@@ -55,6 +56,8 @@ const families: Family[] = [
   notifications,
   appStore,
   templateShares,
+  feedback,
+  feedbackPages,
   templatePages,
   storePages,
   connectors,
@@ -269,6 +272,10 @@ export async function startCloud(options: CloudOptions) {
     },
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
+    /** What users have reported to support, and the files that came with it. */
+    get feedback() {
+      return feedbackOf(cloud);
+    },
     /** Submissions and listings that their author has taken back. */
     takenBack: () => takenBackIn(cloud),
     /** As after a restart of the gateway. */

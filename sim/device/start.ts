@@ -15,6 +15,7 @@ import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { logsOf } from "./endpoints/diagnostics.ts";
 import { answerDiscovery } from "./discovery.ts";
 import { changeDisk } from "./files/disks.ts";
 import { DeviceFiles } from "./files/device-files.ts";
@@ -167,6 +168,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get messengers() {
       return messengersOf(device);
+    get logs() {
+      return logsOf(device);
     },
     get agentHomes() {
       return agentHomesOf(device);

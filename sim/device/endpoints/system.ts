@@ -79,11 +79,6 @@ export const systemEndpoints: Endpoint[] = [
       ok({ status: "done", buckets: await bucketsOf(device), incomplete: false, skipped_count: 0 }),
     ),
   ),
-  endpoint("GET", "/api/v1/diagnostics/client-logs/capabilities", noBody, () =>
-    ok({ schema_version: 1, max_entries: 200, max_snapshot_bytes: 131_072, retention_seconds: 259_200 }),
-  ),
-  endpoint("PUT", "/api/v1/diagnostics/client-logs", anything, () => ok()),
-  endpoint("POST", "/api/v1/diagnostics/log-upload", anything, () => ok({ status: "done", bundle_bytes: 0 })),
   endpoint(
     "POST",
     "/api/v1/tracking/event",

@@ -14,6 +14,7 @@ import { connectorEndpoints } from "./connectors.ts";
 import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { diagnosticsEndpoints } from "./diagnostics.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
@@ -59,6 +60,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...besideAppEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
+  ...diagnosticsEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
   ...spaceEndpoints,

@@ -61,6 +61,9 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
+  help: page(async () => (await import("../help/help-page.tsx")).HelpPage),
+  "help-submit": page(async () => (await import("../help/help-feedback-submit-page.tsx")).HelpFeedbackSubmitPage),
+  "clear-cache": page(async () => (await import("../privacy/clear-cache-page.tsx")).ClearCachePage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
   "notification-settings": page(

@@ -103,6 +103,7 @@ function Handoffs() {
         <rest.ForgottenAccounts />
         {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.AgentSettings />
+        <rest.FeedbackHost />
         <rest.OwedSessions />
         <rest.DeviceNameSync />
       </>
