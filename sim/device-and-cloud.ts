@@ -6,6 +6,7 @@ import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
+import type { guideOf } from "./device/guide.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
@@ -56,6 +57,8 @@ export type DeviceOptions = {
   scenario?: Scenario;
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
+  /** Its owner has never talked with it. */
+  isNew?: boolean;
   /** How many meetings lie on it at first; none unless it is said. */
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
@@ -125,6 +128,8 @@ export type SimulatedDevice = {
   /** What its agents are and know, and how it behaves while one is made or deleted. */
   readonly agentHomes: AgentHomes;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
+  /** What it knows of its first talk with its owner, and how it leads that. */
+  readonly guide: ReturnType<typeof guideOf>;
   readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;

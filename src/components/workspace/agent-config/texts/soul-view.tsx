@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { useStore } from "zustand";
 import { Button } from "#src/components/ui/button.tsx";
+import { mayLeaveHome } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
+import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -17,6 +19,7 @@ import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
 import { LoadedTexts } from "./loaded-texts.tsx";
+import { TalkAgain } from "./talk-again.tsx";
 import { PlainError, saveFailureText } from "./reason.ts";
 import { TextEdit } from "./text-edit.ts";
 
@@ -29,10 +32,10 @@ async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
-type SoulViewProps = { agent: Agent; place: AgentPlace };
+type SoulViewProps = { agent: Agent; place: AgentPlace; leave: LeaveForNavigation };
 
 /** Who the agent is: its name, and how it introduces itself to itself. */
-export function SoulView({ agent, place }: SoulViewProps) {
+export function SoulView({ agent, place, leave }: SoulViewProps) {
   const { t } = useTranslation(["agent", "common"]);
   const [name] = useState(() => new TextEdit((_was, now) => rename(place, now), saveFailureText));
   const [soul] = useState(() => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText));
@@ -89,6 +92,7 @@ export function SoulView({ agent, place }: SoulViewProps) {
                   />
                 )}
               </Field>
+              {agent.id === "main" && mayLeaveHome(undefined) && <TalkAgain name={agent.name} leave={leave} />}
             </div>
           );
         }}
