@@ -6,6 +6,7 @@ export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/com
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
+export { startClientLogRuntime } from "./stores/client-log/runtime.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { refreshUnread } from "./stores/notifications/centre.ts";

@@ -107,6 +107,7 @@ later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");
+later.startClientLogRuntime(role === "main" || role === "browser");
 if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

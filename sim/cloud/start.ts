@@ -37,6 +37,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
@@ -52,6 +53,8 @@ const families: Family[] = [
   cloudApi,
   notifications,
   appStore,
+  templateShares,
+  templatePages,
   storePages,
   connectors,
   customConnections,
@@ -124,9 +127,9 @@ export async function startCloud(options: CloudOptions) {
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
-    const isNew = !cloud.accounts.find(seed.identifier);
+    const known = state.accounts.length;
     const account = cloud.accounts.seed(seed);
-    if (isNew) for (const session of sessions) cloud.tokens.addSession(account, session);
+    if (state.accounts.length > known) for (const session of sessions) cloud.tokens.addSession(account, session);
     if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }

@@ -34,6 +34,10 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** How the home's start-up announces it. */
+  announcedAs: optional(text(320)),
+  /** What the last start-up has announced holds beside what its owner had changed before. */
+  announced: optional(record({ identifier: text(320), password: optional(text(400)) })),
   /** The secret that it shares with the user's authenticator, and the hashes of codes that stand in for it. */
   totp: optional(text(200)),
   backupCodes: optional(list(text(100))),

@@ -45,6 +45,7 @@ const SECONDARY_SECTION_HEADERS = {
   "help-submit": { titleKey: "help.submit.title", fallback: "help" },
   "notification-settings": { titleKey: "notifications.settingsTitle", fallback: "settings" },
   shortcuts: { titleKey: "shortcuts.title", fallback: "settings" },
+  "memory-history": { titleKey: "memoryHistory.title", fallback: "memory" },
   "feature-intro": { titleKey: "featureIntro.title", fallback: "settings" },
 } as const;
 

@@ -57,6 +57,7 @@ export const STORAGE_KEYS = {
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   accountSessionsToEnd: "morvane_account_sessions_to_end",
+  deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
   chatDrafts: "morvane_chat_drafts",

@@ -109,6 +109,7 @@ function Handoffs() {
         )}
         <rest.AgentSettings />
         <rest.OwedSessions />
+        <rest.DeviceNameSync />
       </>
     )
   );

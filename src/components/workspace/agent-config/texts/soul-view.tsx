@@ -18,6 +18,7 @@ import {
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
+import { AgentPicture } from "./agent-picture.tsx";
 import { LoadedTexts } from "./loaded-texts.tsx";
 import { TalkAgain } from "./talk-again.tsx";
 import { PlainError, saveFailureText } from "./reason.ts";
@@ -69,6 +70,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
           const stored = asTyped(value["SOUL"] ?? "");
           return (
             <div className="grid gap-5">
+              <AgentPicture agent={agent} />
               <Field label={t("soul.name")} error={nameState.error}>
                 {(control) => (
                   <Input
