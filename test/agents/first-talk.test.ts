@@ -5,10 +5,9 @@ import { homeForTest } from "../support/simulated-home.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
 async function newcomer() {
-  const home = await homeForTest({ pages: "out/pages", port: 0 });
+  const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
-  device.guide.isNew = true;
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
   await signIn(page);

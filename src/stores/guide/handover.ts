@@ -107,7 +107,7 @@ async function handOverOnce(): Promise<string | undefined> {
   if (!isCurrent()) return undefined;
   change(due.id, { chatId, attempts: due.attempts + 1 });
   // The same id again is the same message, so that a repeated greeting is one.
-  await sendMessage(due.hello, "main", undefined, {
+  const sent = await sendMessage(due.hello, "main", undefined, {
     targetConversationId: chatId,
     preserveActiveConversation: true,
     includePendingAttachments: false,
@@ -117,7 +117,8 @@ async function handOverOnce(): Promise<string | undefined> {
     clientMsgId: due.id,
     context: [{ kind: "guide_ai", ref: { onboarding_session_id: due.talk } }],
   });
-  if (isCurrent()) deleteOwnedRecord(KEY);
+  const message = useChatStore.getState().messagesByConv[chatId]?.findLast(({ id }) => id === sent?.userMsgId);
+  if (isCurrent() && message && message.userStatus !== "failed") deleteOwnedRecord(KEY);
   return chatId;
 }
 

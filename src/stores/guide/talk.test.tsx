@@ -1,16 +1,23 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import "../chat/all-flows.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import type { DeviceFault } from "#sim/device/faults.ts";
 import type { GuideTrait } from "#sim/device/guide.ts";
+import { randomFrom } from "#test/support/random.ts";
+import { chatFlows } from "../chat/flows.ts";
+import { until } from "#test/support/until.ts";
 import { useChatStore } from "../chat/store.ts";
 import { handOver, isHandoverOwed, oweHandover } from "./handover.ts";
 import { assistantNameIn, namesIn, nicknameFrom, userNameIn, withNames } from "./names.ts";
+import type { GuideReply } from "./reply.ts";
 import { GuideTalk } from "./talk.ts";
 
 afterEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
 
 async function talkWith(trait: GuideTrait, name = "Robin") {
   const page = await connectedPage((device) => Object.assign(device.guide, { isNew: true, trait }));
+  onTestFinished(chatFlows.startBackgroundLines());
+  onTestFinished(chatFlows.sendQueuesOnConnection());
   const talk = new GuideTalk(page.device.sn, name);
   const known = () => page.device.guide.session?.profile;
   return { ...page, talk, known };
@@ -83,6 +90,46 @@ test("a talk that is skipped ends with what was said until then", async () => {
   expect(known()).toMatchObject({ occupation: "A full house" });
   expect(isHandoverOwed(device.sn)).toBe(false);
 });
+
+test.each(Array.from({ length: 12 }, (_, at) => at + 1))(
+  "whatever fails on the way, each answer is heard once and one chat begins (%i)",
+  async (seed) => {
+    const random = randomFrom(seed);
+    const { talk, device, home, known } = await talkWith(random(2) === 0 ? "talks" : "by turns");
+    const faults: DeviceFault[] = ["reset", "lost-answer", { status: 500 }, { status: 503 }];
+    const disturb = () => {
+      const id = device.guide.session?.id;
+      const calls = ["", `/${id}/turns`, `/${id}/realtime-updates`, `/${id}/complete`].map(
+        (path) => `/api/v1/onboarding/sessions${path}`,
+      );
+      const call = [...calls, "/api/v1/chat/agents/main/sessions"][random(5)];
+      const fault = faults[random(faults.length)];
+      if (fault && random(3) > 0) device.fail(`POST ${call}`, fault);
+    };
+    const answers: Partial<Record<string, string>> = { occupation: "A full house", workFocus: "Dinners" };
+    let reply: GuideReply | undefined;
+    for (let tries = 0; reply?.step !== "done" && tries < 200; tries++) {
+      disturb();
+      const next = reply ? talk.answer(answers[reply.step] ?? "") : talk.open();
+      reply = await next.catch(() => reply);
+    }
+    expect(known()).toEqual({
+      userName: "Robin",
+      assistantName: "Tolv",
+      occupation: "A full house",
+      workFocus: "Dinners",
+    });
+    oweHandover(device.sn, talk.id);
+    for (let tries = 0; isHandoverOwed(device.sn) && tries < 200; tries++) {
+      disturb();
+      await handOver();
+    }
+    expect(device.guide.session?.completed).toBe(true);
+    const greetings = () => home.world.journal.entries.filter(({ frame }) => frame?.type === "chat.send");
+    await until(() => greetings().length > 0);
+    expect(greetings()).toHaveLength(1);
+  },
+);
 
 test.each([
   ["叫我小林。", "小林"],
