@@ -11,7 +11,8 @@ type CloudAiConsentGate = {
 
 const gate: CloudAiConsentGate = {
   reviewCloudConsent: async (model) => {
-    if (mayLeaveHome(model)) return true;
+    // A model that runs on the device keeps the message at home. Those of a simulated home are simulated, too.
+    if ((model && isModelAtHome(model)) || demoAccount(getRegion())) return true;
     notify.error(t("chat:panel.consentToCome"), { id: "cloud-ai-consent" });
     return false;
   },
@@ -19,10 +20,6 @@ const gate: CloudAiConsentGate = {
 
 const isModelAtHome = ({ sourceType, catalogSource }: ChatModel): boolean =>
   sourceType === "local" && catalogSource !== "cloud";
-
-/** A model that runs on the device keeps the message at home. Those of a simulated home are simulated, too. */
-export const mayLeaveHome = (model: ChatModel | undefined): boolean =>
-  (model !== undefined && isModelAtHome(model)) || demoAccount(getRegion()) !== undefined;
 
 /** Asks for the user's agreement before a message leaves the house. Nobody can be asked yet, so none leaves. */
 export const useCloudAiConsentGate = (): CloudAiConsentGate => gate;

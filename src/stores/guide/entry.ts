@@ -1,5 +1,9 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { getRegion, getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
+
+/** What is said there goes to cloud models. Those of a simulated home are simulated, too. */
+export const hasFirstTalk = (): boolean => demoAccount(getRegion()) !== undefined;
 
 /** Time for a page to load. */
 const INTENT_LASTS = 60_000;

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { useStore } from "zustand";
 import { Button } from "#src/components/ui/button.tsx";
-import { mayLeaveHome } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -15,6 +14,7 @@ import {
   saveAgentFile,
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
+import { hasFirstTalk } from "#src/stores/guide/entry.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
@@ -94,7 +94,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
                   />
                 )}
               </Field>
-              {agent.id === "main" && mayLeaveHome(undefined) && <TalkAgain name={agent.name} leave={leave} />}
+              {agent.id === "main" && hasFirstTalk() && <TalkAgain name={agent.name} leave={leave} />}
             </div>
           );
         }}

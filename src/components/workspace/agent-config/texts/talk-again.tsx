@@ -5,6 +5,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 
 type TalkAgainProps = { name: string; leave: LeaveForNavigation };
 
@@ -18,10 +19,7 @@ export function TalkAgain({ name, leave }: TalkAgainProps) {
     if (!client) return false;
     setBusy(true);
     try {
-      const [{ forgetGuide }, { markGuideEntryIntent }] = await Promise.all([
-        import("#src/stores/guide/talk.ts"),
-        import("#src/stores/guide/entry.ts"),
-      ]);
+      const { forgetGuide } = await import("#src/stores/guide/talk.ts");
       await forgetGuide(client);
       markGuideEntryIntent(client.deviceSn);
       await navigate({ to: "/onboarding/conversation", search: { sn: client.deviceSn } });

@@ -1,9 +1,9 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
-import { mayLeaveHome } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { hasFirstTalk, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -27,12 +27,11 @@ export function FirstTalk(): null {
     await handOver();
     const { deviceSn } = connected;
     const isOpen = () => connected === useConnectionStore.getState().result?.client && isAtRest(router.state.location);
-    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !mayLeaveHome(undefined) || !isOpen()) return;
+    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !hasFirstTalk() || !isOpen()) return;
     const { readGuide } = await import("#src/stores/guide/talk.ts");
     const { completed } = await readGuide(connected);
     asked.add(snKey(deviceSn));
     if (completed === true || !isOpen()) return;
-    const { markGuideEntryIntent } = await import("#src/stores/guide/entry.ts");
     markGuideEntryIntent(deviceSn);
     await navigate({ to: "/onboarding/conversation", search: { sn: deviceSn }, replace: true });
   });
