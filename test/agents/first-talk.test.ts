@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { composerOf, signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -36,10 +37,14 @@ test("the first talk goes on after a reload and ends in a chat that knows the us
   expect(await page.getByText("Let’s take this first").count()).toBe(1);
 });
 
-test("an answer that doesn't get through stays, and goes with the next try", async () => {
+test("a spoken answer that doesn't get through stays, and goes with the next try", async () => {
   const { device, page } = await newcomer();
   device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/turns`, { status: 500 });
-  await page.keyboard.type("The new house");
+  await page.evaluate(microphone, true);
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await page.getByRole("button", { name: "Stop listening" }).click();
+  await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
+  await page.getByLabel("Your answer").focus();
   await page.keyboard.press("Enter");
   await page.getByText("Your answer is still here").waitFor();
   await page.keyboard.press("Enter");

@@ -5,6 +5,9 @@ import { getRegion, getSessionEpoch, type SessionEpoch } from "#src/utils/sessio
 /** What is said there goes to cloud models. Those of a simulated home are simulated, too. */
 export const hasFirstTalk = (): boolean => demoAccount(getRegion()) !== undefined;
 
+/** The composer of the talk: what is typed or dictated there outlasts the page. */
+export const GUIDE_DRAFT = "first-talk";
+
 /** Time for a page to load. */
 const INTENT_LASTS = 60_000;
 /** A route may ask twice while it opens. */

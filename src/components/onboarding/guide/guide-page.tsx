@@ -1,7 +1,8 @@
 import { useSearch } from "@tanstack/react-router";
 import { ArrowUp } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
+import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
@@ -10,6 +11,8 @@ import { DesktopWindowTitlebar } from "../../ui/window/desktop-window-titlebar.t
 import { usesFramelessControls } from "../../ui/window/frameless-controls.ts";
 import { ParticleFigure } from "../figure/particle-figure.tsx";
 import { useOnboardingPresentation } from "../presentation/use-onboarding-presentation.ts";
+import { setComposerText, useComposerText } from "../../workspace/chat/composer/composer-text.ts";
+import { VoiceButton } from "../../workspace/chat/composer/voice/voice-button.tsx";
 import { useGuide } from "./use-guide.ts";
 
 /** Longer questions are set smaller, and then scroll. */
@@ -26,7 +29,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   const { t } = useTranslation(["onboarding", "common"]);
   useOnboardingPresentation("onboarding", true);
   const { reply, isBusy, hasFailed, answer, retry, finish, skip } = useGuide(deviceSn);
-  const [draft, setDraft] = useState("");
+  const draft = useComposerText(GUIDE_DRAFT);
   const field = useRef<HTMLInputElement>(null);
   const isDone = reply?.step === "done";
   const isWaiting = !isBusy && !!reply && !isDone;
@@ -35,7 +38,11 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   }, [isWaiting]);
 
   const say = async (text: string) => {
-    if (isWaiting && text.trim() && (await answer(text.trim()))) setDraft("");
+    if (isWaiting && text.trim() && (await answer(text.trim()))) setComposerText(GUIDE_DRAFT, "");
+  };
+  const leave = () => {
+    setComposerText(GUIDE_DRAFT, "");
+    skip();
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -53,7 +60,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
         <Mark className="text-dusk-tile" />
         <span className="flex-1">Morvane Tolv</span>
         {!isDone && (
-          <Button variant="ghost" size="sm" className="text-dusk-text-quiet hover:bg-dusk-text/10" onClick={skip}>
+          <Button variant="ghost" size="sm" className="text-dusk-text-quiet hover:bg-dusk-text/10" onClick={leave}>
             {t("guide.skip")}
           </Button>
         )}
@@ -115,7 +122,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
                 </div>
               )}
               <form
-                className="mt-7 flex h-14 items-center gap-3 rounded-composer border border-dusk-text/25 bg-dusk-ground/50 pr-2.5 pl-4 transition-shadow focus-within:border-lamp focus-within:ring-4 focus-within:ring-lamp/15"
+                className="relative mt-7 flex h-14 items-center gap-3 rounded-composer border border-dusk-text/25 bg-dusk-ground/50 pr-2.5 pl-4 transition-shadow focus-within:border-lamp focus-within:ring-4 focus-within:ring-lamp/15"
                 onSubmit={submit}
               >
                 <input
@@ -127,8 +134,9 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
                   readOnly={isBusy}
                   value={draft}
                   className="h-full min-w-0 flex-1 bg-transparent text-body outline-none placeholder:text-dusk-text-quiet"
-                  onChange={({ target }) => setDraft(target.value)}
+                  onChange={({ target }) => setComposerText(GUIDE_DRAFT, target.value, true)}
                 />
+                <VoiceButton draftKey={GUIDE_DRAFT} focusEditor={() => field.current?.focus()} />
                 <Button
                   type="submit"
                   variant="ghost"

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { hasFirstTalk, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, hasFirstTalk, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -15,7 +15,7 @@ const isAtRest = (location: { pathname: string; searchStr: string }) =>
   /^\/workspace\/chat\/?$/.test(location.pathname) &&
   !location.searchStr &&
   !isRecordingActive(useMeetingRecorder.getState()) &&
-  !Object.values(useDraftStore.getState().draftsByConv).some((draft) => draft.trim());
+  !Object.entries(useDraftStore.getState().draftsByConv).some(([key, draft]) => key !== GUIDE_DRAFT && draft.trim());
 
 /** A device that has never talked with its owner begins with that. What an earlier talk still owes comes first. */
 export function FirstTalk(): null {
