@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
-import { composerOf, signIn } from "../support/sign-in.ts";
+import { composerOf, enterCode } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
@@ -11,7 +11,7 @@ async function newcomer() {
   if (!device) throw new Error("the home has no device");
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
-  await signIn(page);
+  await enterCode(page);
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   return { device, page };
 }
