@@ -9,6 +9,7 @@ import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
 import type { logsOf } from "./device/endpoints/diagnostics.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
+import type { guideOf } from "./device/guide.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
@@ -59,6 +60,8 @@ export type DeviceOptions = {
   scenario?: Scenario;
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
+  /** Its owner has never talked with it. */
+  isNew?: boolean;
   /** How many meetings lie on it at first; none unless it is said. */
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
@@ -132,6 +135,8 @@ export type SimulatedDevice = {
   /** The logs of clients, and what went to support with them. */
   readonly logs: ReturnType<typeof logsOf>;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
+  /** What it knows of its first talk with its owner, and how it leads that. */
+  readonly guide: ReturnType<typeof guideOf>;
   readonly schedules: ScheduleStore;
   /** On which messengers its agents answer. */
   readonly messengers: Messengers;

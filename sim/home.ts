@@ -54,6 +54,8 @@ export type HomeOptions = {
   scenario?: Scenario;
   /** So many drawn pictures lie on that device; none beside a scenario. */
   pictures?: number;
+  /** The first device has never talked with its owner. */
+  isNew?: boolean;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
   /** The folder in which accounts, sign-ins, conversations and files outlive the run. */
@@ -119,6 +121,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
+      isNew: at === 0 && isNew && options.isNew === true,
       ...(kept.value && { memory: kept.value }),
       ...(files !== undefined && { files }),
     });

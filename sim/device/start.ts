@@ -22,6 +22,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
+import { guideOf } from "./guide.ts";
 import { recall } from "./memory.ts";
 import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
@@ -59,6 +60,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     chat: chatStateOf(world.now(), scenario),
     onChange: () => options.onChange?.(memory),
   };
+  guideOf(device).isNew = options.isNew ?? false;
   const memory = recall(device, options.memory);
   if (!options.memory) await layFiles(device.files, scenario?.files);
 
@@ -173,6 +175,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get agentHomes() {
       return agentHomesOf(device);
+    },
+    get guide() {
+      return guideOf(device);
     },
     get schedules() {
       return schedulesOf(device);

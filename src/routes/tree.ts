@@ -6,7 +6,7 @@ import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
 import { contextRoute } from "./context.tsx";
-import { setupRoute, welcomeRoute } from "./onboarding.tsx";
+import { guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
@@ -19,6 +19,7 @@ export const routeTree = rootRoute.addChildren([
   entryRoute,
   welcomeRoute,
   setupRoute,
+  guideRoute,
   signInRoute,
   signInCnRoute,
   forgotPasswordRoute,

@@ -19,6 +19,7 @@ export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
+export { FirstTalk } from "./layout/gate/first-talk.ts";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";

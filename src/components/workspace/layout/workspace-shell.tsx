@@ -101,7 +101,12 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
-        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
+        {desktop()?.window?.role !== "detached-chat" && (
+          <>
+            <rest.NoticeLinks />
+            <rest.FirstTalk />
+          </>
+        )}
         <rest.AgentSettings />
         <rest.FeedbackHost />
         <rest.OwedSessions />
