@@ -16,6 +16,8 @@ export function instancedCopies(
     mesh.makeGeometryUnique();
     const own = source.computeWorldMatrix(true).clone();
     mesh.parent = null;
+    // Who stands still needs no bones: without them an animal has the pose in which it was made.
+    mesh.skeleton = null;
     mesh.rotationQuaternion = null;
     mesh.position.setAll(0);
     mesh.rotation.setAll(0);

@@ -150,7 +150,7 @@ export class EventPicture {
   }
 
   step(seconds: number, isStill: boolean): void {
-    const passed = Math.min(0.1, Math.max(0, seconds - this.#seenAt));
+    const passed = Math.min(GROWING_SECONDS, Math.max(0, seconds - this.#seenAt));
     this.#seenAt = seconds;
     const step = isStill ? 1 : passed / GROWING_SECONDS;
     this.#size = Math.min(1, Math.max(0, this.#size + (this.#isLeaving ? -step : step)));
