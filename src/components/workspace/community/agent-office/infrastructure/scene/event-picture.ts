@@ -140,7 +140,7 @@ export class EventPicture {
     const texture = rainTexture(this.#scene);
     const material = new StandardMaterial("town-rain", this.#scene);
     Object.assign(material, { disableLighting: true, backFaceCulling: false, opacityTexture: texture });
-    material.emissiveColor.set(0.78, 0.88, 0.93);
+    material.emissiveColor.set(0.42, 0.58, 0.66);
     Object.assign(mesh, { material, isPickable: false, alwaysSelectAsActiveMesh: true });
     this.#rain = { mesh, texture };
   }
@@ -188,7 +188,10 @@ function rainTexture(scene: Scene): DynamicTexture {
   const texture = new DynamicTexture("town-rain", { width: size, height: size }, scene, true);
   const context = texture.getContext() as CanvasRenderingContext2D;
   context.clearRect(0, 0, size, size);
-  context.strokeStyle = "#ffffff";
+  context.fillStyle = context.strokeStyle = "#ffffff";
+  // The pane itself is a little dim behind the drops.
+  context.globalAlpha = 0.3;
+  context.fillRect(0, 0, size, size);
   context.lineCap = "round";
   for (let drop = 0; drop < 34; drop++) {
     const [x, y, long] = ["x", "y", "l"].map((part) => stableUnit(`rain:${drop}:${part}`)) as [number, number, number];
