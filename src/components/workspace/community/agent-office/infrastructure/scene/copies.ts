@@ -22,7 +22,8 @@ export function instancedCopies(
     mesh.position.setAll(0);
     mesh.rotation.setAll(0);
     mesh.scaling.setAll(1);
-    mesh.bakeTransformIntoVertices(own);
+    // What has bones is modelled where it stands, whatever its node says.
+    if (!source.skeleton) mesh.bakeTransformIntoVertices(own);
     mesh.setEnabled(true);
     mesh.thinInstanceSetBuffer("matrix", matrices, 16, isStatic);
     Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
