@@ -113,8 +113,8 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "1f76d5799148331f",
-      "a4fdfc9267dbddc2",
+      "894a0c3e4f3f74d0",
+      "be4bec620e3723ab",
       "25ff4f5f0c4b7413",
     ]
   `);

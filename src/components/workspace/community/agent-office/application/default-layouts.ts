@@ -132,13 +132,18 @@ export function townLayoutFromOfficeRoomLayout(room: OfficeRoomLayout, stationCo
   const frame = systemLayout(TOWN_DEFAULT_LAYOUT_V1_ID, "Tolv office", room.roomWidth, room.roomDepth);
   return {
     ...frame,
-    objects: appendTownOfficeModuleDefaultLayoutObjects(layoutObjectsOf(officeSpatialObjects(room, stationCount)), {
-      bounds: frame.bounds,
-      stationCount,
-    }),
+    objects: appendTownOfficeModuleDefaultLayoutObjects(
+      [...layoutObjectsOf(officeSpatialObjects(room, stationCount)), ...wallPictures(room)],
+      { bounds: frame.bounds, stationCount },
+    ),
     rugs: zoneRugs(room),
   };
 }
+/** An empty back wall is all that one would see of it. */
+const wallPictures = ({ roomWidth, roomDepth }: OfficeRoomLayout): TownLayoutObject[] => [
+  ...placedBackWallObject("picture-chart", "wall-chart", 4.3 - roomWidth / 2, -roomDepth / 2),
+  ...placedBackWallObject("picture-certificate", "wall-certificate", 6.2 - roomWidth / 2, -roomDepth / 2),
+];
 export const townDefaultLayoutV1 = (stationCount: number): TownLayout =>
   townLayoutFromOfficeRoomLayout(officeRoomLayout(stationCount), stationCount);
 
