@@ -193,13 +193,16 @@ function wallRoot(itemId: string): TownFurnitureDefinition | undefined {
   const root = TOWN_FURNITURE_CATALOG.get((parts.find(({ groupRoot }) => groupRoot) ?? parts[0])?.definitionId ?? "");
   return root?.wallMounted ? root : undefined;
 }
+/** From a wall's middle line to the middle of what hangs on it. */
+const outOfWall = ({ physicalFootprint: { depth }, wallOpening }: TownFurnitureDefinition): number =>
+  depth / 2 + (wallOpening ? 0 : size.OFFICE_WALL_THICKNESS / 2);
 export function placedBackWallObject(id: string, itemId: string, x: number, backZ: number): TownLayoutObject[] {
   const root = wallRoot(itemId);
   return root
     ? placedCatalogObject({
         id,
         itemId,
-        position: point(x, root.wallMountHeight ?? 0, backZ + root.physicalFootprint.depth / 2),
+        position: point(x, root.wallMountHeight ?? 0, backZ + outOfWall(root)),
       })
     : [];
 }
@@ -209,7 +212,7 @@ export function placedLeftWallObject(id: string, itemId: string, leftX: number, 
     ? placedCatalogObject({
         id,
         itemId,
-        position: point(leftX + root.physicalFootprint.depth / 2, root.wallMountHeight ?? 0, z),
+        position: point(leftX + outOfWall(root), root.wallMountHeight ?? 0, z),
         rotationY: PI / 2,
       })
     : [];
