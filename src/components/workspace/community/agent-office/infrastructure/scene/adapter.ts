@@ -163,6 +163,7 @@ export class TownSceneAdapter {
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
     this.#world = world;
+    this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
     this.#workstations = new Map(
@@ -215,6 +216,7 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#hide();
     this.#showScreens();
     this.#ask();
   }
@@ -280,12 +282,24 @@ export class TownSceneAdapter {
           shadows: this.#light.shadows,
           editor,
           sightAt: (x, y) => this.#camera?.sightAt(x, y),
-          world: () => this.#world,
+          hide: (ids) => {
+            this.#inHand = ids;
+            this.#hide();
+          },
           ask: () => this.#ask(),
         })
       : undefined;
     this.#labels.setHidden(editor !== null);
     this.#ask();
+  }
+  #inHand: ReadonlySet<string> = new Set();
+  /** Whoever lifts the barbell has it in the hands, not on its stand. */
+  #hide(): void {
+    const lifted = [...this.#plans.values()].flatMap(({ activity, phase, interactionSlotId }) => {
+      const isLifted = activity === "barbell" && phase === "performing" && interactionSlotId !== undefined;
+      return isLifted ? [interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":"))] : [];
+    });
+    this.#world?.hide(new Set([...this.#inHand, ...lifted]));
   }
   get furnishing(): Furnishing | undefined {
     return this.#furnishing;
