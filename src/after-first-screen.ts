@@ -9,6 +9,7 @@ export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
+export { startFirmware } from "./stores/device-ota/firmware.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 

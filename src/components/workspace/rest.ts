@@ -16,6 +16,7 @@ export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
+export { FirmwareOffers } from "#src/components/profile/devices/firmware/firmware-offers.tsx";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";

@@ -8,6 +8,7 @@ import { useDeviceStatus } from "./device-status.ts";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
 
 const GROUPS = [
+  ["device-firmware", "device-ai-models", "device-components"],
   ["device-snapshot", "device-storage"],
   ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
 ] as const;

@@ -101,6 +101,7 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        <rest.FirmwareOffers />
         <rest.AgentSettings />
         <rest.OwedSessions />
       </>
