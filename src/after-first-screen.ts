@@ -11,6 +11,7 @@ export { startFollowing } from "./stores/chat/following.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startFirmware } from "./stores/device-ota/firmware.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
+export { startMemory } from "./stores/portable-memory/index.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
 export { startReports } from "./stores/improvement-consent/surroundings.ts";

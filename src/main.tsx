@@ -95,6 +95,7 @@ later.startFirmware();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startNoticePreferences();
+  later.startMemory();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { filledText, optional, record, text } from "#shared/readers.ts";
 import { noBody, routesOf } from "../http/routes.ts";
 import type { Incoming } from "../http/serve.ts";
@@ -89,7 +90,7 @@ function sessionItem({ id, startedAt, seenAt = startedAt, details = {} }: Sessio
 
 function profileOf(cloud: Cloud, account: Account): Record<string, unknown> {
   const { id, username, name, email = "", phone = "", avatar } = account;
-  const version = avatar?.length.toString(36);
+  const version = avatar && createHash("sha256").update(avatar).digest("hex").slice(0, 12);
   return {
     user_id: id,
     username,

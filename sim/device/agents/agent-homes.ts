@@ -2,6 +2,9 @@ import { isRecord } from "#shared/readers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { AGENT_HOMES } from "./seeds.ts";
 
+/** An agent that is being made, or was. */
+export type Creation = { operation_id: string; state: "pending" | "succeeded"; agent_id?: string };
+
 export type Section = { title?: string; body?: string };
 export type AccessRule = { path: string; scope: "path" | "subtree"; effect: "allow" | "deny" };
 
@@ -12,6 +15,9 @@ export type AgentHome = {
   rules: AccessRule[];
 };
 
+const seedOf = (agent: string): AgentHome =>
+  AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] };
+
 type Homes = Record<string, AgentHome>;
 
 /** What agents are and know, and how the device behaves while one is made or deleted. */
@@ -19,6 +25,8 @@ export class AgentHomes {
   readonly #homes: Homes;
   /** Milliseconds that it takes to make an agent. */
   creationTakes = 0;
+  /** By the keys of the requests. */
+  readonly creations = new Map<string, Creation>();
   /** Agents that can't be deleted now. */
   busy: readonly string[] = [];
 
@@ -27,9 +35,7 @@ export class AgentHomes {
   }
 
   of(agent: string): AgentHome {
-    return (this.#homes[agent] ??= structuredClone(
-      AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] },
-    ));
+    return (this.#homes[agent] ??= structuredClone(seedOf(agent)));
   }
 
   /** The agent writes something down, as it does while it works. */
@@ -42,8 +48,10 @@ export class AgentHomes {
     delete this.#homes[agent];
   }
 
-  get all(): Homes {
-    return this.#homes;
+  /** Those that aren't as they were at first. */
+  get changed(): Homes {
+    const isChanged = ([agent, home]: [string, AgentHome]) => JSON.stringify(home) !== JSON.stringify(seedOf(agent));
+    return Object.fromEntries(Object.entries(this.#homes).filter(isChanged));
   }
 }
 

@@ -40,8 +40,8 @@ Ask before you spend money or write to somebody.
     ],
   },
   rules: [
-    { path: "/data/Documents", scope: "subtree", effect: "allow" },
-    { path: "/data/Documents/Private", scope: "subtree", effect: "deny" },
+    { path: "/data/user/Photos", scope: "subtree", effect: "allow" },
+    { path: "/data/user/Photos/Albums", scope: "subtree", effect: "deny" },
   ],
 };
 

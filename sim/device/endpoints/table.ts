@@ -31,6 +31,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { skillEndpoints } from "./skills.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
@@ -63,6 +64,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...recycleEndpoints,
   ...snapshotEndpoints,
   ...agentTextEndpoints,
+  ...skillEndpoints,
   ...agentImportEndpoints,
   ...contextImportEndpoints,
   ...delegationEndpoints,

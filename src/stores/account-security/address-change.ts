@@ -7,8 +7,8 @@ import {
   normalizeAccountPhoneIdentifier,
   samePhone,
 } from "#src/utils/account-phone.ts";
-import { getRegion } from "#src/utils/session/index.ts";
-import { useAuthStore } from "../auth/index.ts";
+import { getRegion, getSessionEpoch, type UserInfo } from "#src/utils/session/index.ts";
+import { persistUserInfo, useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { ProvenChange, type Show } from "./proven-change.ts";
 
@@ -18,6 +18,8 @@ type Kind = {
   normalized: (typed: string) => string | undefined;
   /** Whether the account has this address by now, as the cloud knows it and as it shows it. */
   holds: (candidate: string, masked: string) => Promise<boolean>;
+  /** What the rest of the interface has to learn. */
+  known?: (candidate: string) => void;
   /** Nothing new is proven: what is there goes. */
   removes?: true;
 };
@@ -34,9 +36,12 @@ export class AddressChange extends ProvenChange {
     this.#kind = kind;
   }
 
-  protected override proven(show: Show): Promise<void> | void {
-    return this.#kind.removes && this.#apply(show);
+  protected override async proven(show: Show): Promise<void> {
+    if (this.#kind.removes) await this.#apply(show);
   }
+
+  /** Tries once more to take the address away. */
+  readonly finish = (): Promise<void> => this.run("change", "fallback", (show) => this.#apply(show));
 
   readonly sendTarget = (typed: string): Promise<void> =>
     this.run("target", "sendFailed", async (show) => {
@@ -54,6 +59,8 @@ export class AddressChange extends ProvenChange {
     });
 
   readonly backToTarget = (): void => this.state.setState({ step: "target", problem: undefined });
+
+  readonly normalized = (typed: string): string | undefined => this.#kind.normalized(typed);
 
   /** For the pause of its codes. */
   get candidate(): string {
@@ -74,12 +81,13 @@ export class AddressChange extends ProvenChange {
     });
 
   async #apply(show: Show, code?: string): Promise<void> {
-    const { calls, holds } = this.#kind;
+    const { calls, holds, known } = this.#kind;
     const flow = this.flowId;
     await this.settle(
       () => calls.apply(flow, code),
       () => holds(this.#candidate, this.state.getState().target),
     );
+    known?.(this.#candidate);
     show({ step: "done" });
   }
 }
@@ -96,6 +104,13 @@ async function newProfile() {
   return useAuthStore.getState().userInfo;
 }
 
+/** Shows the new address at once; the cloud's own spelling follows. */
+function tellProfile(change: Partial<UserInfo>): void {
+  const { userInfo, refreshUserInfo } = useAuthStore.getState();
+  if (userInfo) persistUserInfo({ ...userInfo, ...change }, getSessionEpoch(), useAuthStore.setState);
+  refreshUserInfo().catch((error: unknown) => console.info("[account-identifier] refresh user info failed:", error));
+}
+
 const kinds: Record<AddressChangeName, () => Kind> = {
   phone: () => ({
     calls: identifierCalls("phone"),
@@ -105,11 +120,13 @@ const kinds: Record<AddressChangeName, () => Kind> = {
         ? undefined
         : normalizeAccountPhoneIdentifier(typed, getRegion()),
     holds: async (candidate) => samePhone((await newProfile())?.phone_number ?? "", candidate),
+    known: (phone_number) => tellProfile({ phone_number }),
   }),
   email: () => ({
     calls: identifierCalls("email"),
     normalized: emailAddress,
     holds: async (candidate) => (await newProfile())?.email.toLowerCase() === candidate,
+    known: (email) => tellProfile({ email }),
   }),
   "recovery-email": () => ({
     calls: recoveryEmailCalls("set"),

@@ -9,6 +9,7 @@ export { sendOneCode, useCooldown } from "./code-pauses.ts";
 export { endOtherSessions, endOwedSessions, useOthersEnding, type OthersEnding } from "./other-sessions.ts";
 export type { PasswordChange } from "./password-change.ts";
 export { addressOf, type ChangeState, type Place, type Problem, type ProvenChange } from "./proven-change.ts";
+export { changeProfile } from "./profile.ts";
 export { NothingChangedError, settle, UnconfirmedError } from "./settle.ts";
 
 const begun = new Map<string, ProvenChange>();

@@ -130,7 +130,11 @@ export class ProvenChange {
 
   /** For a page that opens. */
   readonly open = (): void => {
-    if (this.state.getState().step === "closed") void this.restart();
+    const { step, busy } = this.state.getState();
+    const isOver = [this.#unused, this.#proven, ...this.#ways.values()].every(
+      (one) => !one || one.endsAt <= Date.now(),
+    );
+    if (step === "closed" || (isOver && !busy && step !== "loading" && step !== "done")) void this.restart();
   };
 
   /** For a page that closes. Whoever comes next has to prove again who they are. */

@@ -7,6 +7,7 @@ import {
   deviceFailureText,
   httpStatusOf,
 } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { mergeTexts } from "#src/utils/merge-texts.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
@@ -71,12 +72,6 @@ export const loadAgentConfigs = (place: AgentPlace): Promise<void> =>
 const inTurn = <T>(place: AgentPlace, change: () => Promise<T>) =>
   inTurnAmongWindows(`agent-texts ${agentKey(place)}`, change);
 
-/** After a write whose answer was lost, what the device holds tells whether it has arrived. */
-async function settled(failure: unknown, hasArrived: () => Promise<boolean>): Promise<void> {
-  const isOpen = failure instanceof LocalTransportError && failure.requestMayHaveReachedServer;
-  if (!isOpen || !(await hasArrived().catch(() => false))) throw failure;
-}
-
 /** The sections that the agent keeps about the user, or those of its own memory. */
 export type SectionList = "user" | "memory";
 
@@ -92,13 +87,13 @@ export const changeSections = (
     keep("profiles", place, { value: before });
     const wanted = withChange(before[list], change);
     if (wanted === before[list]) return wanted;
-    let profile: AgentProfile;
-    try {
-      profile = await client.patchAgentProfile(place.agentId, { [list]: wanted });
-    } catch (error) {
-      profile = await client.getAgentProfile(place.agentId).catch(() => before);
-      await settled(error, async () => withChange(profile[list], change) === profile[list]);
-    }
+    const profile = await settled(
+      () => client.patchAgentProfile(place.agentId, { [list]: wanted }),
+      async () => {
+        const now = await client.getAgentProfile(place.agentId);
+        return withChange(now[list], change) === now[list] ? now : undefined;
+      },
+    );
     keep("profiles", place, { value: profile });
     return profile[list];
   });
@@ -122,11 +117,8 @@ const changeFile = (place: AgentPlace, key: string, change: (now: string) => str
     const before = await read();
     const wanted = change(before);
     if (wanted !== before) {
-      try {
-        await client.upsertAgentConfig(place.agentId, key, wanted);
-      } catch (error) {
-        await settled(error, async () => (await read()) === wanted);
-      }
+      const write = () => client.upsertAgentConfig(place.agentId, key, wanted).then(() => true);
+      await settled(write, async () => (await read()) === wanted || undefined);
     }
     const known = useAgentTexts.getState().files[agentKey(place)]?.value;
     if (known) keep("files", place, { value: { ...known, [key]: wanted } });

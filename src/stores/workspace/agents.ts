@@ -4,7 +4,7 @@ import { sameData } from "../chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
-import { forgetDeletedAgents, withoutDeletedAgents } from "./deleted-agents.ts";
+import { corrected, forgetCorrections } from "./list-corrections.ts";
 
 export type AgentsState = {
   /** The agents of the device, in its order. Until it has answered, those that were last seen there. */
@@ -74,7 +74,7 @@ export class AgentList {
     this.#store.setState({ loadingAgents: false, agentsFailure });
     if (!rows || isOver()) return false;
     const { agents: before, currentAgentId: wished } = this.#store.getState();
-    const told = withoutDeletedAgents(rows)
+    const told = corrected(rows)
       .filter((row) => !isOnboardingSystemAgent(row))
       .map((row) => toAgentFromLocal(row, client, deviceSn));
     // Mostly they are as they were last seen, and nothing has to be drawn anew.
@@ -115,7 +115,7 @@ export class AgentList {
 
   /** Drops the answer that is under way. */
   forget(): void {
-    forgetDeletedAgents();
+    forgetCorrections();
     this.#newest = undefined;
   }
 

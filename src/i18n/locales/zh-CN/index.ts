@@ -25,6 +25,7 @@ import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
+import memory from "./memory.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -52,6 +53,7 @@ export default {
   orvellShare,
   imChannel,
   meeting,
+  memory,
   agentImport,
   apps,
   onboarding,

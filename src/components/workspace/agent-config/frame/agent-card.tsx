@@ -1,21 +1,28 @@
-import { ChevronsUpDown } from "lucide-react";
+import { ChevronsUpDown, Plus } from "lucide-react";
 import { AgentAvatar } from "#src/components/ui/agent-avatar.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
-type AgentCardProps = { agent: Agent; onChoose: (agentId: string) => void };
+/** No device names an agent like that. */
+const NEW = "\0new";
+
+type AgentCardProps = { agent: Agent; onChoose: (agentId: string) => void; onNew: () => void };
 
 /** Whose settings these are, and the way to the other agents. */
-export function AgentCard({ agent, onChoose }: AgentCardProps) {
+export function AgentCard({ agent, onChoose, onNew }: AgentCardProps) {
   const { t } = useTranslation("agent");
   const agents = useWorkspaceStore((state) => state.agents);
   return (
     <Dropdown
       className="w-full"
       menuClassName="max-h-96 w-60"
-      items={agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id }))}
-      onSelect={(key) => key !== agent.id && onChoose(key)}
+      items={[
+        ...agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id })),
+        { type: "divider", key: "divider" },
+        { key: NEW, label: t("create.title"), icon: <Plus className="size-4" strokeWidth={1.75} /> },
+      ]}
+      onSelect={(key) => (key === NEW ? onNew() : key !== agent.id && onChoose(key))}
     >
       <button
         type="button"

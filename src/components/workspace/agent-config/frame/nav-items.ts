@@ -1,10 +1,13 @@
 import {
+  Blocks,
   BookOpenText,
   CalendarClock,
   FileText,
+  FolderLock,
   LibraryBig,
   type LucideIcon,
   MessageSquare,
+  Plug,
   Sparkles,
   UserRound,
 } from "lucide-react";
@@ -31,6 +34,9 @@ export const NAV_ITEMS: readonly NavItem[] = [
   { key: "USER", icon: UserRound },
   { key: "MEMORY", icon: LibraryBig },
   { key: "MEMORY_LOG", icon: BookOpenText },
+  { key: "SKILLS", icon: Blocks },
+  { key: "connector-access", icon: Plug },
+  { key: "file-auth", icon: FolderLock },
   { key: "scheduled-tasks", icon: CalendarClock },
   // It leads to the messengers of all agents in the settings, which only the main window has.
   { key: "im-channel", icon: MessageSquare, isThere: () => settingsPages.im !== undefined && !isDetachedChat() },

@@ -9,7 +9,7 @@ import { type AgentConfigKey, NAV_ITEMS } from "./nav-items.ts";
 type NavigationProps = {
   agent: Agent;
   current: AgentConfigKey;
-  counts: Partial<Record<AgentConfigKey, number>>;
+  counts: Partial<Record<AgentConfigKey, number | undefined>>;
   /** Those that this agent doesn't have. */
   without: readonly AgentConfigKey[];
   /** A row of chips above the page, in place of a column beside it. */
