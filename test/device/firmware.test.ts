@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
+import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { chatPage } from "../support/chat-page.ts";
 
 test("an update is loaded, installed and followed across a reload, and nobody is told that the device is lost", async () => {
   const { page, home } = await chatPage({});
   const [device] = home.devices;
   const { firmware } = device!;
+  firmware.release = releaseOf("4.3.0");
   firmware.stepMs = 60;
   const open = () => page.goto(`/#/workspace/chat?settings=device-firmware&deviceId=${device!.sn}`);
   await open();
@@ -47,7 +49,7 @@ test("a demanded update stands before everything, a component can be stopped, an
   await page.getByText("Installed: 1.9").waitFor();
   expect(firmware.models.map(({ id, status }) => `${id} ${status}`)).toContain("photo-sense update_available");
 
-  firmware.release!.forced = true;
+  firmware.release = releaseOf("4.3.0", { forced: true });
   await page.reload();
   const dialog = page.getByRole("dialog", { name: `${device!.name} needs an update` });
   await dialog.waitFor();

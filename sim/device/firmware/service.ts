@@ -39,7 +39,8 @@ export class FirmwareService {
     this.#device = device;
     this.stepMs = stepsOf[device.pace];
     this.#kept = hiddenJson(device.files, FIRMWARE_STATE, kept, () => ({ version: "4.2.0" }));
-    if (this.version === "4.2.0") this.release = releaseOf("4.3.0");
+    // Tests offer one when they want it.
+    if (device.pace === 1 && this.version === "4.2.0") this.release = releaseOf("4.3.0");
     device.scope.add(() => this.#work?.());
     device.power.onReturn(() => this.#restarted());
     device.power.onLoss(() => this.#work?.());

@@ -17,6 +17,7 @@ async function openPage() {
   Object.assign(pace, { lookEveryMs: 100, beginsWithinMs: 3000 });
   onTestFinished(() => void Object.assign(pace, usual));
   const { home, device } = await connectedPage();
+  device.firmware.release = releaseOf("4.3.0");
   const sn = canonicalSn(device.sn)!;
   const state = () => useDeviceOtaStore.getState().bySn[sn] ?? {};
   const client = () => useConnectionStore.getState().result!.client;

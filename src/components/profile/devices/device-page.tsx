@@ -1,10 +1,13 @@
+import { canonicalSn } from "#shared/device-serial.ts";
 import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { useDeviceStatus } from "./device-status.ts";
+import { NewFirmware } from "./firmware/new-firmware.tsx";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
 
 const GROUPS = [
@@ -19,6 +22,7 @@ export function DevicePage() {
   const { gotoSection, back } = useSettingsNav();
   const { deviceSn, name } = useDeviceOfPage();
   const status = useDeviceStatus()(deviceSn);
+  const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
   useSettingsPageHeader(name, () => back("devices"));
   return (
     <SubViewLayout>
@@ -31,7 +35,16 @@ export function DevicePage() {
           {sections.map((section) => (
             <SettingsNavigationRow
               key={section}
-              label={t(`page.links.${section}`)}
+              label={
+                section === "device-firmware" && latest ? (
+                  <span className="flex justify-between gap-6">
+                    {t(`page.links.${section}`)}
+                    <NewFirmware version={latest.version} />
+                  </span>
+                ) : (
+                  t(`page.links.${section}`)
+                )
+              }
               onClick={() => gotoSection(section, { deviceId: deviceSn })}
             />
           ))}

@@ -11,6 +11,9 @@ export const DeviceDrawing = () => (
       <rect x="199" y="42" width="8" height="8" className="fill-fill-active" />
       <rect x="15" y="12" width="120" height="120" rx="26" className="fill-elevated stroke-line-strong" />
     </svg>
-    <Mark state="working" size={45} className="absolute top-12.5 left-13" />
+    {/* The mark's own place would grow with its size. */}
+    <span className="absolute top-3 left-3.75 grid size-30 place-items-center">
+      <Mark state="working" size={45} />
+    </span>
   </div>
 );

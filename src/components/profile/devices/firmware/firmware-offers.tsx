@@ -13,6 +13,9 @@ import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { InstallView, OtherDevices } from "./install-view.tsx";
 import { UpdatePanel } from "./update-panel.tsx";
 
+/** Afterwards a mark at the device tells it. */
+const SHOWN_MS = 15_000;
+
 /** Tells of newer firmware for the device in use. One that the makers demand stands before everything else. */
 export function FirmwareOffers() {
   const { t } = useTranslation("deviceSettings");
@@ -37,9 +40,10 @@ export function FirmwareOffers() {
     const dismiss = () => void storage.keep(STORAGE_KEYS.dismissedFirmware, seen);
     notify.info(t("firmware.offerNotice", { version: offered, device: name }), {
       id,
-      duration: Infinity,
+      duration: SHOWN_MS,
       closeButton: true,
       onDismiss: dismiss,
+      onAutoClose: dismiss,
       action: {
         label: t("firmware.look"),
         onClick: () => {
