@@ -14,10 +14,8 @@ import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { lastHeardAt, readStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 
-/** How often a device is asked that doesn't tell by itself. */
-export const pace = { lookEveryMs: 3000, beginsWithinMs: BEGINS_WITHIN_MS };
-/** A device that says nothing for so long isn't just starting again. */
-const LONGEST_SILENCE_MS = 15 * 60_000;
+/** How often a device is asked that doesn't tell by itself, and how long a silence is part of its work. */
+export const pace = { lookEveryMs: 3000, beginsWithinMs: BEGINS_WITHIN_MS, longestSilenceMs: 15 * 60_000 };
 
 /** Where a device was last reached. The application finds its way by the serial number alone. */
 const clients = new Map<string, LocalServerClient>();
@@ -70,7 +68,7 @@ async function follow(sn: string, epoch: string): Promise<void> {
         finish(sn, end, status.currentVersion);
         return;
       }
-    } else if (!now.isSilent && Date.now() - silentSince > LONGEST_SILENCE_MS) {
+    } else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
       getState().setUpgrade(sn, { ...now, isSilent: true });
       tellUser("warning", t("deviceSettings:firmware.silentNotice"), {
         id: `upgrade-${sn}`,

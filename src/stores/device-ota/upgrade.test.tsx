@@ -80,6 +80,19 @@ test.each([
   60_000,
 );
 
+test("of a device that never comes back the user hears, and the page can go on with another one", async () => {
+  const { device, sn, upgrade } = await openPage();
+  pace.longestSilenceMs = 500;
+  device.firmware.release = releaseOf("4.3.0", { fate: "never-returns" });
+  const running = upgrade();
+  await until(() => useDeviceOtaStore.getState().upgradesBySn[sn]?.isSilent);
+  expect(useDeviceOtaStore.getState().isUpgrading(sn)).toBe(false);
+  // It is still looked for.
+  device.power.back();
+  await running;
+  expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
+}, 60_000);
+
 test("what happens at the device is heard once and in its order, also across a cut line, and nobody asks meanwhile", async () => {
   const { home, device, sn } = await openPage();
   const end = startFirmware();
