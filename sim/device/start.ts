@@ -23,6 +23,7 @@ import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
 import { firmwareOf } from "./firmware/service.ts";
+import { thingsOf } from "./hardware/things.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -99,6 +100,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     settled: () => lan.settled(),
     power: device.power,
     firmware: firmwareOf(device),
+    things: thingsOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;

@@ -50,7 +50,7 @@ test.each(["model", "component"] as const)(
         },
         wrong: (failure: unknown) => {
           const times = home.world.journal.entries.filter(({ path, executed }) => executed && path === order).length;
-          return failure ? String(failure).slice(0, 300) : times > 1 ? `ordered ${times} times` : undefined;
+          return failure instanceof Error ? failure.message : times > 1 ? `ordered ${times} times` : undefined;
         },
       };
     };
