@@ -22,6 +22,7 @@ import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
+import { firmwareOf } from "./firmware/service.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -97,6 +98,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     settled: () => lan.settled(),
     power: device.power,
+    firmware: firmwareOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;

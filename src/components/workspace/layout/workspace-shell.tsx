@@ -102,6 +102,7 @@ function Handoffs() {
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
         {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
+        <rest.FirmwareOffers />
         <rest.AgentSettings />
         <rest.OwedSessions />
         <rest.DeviceNameSync />
