@@ -3,6 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { firmwareOf } from "../firmware/service.ts";
+import { ownerOf, unbindState } from "../owner.ts";
 import { eventLine } from "../streamed.ts";
 import { gatewayRefusal, ok, refusal } from "../replies.ts";
 import { bearerOf, grantOf, issueToken, revokeGrant } from "../tokens.ts";
@@ -60,11 +61,16 @@ export const gatewayEndpoints: Endpoint[] = [
     ok({ device_sn: device.sn, device_name: device.name, firmware_version: firmwareOf(device).version }),
   ),
 
-  endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) =>
-    ok({ device_token: device.cloud.issueBindToken(device.sn) }),
-  ),
+  endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) => {
+    ownerOf(device).isGone = false;
+    return ok({ device_token: device.cloud.issueBindToken(device.sn) });
+  }),
+
+  // Whoever asks may be its owner of a moment ago, whom it doesn't know any more.
+  endpoint("GET", "/api/v1/device/unbind", noBody, (_, device) => ok(unbindState(device))),
 
   endpoint("POST", "/api/v1/auth/exchange", exchange, ({ headers, body }, device) => {
+    if (ownerOf(device).isGone) return refusals.unbound;
     const check = device.cloud.checkBearer(bearerOf(headers["x-cloud-authorization"]), device.sn);
     if (check.verdict !== "owner") return refusals[check.verdict];
     const { token, grant } = issueToken(device, check.subject, body.appInstance);
