@@ -56,7 +56,7 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
       <form
         id="thing-at-home"
         noValidate
-        className="grid gap-4"
+        className="grid gap-4 pt-1"
         onSubmit={(event) => {
           event.preventDefault();
           submit?.onSubmit();

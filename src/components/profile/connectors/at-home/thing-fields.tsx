@@ -79,7 +79,7 @@ export function PermissionRow({ title, description, onChange, ...state }: Permis
   return (
     <div className="flex min-h-12 items-center gap-4 border-b border-line py-2 last:border-b-0">
       <div className="min-w-0 flex-1">
-        <p className="text-small">{title}</p>
+        <p className="text-small text-primary">{title}</p>
         {description && (
           <p id={note} className="text-footnote text-tertiary">
             {description}
