@@ -57,7 +57,9 @@ type DeviceOtaState = {
   setUpgrade: (sn: string, upgrade: Upgrade | undefined) => void;
 };
 
-const restored = () => upgrades(readOwnedRecord(STORAGE_KEYS.deviceUpgrades)) ?? {};
+/** Some of this code also runs where there is no page, and so nothing that a page has kept. */
+const restored = () =>
+  typeof localStorage === "undefined" ? {} : (upgrades(readOwnedRecord(STORAGE_KEYS.deviceUpgrades)) ?? {});
 
 /** The firmware of the devices, and their upgrades. */
 export const useDeviceOtaStore = create<DeviceOtaState>((set, get) => ({
