@@ -1,3 +1,5 @@
+import type { FirmwareService } from "./device/firmware/service.ts";
+import type { Things } from "./device/hardware/things.ts";
 import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
@@ -106,6 +108,10 @@ export type SimulatedDevice = {
   lan: boolean;
   /** Settles when the LAN listener is as it was last asked to be. */
   settled: () => Promise<void>;
+  /** What it runs on, and what is offered to it. */
+  readonly firmware: FirmwareService;
+  /** Cameras, printers and other hardware around it. */
+  readonly things: Things;
   /** Whoever stands beside it can pull its plug. */
   readonly power: Power;
   /** Settles when it has nothing more to do for its snapshots. */

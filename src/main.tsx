@@ -92,6 +92,7 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.startDeviceTimezone();
+later.startFirmware();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startMainWindowMetrics();

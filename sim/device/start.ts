@@ -26,6 +26,8 @@ import { guideOf } from "./guide.ts";
 import { recall } from "./memory.ts";
 import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
+import { firmwareOf } from "./firmware/service.ts";
+import { thingsOf } from "./hardware/things.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -103,6 +105,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     settled: () => lan.settled(),
     power: device.power,
+    firmware: firmwareOf(device),
+    things: thingsOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;

@@ -4,7 +4,7 @@ import { serve } from "../http/serve.ts";
 import type { Listener, Service } from "../http/serve.ts";
 import { acceptSockets } from "./chat/accept.ts";
 import type { Device, Way } from "./device.ts";
-import { firmwareGate } from "./firmware.ts";
+import { firmwareGate } from "./firmware/gate.ts";
 import { gate } from "./gate.ts";
 
 /** Packages with apps are long. */
@@ -36,6 +36,10 @@ export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const firmware = await listen(FIRMWARE_PORT, { answer: firmwareGate(device, way) }).catch(async (error) => {
     await api.close();
     throw error;
+  });
+  device.power.onLoss(() => {
+    api.server.closeAllConnections();
+    firmware.server.closeAllConnections();
   });
   return {
     api,

@@ -50,6 +50,14 @@ export const specimenRoutes = import.meta.env.DEV
       }),
       createRoute({
         getParentRoute: () => rootRoute,
+        path: "/workspace/dev/firmware",
+        component: lazyRouteComponent(
+          () => import("#src/components/profile/devices/firmware/firmware-specimens.tsx"),
+          "FirmwareSpecimens",
+        ),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
         path: "/workspace/dev/office-plan",
         component: lazyRouteComponent(
           () => import("#src/components/workspace/community/agent-office/dev/office-plan.tsx"),

@@ -3,6 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { bucketsOf, storageOf } from "../figures.ts";
 import { dropOwner, unbindState } from "../owner.ts";
+import { firmwareOf } from "../firmware/service.ts";
 import { ok } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
 import { timeSettings, timezoneOf } from "../timezone.ts";
@@ -50,7 +51,7 @@ export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/overview", noBody, async (_, device) =>
     ok({
       device_name: device.name,
-      firmware_version: "4.2.0",
+      firmware_version: firmwareOf(device).version,
       uptime_seconds: 86_400,
       storage: await storageOf(device),
     }),

@@ -21,6 +21,7 @@ import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
+import { homeThingEndpoints } from "./home-things.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { nativeAppEndpoints } from "./native-apps.ts";
 import { platformActionEndpoints } from "./platform-actions.ts";
@@ -78,6 +79,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...onboardingEndpoints,
   ...meetingEndpoints,
   ...hardwareEndpoints,
+  ...homeThingEndpoints,
   ...sharingEndpoints,
   ...photoEndpoints,
   ...photoMapEndpoints,

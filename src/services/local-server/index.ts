@@ -64,6 +64,8 @@ export type {
   ProducedFilesPage,
   UploadedFile,
 } from "./domains/files.ts";
+export type { HardwarePrinter3D } from "./domains/hardware.ts";
+export type { HardwareCamera, ProtocolConnection, ProtocolConnectionSettings } from "./domains/home-things.ts";
 export type { DeviceModel, DeviceModelState } from "./domains/models.ts";
 export type { OnboardingDailyTrace, OnboardingTurn } from "./domains/onboarding.ts";
 export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";

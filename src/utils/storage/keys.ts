@@ -96,6 +96,8 @@ export const STORAGE_KEYS = {
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   agentOfficeSeen: "morvane:agent-office:seen:v1",
+  deviceUpgrades: "morvane_device_upgrades",
+  dismissedFirmware: "morvane_dismissed_firmware",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

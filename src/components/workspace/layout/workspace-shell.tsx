@@ -107,6 +107,8 @@ function Handoffs() {
             <rest.FirstTalk />
           </>
         )}
+        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
+        <rest.FirmwareOffers />
         <rest.AgentSettings />
         <rest.FeedbackHost />
         <rest.OwedSessions />

@@ -19,6 +19,7 @@ import { createTasksDomain } from "./tasks.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
+import { createHomeThingsDomain } from "./home-things.ts";
 import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
@@ -48,6 +49,7 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createCamerasDomain(core),
   ...createDavDomain(core),
   ...createHardwareDomain(core),
+  ...createHomeThingsDomain(core),
   ...createInstalledAppsDomain(core),
   ...createMeetingsDomain(core),
   ...createPhotosDomain(core),
