@@ -24,6 +24,7 @@ import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
 import { firmwareOf } from "./firmware/service.ts";
 import { thingsOf } from "./hardware/things.ts";
+import { watchingOf } from "./hardware/watching.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -101,6 +102,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     power: device.power,
     firmware: firmwareOf(device),
     things: thingsOf(device),
+    watching: watchingOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;

@@ -7,6 +7,7 @@ import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
+import { cameraWatchingEndpoints } from "./camera-watching.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
@@ -72,6 +73,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...browserEndpoints,
   ...onboardingEndpoints,
   ...meetingEndpoints,
+  ...cameraWatchingEndpoints,
   ...hardwareEndpoints,
   ...homeThingEndpoints,
   ...sharingEndpoints,

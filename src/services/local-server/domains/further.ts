@@ -16,6 +16,7 @@ import { createPipelineDomain } from "./pipeline.ts";
 import { createRecycleDomain } from "./recycle.ts";
 import { createSkillsDomain } from "./skills.ts";
 import { createTasksDomain } from "./tasks.ts";
+import { createCameraPoliciesDomain } from "./camera-policies.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
@@ -47,6 +48,7 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createOnboardingDomain(core),
   ...createBrowserDomain(core),
   ...createCamerasDomain(core),
+  ...createCameraPoliciesDomain(core),
   ...createDavDomain(core),
   ...createHardwareDomain(core),
   ...createHomeThingsDomain(core),

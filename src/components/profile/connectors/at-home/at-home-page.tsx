@@ -22,6 +22,7 @@ import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#sr
 import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { CameraCard } from "./camera-card.tsx";
+import { CameraNotificationEvidence } from "./camera-events.tsx";
 import type { HardwareRequest } from "./origin.ts";
 import { type Shown, ThingDialogs } from "./thing-dialogs.tsx";
 import { entryWords, rowsOf, type ThingRow } from "./thing-rows.ts";
@@ -48,6 +49,7 @@ export function AtHomePage({ tabs }: Props) {
   const client = useLocalServerClient();
   const agent = useWorkspaceStore(selectCurrentAgent);
   const request = useRequest();
+  const { cameraId, cameraEventId, cameraDeviceSn } = useSettingsSearch();
   const [query, setQuery] = useState("");
   const [adding, setAdding] = useState<HardwareConnectorDefinition>();
   const [offers, setOffers] = useState<readonly HardwareConnectorDefinition[]>([]);
@@ -80,6 +82,9 @@ export function AtHomePage({ tabs }: Props) {
     <SubViewLayout>
       <div>
         {tabs}
+        {cameraId && cameraEventId && cameraDeviceSn && (
+          <CameraNotificationEvidence {...{ cameraId, cameraEventId, cameraDeviceSn }} />
+        )}
         {client ? (
           <Home
             // Another device or another agent begins with nothing of this one, not even an open dialog.
@@ -168,6 +173,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
           agent={agent}
           isCovered={open !== undefined}
           onOpen={() => setShown({ kind: "camera", camera: first })}
+          onRecord={() => setShown({ kind: "camera", camera: first, first: "recording" })}
         />
       )}
       {others.length > 0 && (

@@ -17,7 +17,7 @@ import type { Things } from "./use-things.ts";
 /** The dialog on show. */
 export type Shown =
   | { kind: "find"; types: readonly ("camera" | "tv")[] }
-  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset }
+  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset; first?: "recording" }
   | { kind: "printer"; printer?: HardwarePrinter3D }
   | { kind: "speaker"; speaker?: VoiceEndpoint }
   | { kind: "server"; adapter: ProtocolAdapterDescriptor; server?: ProtocolConnection };
@@ -40,6 +40,7 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
         {...common}
         camera={shown.camera}
         preset={shown.preset}
+        first={shown.first}
         onChanged={() => void things.cameras.refresh()}
       />
     );
