@@ -34,6 +34,7 @@ import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { skillEndpoints } from "./skills.ts";
+import { smartHomeEndpoints } from "./smart-home.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
@@ -74,6 +75,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...onboardingEndpoints,
   ...meetingEndpoints,
   ...cameraWatchingEndpoints,
+  ...smartHomeEndpoints,
   ...hardwareEndpoints,
   ...homeThingEndpoints,
   ...sharingEndpoints,

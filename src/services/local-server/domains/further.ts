@@ -25,6 +25,7 @@ import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
 import { createStoreSubmissionsDomain } from "./store-submissions.ts";
+import { createSmartHomeDomain } from "./smart-home.ts";
 import { createTVDisplayDomain } from "./tv-display.ts";
 import { createVoicesDomain } from "./voices.ts";
 
@@ -52,6 +53,7 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createDavDomain(core),
   ...createHardwareDomain(core),
   ...createHomeThingsDomain(core),
+  ...createSmartHomeDomain(core),
   ...createInstalledAppsDomain(core),
   ...createMeetingsDomain(core),
   ...createPhotosDomain(core),

@@ -7,10 +7,12 @@ import type {
   ProtocolConnection,
 } from "#src/services/local-server/index.ts";
 import { CameraDialog, type CameraPreset } from "./camera-dialog.tsx";
+import { ComputerDialog } from "./computer-dialog.tsx";
 import { FindDialog } from "./find-dialog.tsx";
 import type { HardwareRequest } from "./origin.ts";
 import { PrinterDialog } from "./printer-dialog.tsx";
 import { ServerDialog } from "./server-dialog.tsx";
+import { SmartHomeDialog } from "./smart-home-dialog.tsx";
 import { SpeakerDialog } from "./speaker-dialog.tsx";
 import type { Things } from "./use-things.ts";
 
@@ -19,6 +21,8 @@ export type Shown =
   | { kind: "find"; types: readonly ("camera" | "tv")[] }
   | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset; first?: "recording" }
   | { kind: "printer"; printer?: HardwarePrinter3D }
+  | { kind: "smart-home" }
+  | { kind: "computer"; id: string; name: string }
   | { kind: "speaker"; speaker?: VoiceEndpoint }
   | { kind: "server"; adapter: ProtocolAdapterDescriptor; server?: ProtocolConnection };
 
@@ -56,6 +60,9 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
       />
     );
   }
+  if (shown.kind === "smart-home")
+    return <SmartHomeDialog client={client} onChanged={() => void things.smartHome.refresh()} onClose={onClose} />;
+  if (shown.kind === "computer") return <ComputerDialog client={client} computer={shown} onClose={onClose} />;
   if (shown.kind === "speaker")
     return (
       <SpeakerDialog
