@@ -234,6 +234,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
 
 function dialogOf({ setup, id }: OfferedThing["setup"], things: Things): Shown | undefined {
   if (setup === "smart_home") return { kind: "smart-home" };
+  if (setup === "apple_health") return { kind: "apple-health" };
   if (setup === "camera_settings") return { kind: "find", types: ["camera"] };
   if (setup === "printer3d_settings") return { kind: "printer" };
   if (setup === "voice_terminal_settings") return { kind: "speaker" };

@@ -2,6 +2,7 @@ import {
   Cctv,
   Folder,
   HardDrive,
+  Heart,
   House,
   type LucideIcon,
   Monitor,
@@ -182,5 +183,13 @@ export function offersOf(
     detail: t("connections:atHome.offer.smartHome"),
     setup: { setup: "smart_home", id: "" },
   };
-  return [...(entries ?? []).flatMap((entry) => offerOf(entry) ?? []), ...(hasSmartHome ? [smartHome] : [])];
+  const appleHealth = {
+    key: "apple_health",
+    icon: Heart,
+    name: "Apple Health",
+    detail: t("connections:atHome.offer.appleHealth"),
+    setup: { setup: "apple_health", id: "" },
+  };
+  const fromCatalogue = (entries ?? []).flatMap((entry) => offerOf(entry) ?? []);
+  return [...fromCatalogue, ...(hasSmartHome ? [smartHome] : []), ...(fromCatalogue.length ? [appleHealth] : [])];
 }

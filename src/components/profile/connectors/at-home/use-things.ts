@@ -9,7 +9,7 @@ import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
 import { listVoiceEndpoints } from "#src/services/hardware/voice-terminals.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 
-/** Disks are plugged in and pulled while somebody looks. */
+/** Disks are plugged in, and computers switched on, while somebody looks. */
 const LOOK_MS = 10_000;
 
 async function plugged(client: LocalServerClient) {
@@ -54,7 +54,10 @@ export function useThings(client: LocalServerClient) {
     smartHome: useLoaded(key("smart home"), () => smartHomeOf(client)),
     disks: useLoaded(key("disks"), () => plugged(client)),
   };
-  const lookAgain = useEffectEvent(() => void (document.visibilityState === "visible" && lists.disks.refresh()));
+  const lookAgain = useEffectEvent(() => {
+    if (document.visibilityState !== "visible") return;
+    for (const list of [lists.disks, lists.computers, lists.clients]) void list.refresh();
+  });
   useEffect(() => {
     const look = () => lookAgain();
     const timer = setInterval(look, LOOK_MS);
