@@ -1,5 +1,6 @@
 import type { FirmwareService } from "./device/firmware/service.ts";
 import type { Things } from "./device/hardware/things.ts";
+import type { Watching } from "./device/hardware/watching.ts";
 import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
@@ -112,6 +113,8 @@ export type SimulatedDevice = {
   readonly firmware: FirmwareService;
   /** Cameras, printers and other hardware around it. */
   readonly things: Things;
+  /** What its cameras see and keep. */
+  readonly watching: Watching;
   /** Whoever stands beside it can pull its plug. */
   readonly power: Power;
   /** Settles when it has nothing more to do for its snapshots. */

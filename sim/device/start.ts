@@ -28,6 +28,7 @@ import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
 import { firmwareOf } from "./firmware/service.ts";
 import { thingsOf } from "./hardware/things.ts";
+import { watchingOf } from "./hardware/watching.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -107,6 +108,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     power: device.power,
     firmware: firmwareOf(device),
     things: thingsOf(device),
+    watching: watchingOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { encodeQR } from "qr";
 import { expect, test } from "vitest";
 import { connectorTurns } from "#sim/device/scenario/demo-connectors.ts";
 import { chatPage } from "../support/chat-page.ts";
@@ -129,3 +130,33 @@ test("everything at home is added, found by its name, and taken away again", asy
   const left = [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
   expect(left).toEqual([0, 0, 0, 0]);
 }, 120_000);
+
+test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {
+  const { page } = await chatPage({ turns: [] });
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("switch", { name: "Runs on your device" }).click();
+  await dialog.getByText("Desk lamp").waitFor();
+  const photo = (text: string) => ({
+    name: "code.gif",
+    mimeType: "image/gif",
+    buffer: Buffer.from(encodeQR(text, "gif", { scale: 6 })),
+  });
+  const scan = dialog.locator('input[type="file"]');
+  await scan.setInputFiles(photo("https://example.com"));
+  await dialog.getByText("There is no code of a Matter device").waitFor();
+  await scan.setInputFiles(photo("MT:Y.K9042C00KA0648G00"));
+  await expect.poll(() => dialog.getByLabel("Code of a Matter device").inputValue()).toBe("MT:Y.K9042C00KA0648G00");
+  await dialog.getByRole("button", { name: "Add", exact: true }).click();
+  await dialog.getByText("Lamp 8G00").click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("1 device", { exact: true }).waitFor();
+
+  await page.getByRole("button", { name: "Cellar" }).click();
+  const mayUse = dialog.getByRole("switch", { name: "Agents may use it" });
+  await mayUse.click();
+  await expect.poll(() => mayUse.getAttribute("aria-checked")).toBe("false");
+}, 60_000);

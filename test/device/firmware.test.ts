@@ -8,8 +8,9 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   const { firmware } = device!;
   firmware.release = releaseOf("4.3.0");
   firmware.stepMs = 60;
-  const open = () => page.goto(`/#/workspace/chat?settings=device-firmware&deviceId=${device!.sn}`);
-  await open();
+  await page.goto(`/#/workspace/chat?settings=device-firmware&deviceId=${device!.sn}`);
+  // The page may have looked for it before.
+  await page.reload();
   await page.getByText("Photos are found faster").waitFor();
   await page.getByRole("button", { name: "Download" }).click();
   await page.getByRole("progressbar", { name: "Downloading 4.3.0" }).waitFor();

@@ -57,7 +57,15 @@ export const hardwareEndpoints: Endpoint[] = [
     return ok({ candidates: found.filter(({ type }) => !Array.isArray(types) || types.includes(type)) });
   }),
   endpoint("GET", CAMERAS, noBody, (_, device) => ok({ cameras: [...thingsOf(device).cameras.values()] })),
-  endpoint("GET", `${CAMERAS}/capabilities`, noBody, () => ok({ live: true, recording: false, monitoring: false })),
+  endpoint("GET", `${CAMERAS}/capabilities`, noBody, () =>
+    ok({
+      live: true,
+      recording: true,
+      monitoring: true,
+      recording_retention: true,
+      monitoring_visual_consent: true,
+    }),
+  ),
   endpoint("POST", `${CAMERAS}/test-draft`, cameraDraft, ({ body }, device) => {
     const things = thingsOf(device);
     const known = things.cameras.get(body.camera_id);

@@ -8,6 +8,7 @@ import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelEndpoints } from "./channels.ts";
+import { cameraWatchingEndpoints } from "./camera-watching.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
@@ -35,6 +36,7 @@ import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { skillEndpoints } from "./skills.ts";
+import { smartHomeEndpoints } from "./smart-home.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
@@ -78,6 +80,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...browserEndpoints,
   ...onboardingEndpoints,
   ...meetingEndpoints,
+  ...cameraWatchingEndpoints,
+  ...smartHomeEndpoints,
   ...hardwareEndpoints,
   ...homeThingEndpoints,
   ...sharingEndpoints,

@@ -18,6 +18,7 @@ export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";
 export { FirmwareOffers } from "#src/components/profile/devices/firmware/firmware-offers.tsx";
+export { CameraRecordingBanner } from "./camera/recording-banner.tsx";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
 export { FirstTalk } from "./layout/gate/first-talk.ts";

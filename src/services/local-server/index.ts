@@ -64,6 +64,7 @@ export type {
   ProducedFilesPage,
   UploadedFile,
 } from "./domains/files.ts";
+export type { CameraMonitoringPolicy } from "./domains/camera-policies.ts";
 export type { HardwarePrinter3D } from "./domains/hardware.ts";
 export type { HardwareCamera, ProtocolConnection, ProtocolConnectionSettings } from "./domains/home-things.ts";
 export type { DeviceModel, DeviceModelState } from "./domains/models.ts";

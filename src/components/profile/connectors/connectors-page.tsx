@@ -42,8 +42,10 @@ export function ConnectorsPage() {
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
-  const { connectorProvider: named = "", connectorSource } = useSettingsSearch();
-  const [tab, setTab] = useState<ConnectionsTab>(connectorSource === "hardware_setup" ? "home" : "services");
+  const { connectorProvider: named = "", connectorSource, cameraId } = useSettingsSearch();
+  const [tab, setTab] = useState<ConnectionsTab>(
+    connectorSource === "hardware_setup" || cameraId ? "home" : "services",
+  );
   const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
   if (target) {

@@ -46,6 +46,7 @@ export function WorkspaceShell() {
               tabIndex={-1}
               className="relative min-w-0 flex-1 outline-none"
             >
+              <RunningRecordings />
               <Outlet />
               <KeptApps />
               <KeptOffice />
@@ -80,6 +81,11 @@ function KeptOffice() {
   const [wasThere, setWasThere] = useState(false);
   if (isThere && !wasThere) setWasThere(true);
   return wasThere && isEnabled && <KeptAgentOffice />;
+}
+
+function RunningRecordings() {
+  const rest = useRest();
+  return rest && <rest.CameraRecordingBanner />;
 }
 
 function DeviceLookup({ children }: { children: ReactNode }) {

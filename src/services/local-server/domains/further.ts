@@ -16,6 +16,7 @@ import { createPipelineDomain } from "./pipeline.ts";
 import { createRecycleDomain } from "./recycle.ts";
 import { createSkillsDomain } from "./skills.ts";
 import { createTasksDomain } from "./tasks.ts";
+import { createCameraPoliciesDomain } from "./camera-policies.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
@@ -24,6 +25,7 @@ import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
 import { createStoreSubmissionsDomain } from "./store-submissions.ts";
+import { createSmartHomeDomain } from "./smart-home.ts";
 import { createTVDisplayDomain } from "./tv-display.ts";
 import { createVoicesDomain } from "./voices.ts";
 
@@ -47,9 +49,11 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createOnboardingDomain(core),
   ...createBrowserDomain(core),
   ...createCamerasDomain(core),
+  ...createCameraPoliciesDomain(core),
   ...createDavDomain(core),
   ...createHardwareDomain(core),
   ...createHomeThingsDomain(core),
+  ...createSmartHomeDomain(core),
   ...createInstalledAppsDomain(core),
   ...createMeetingsDomain(core),
   ...createPhotosDomain(core),

@@ -14,7 +14,6 @@ import { externalEjectErrorMessage } from "#src/components/workspace/context-lib
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/content.ts";
 import "#src/i18n/profile.ts";
-import type { HardwareConnectorDefinition } from "#src/services/hardware/catalogue.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -22,9 +21,10 @@ import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#sr
 import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { CameraCard } from "./camera-card.tsx";
+import { CameraNotificationEvidence } from "./camera-events.tsx";
 import type { HardwareRequest } from "./origin.ts";
 import { type Shown, ThingDialogs } from "./thing-dialogs.tsx";
-import { entryWords, rowsOf, type ThingRow } from "./thing-rows.ts";
+import { type OfferedThing, offersOf, rowsOf, type ThingRow } from "./thing-rows.ts";
 import { type PluggedDisk, type Things, useThings } from "./use-things.ts";
 
 type Props = { tabs: ReactNode };
@@ -48,9 +48,10 @@ export function AtHomePage({ tabs }: Props) {
   const client = useLocalServerClient();
   const agent = useWorkspaceStore(selectCurrentAgent);
   const request = useRequest();
+  const { cameraId, cameraEventId, cameraDeviceSn } = useSettingsSearch();
   const [query, setQuery] = useState("");
-  const [adding, setAdding] = useState<HardwareConnectorDefinition>();
-  const [offers, setOffers] = useState<readonly HardwareConnectorDefinition[]>([]);
+  const [adding, setAdding] = useState<OfferedThing>();
+  const [offers, setOffers] = useState<readonly OfferedThing[]>([]);
   const header = useMemo(
     () => (
       <div className="flex items-center gap-2 max-[1150px]:mr-4">
@@ -63,8 +64,8 @@ export function AtHomePage({ tabs }: Props) {
         />
         <Dropdown
           placement="bottomRight"
-          items={offers.map((entry) => ({ key: entry.connector_key, label: entryWords(entry).name }))}
-          onSelect={(key) => setAdding(offers.find(({ connector_key }) => connector_key === key))}
+          items={offers.map(({ key, name }) => ({ key, label: name }))}
+          onSelect={(chosen) => setAdding(offers.find(({ key }) => key === chosen))}
         >
           <Button variant="outline" size="sm" disabled={!offers.length}>
             <Plus aria-hidden className="size-3.5" />
@@ -80,6 +81,9 @@ export function AtHomePage({ tabs }: Props) {
     <SubViewLayout>
       <div>
         {tabs}
+        {cameraId && cameraEventId && cameraDeviceSn && (
+          <CameraNotificationEvidence {...{ cameraId, cameraEventId, cameraDeviceSn }} />
+        )}
         {client ? (
           <Home
             // Another device or another agent begins with nothing of this one, not even an open dialog.
@@ -106,14 +110,11 @@ type HomeProps = {
   agent: { id: string; name: string } | undefined;
   request: HardwareRequest | undefined;
   query: string;
-  adding: HardwareConnectorDefinition | undefined;
+  adding: OfferedThing | undefined;
   onAdded: () => void;
-  onAdd: (entry: HardwareConnectorDefinition) => void;
-  onOffers: (entries: readonly HardwareConnectorDefinition[]) => void;
+  onAdd: (offer: OfferedThing) => void;
+  onOffers: (offers: readonly OfferedThing[]) => void;
 };
-
-/** This computer is set up on a page of its own. */
-const isOffered = ({ resource_kind }: HardwareConnectorDefinition) => resource_kind !== "pc_node";
 
 function firstShown(request: HardwareRequest | undefined, things: Things): Shown | undefined {
   if (!request) return undefined;
@@ -132,12 +133,14 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   const things = useThings(client);
   const [shown, setShown] = useState<Shown>();
   const entries = things.catalogue.value?.entries;
-  useEffect(() => onOffers((entries ?? []).filter(isOffered)), [entries, onOffers]);
+  const hasSmartHome = things.smartHome.value?.isOffered ?? false;
+  const offers = useMemo(() => offersOf(entries, hasSmartHome), [entries, hasSmartHome]);
+  useEffect(() => onOffers(offers), [offers, onOffers]);
 
   // What a chat has asked for opens by itself, once.
   const [isAnswered, setAnswered] = useState(false);
   const asked = isAnswered || !entries ? undefined : firstShown(request, things);
-  const open = shown ?? (adding && dialogOf(adding, things)) ?? asked;
+  const open = shown ?? (adding && dialogOf(adding.setup, things)) ?? asked;
   const close = () => {
     setAnswered(true);
     setShown(undefined);
@@ -148,7 +151,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   const fits = ({ name, detail }: { name: string; detail: string }) =>
     `${name}\n${detail}`.toLowerCase().includes(word);
   const rows = rowsOf(things).filter(fits);
-  const offered = (entries ?? []).filter((entry) => isOffered(entry) && fits(entryWords(entry)));
+  const offered = offers.filter(fits);
   const [first] = word ? [] : (things.cameras.value ?? []).filter(({ enabled }) => enabled);
   const others = rows.filter(({ key }) => key !== `camera ${first?.camera_id}`);
   return (
@@ -168,6 +171,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
           agent={agent}
           isCovered={open !== undefined}
           onOpen={() => setShown({ kind: "camera", camera: first })}
+          onRecord={() => setShown({ kind: "camera", camera: first, first: "recording" })}
         />
       )}
       {others.length > 0 && (
@@ -201,9 +205,9 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
         <section className="not-first:mt-7">
           <h3 className="mb-2 text-footnote font-medium text-tertiary">{t("atHome.canAdd")}</h3>
           <ul className="grid grid-cols-2 gap-x-8 max-md:grid-cols-1">
-            {offered.map((entry) => (
-              <li key={entry.connector_key} className="border-b border-line">
-                <Offer entry={entry} onAdd={() => onAdd(entry)} />
+            {offered.map((offer) => (
+              <li key={offer.key} className="border-b border-line">
+                <Offer offer={offer} onAdd={() => onAdd(offer)} />
               </li>
             ))}
           </ul>
@@ -228,8 +232,9 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   );
 }
 
-function dialogOf(entry: HardwareConnectorDefinition, things: Things): Shown | undefined {
-  const { setup_kind: setup, adapter_id: id } = entry;
+function dialogOf({ setup, id }: OfferedThing["setup"], things: Things): Shown | undefined {
+  if (setup === "smart_home") return { kind: "smart-home" };
+  if (setup === "apple_health") return { kind: "apple-health" };
   if (setup === "camera_settings") return { kind: "find", types: ["camera"] };
   if (setup === "printer3d_settings") return { kind: "printer" };
   if (setup === "voice_terminal_settings") return { kind: "speaker" };
@@ -243,8 +248,7 @@ const TILE = "grid size-10 shrink-0 place-items-center rounded-control bg-fill t
 const WHOLE =
   "block max-w-full cursor-pointer truncate rounded-sm text-left text-small font-medium after:absolute after:inset-0 after:rounded-control";
 
-function Offer({ entry, onAdd }: { entry: HardwareConnectorDefinition; onAdd: () => void }) {
-  const { icon: Icon, name, detail } = entryWords(entry);
+function Offer({ offer: { icon: Icon, name, detail }, onAdd }: { offer: OfferedThing; onAdd: () => void }) {
   return (
     <div className={ROW}>
       <span aria-hidden className={TILE}>
@@ -271,6 +275,7 @@ function Row({ row: { icon: Icon, name, detail, trouble, thing }, client, things
     if (thing.kind === "camera") onShow({ kind: "camera", camera: thing.camera });
     if (thing.kind === "printer") onShow({ kind: "printer", printer: thing.printer });
     if (thing.kind === "speaker") onShow({ kind: "speaker", speaker: thing.speaker });
+    if (thing.kind === "smart-home" || thing.kind === "computer") onShow(thing);
     if (thing.kind === "disk") openDisk(thing.disk.path);
     if (thing.kind !== "server") return;
     const { server } = thing;

@@ -1,13 +1,18 @@
 import { useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
 import { giveToOrigin, type Place } from "./origin.ts";
+import { RecordingPanel } from "./recording-panel.tsx";
 import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
 import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
 import { useAgentAccess } from "./use-agent-access.ts";
 import { useStep } from "./use-step.ts";
+import { useCameraAbilities } from "./use-watches.ts";
+import { Watches } from "./watches.tsx";
 
 type FieldName = "name" | "host" | "port" | "path" | "username" | "password";
 export type CameraPreset = { name: string; host?: string | undefined; port?: number | undefined };
@@ -17,16 +22,19 @@ type Props = Place & {
   /** None for a new one. */
   camera?: HardwareCamera | undefined;
   preset?: CameraPreset | undefined;
+  /** What is shown first. */
+  first?: "recording" | undefined;
   onChanged: () => void;
   onClose: () => void;
 };
 
+const TABS = ["access", "monitoring", "recording"] as const;
 const SAFE_PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+=*$/;
 const asText = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
 /** A camera is signed in to, shows what it sees, and is opened to agents. */
-export function CameraDialog({ client, camera, preset, onChanged, onClose, ...place }: Props) {
+export function CameraDialog({ client, camera, preset, first, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
   const confirm = useConfirm();
@@ -38,6 +46,9 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
   const [id] = useState(() => camera?.camera_id ?? `camera-${crypto.randomUUID()}`);
   const [picture, setPicture] = useState("");
   const [isGiven, setGiven] = useState(false);
+  const isNew = camera === undefined;
+  const abilities = useCameraAbilities(client);
+  const [tab, setTab] = useState<(typeof TABS)[number]>(first ?? "access");
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
     name: camera?.name ?? preset?.name ?? "",
@@ -83,8 +94,7 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
         if (!isCurrent()) return;
         setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");
         // Whoever adds a camera wants it on. One that was off stays off.
-        const isNew = known === undefined;
-        setKnown(isNew ? await client.setHardwareCameraEnabled(id, true) : tested.camera);
+        setKnown(known === undefined ? await client.setHardwareCameraEnabled(id, true) : tested.camera);
         onChanged();
       } finally {
         setValues((typed) => ({ ...typed, password: "" }));
@@ -109,7 +119,11 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
       isBusy={busy !== undefined}
       trouble={failure && (failure.of === "test" && !known ? trouble(failure.cause) : t("atHome.trouble.step"))}
       done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
-      submit={{ label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }}
+      submit={
+        tab === "access"
+          ? { label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }
+          : undefined
+      }
       remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
       onClose={onClose}
     >
@@ -120,39 +134,61 @@ export function CameraDialog({ client, camera, preset, onChanged, onClose, ...pl
           <img src={picture} alt={t("atHome.camera.sees")} className="aspect-video rounded-card object-cover" />
         )
       )}
-      {known && (
-        <div>
-          <PermissionRow
-            title={t("atHome.camera.on")}
-            checked={known.enabled}
-            disabled={busy !== undefined}
-            loading={busy === "enable"}
-            onChange={(enabled) =>
-              void run("enable", async () => {
-                setKnown(await client.setHardwareCameraEnabled(id, enabled));
-                onChanged();
-              })
-            }
-          />
-          {agent && (
-            <PermissionRow
-              title={t("atHome.camera.mayLook", { agent: agent.name })}
-              description={t("atHome.camera.mayLookNote")}
-              checked={access.isAllowed}
-              disabled={busy !== undefined || !access.isKnown}
-              loading={busy === "access"}
-              onChange={(isAllowed) => void run("access", () => access.change(isAllowed))}
-            />
-          )}
-        </div>
+      {known && !isNew && (
+        <Tabs
+          ariaLabel={known.name}
+          value={tab}
+          onChange={(next) => setTab(next as typeof tab)}
+          items={TABS.filter((id) => id === "access" || abilities?.[id]).map((id) => ({
+            id,
+            label: t(`atHome.camera.tab.${id}`),
+          }))}
+        />
       )}
-      <ThingFields
-        fields={fields}
-        values={values}
-        faults={faults}
-        isLocked={busy !== undefined}
-        onChange={(name, value) => setValues({ ...values, [name]: value })}
-      />
+      {tab === "monitoring" && known ? (
+        <>
+          <Watches client={client} camera={known} agent={agent} />
+          <CameraEvents client={client} cameraId={id} />
+        </>
+      ) : tab === "recording" && known ? (
+        <RecordingPanel client={client} camera={known} agent={agent} />
+      ) : (
+        <>
+          {known && (
+            <div>
+              <PermissionRow
+                title={t("atHome.camera.on")}
+                checked={known.enabled}
+                disabled={busy !== undefined}
+                loading={busy === "enable"}
+                onChange={(enabled) =>
+                  void run("enable", async () => {
+                    setKnown(await client.setHardwareCameraEnabled(id, enabled));
+                    onChanged();
+                  })
+                }
+              />
+              {agent && (
+                <PermissionRow
+                  title={t("atHome.camera.mayLook", { agent: agent.name })}
+                  description={t("atHome.camera.mayLookNote")}
+                  checked={access.isAllowed}
+                  disabled={busy !== undefined || !access.isKnown}
+                  loading={busy === "access"}
+                  onChange={(isAllowed) => void run("access", () => access.change(isAllowed))}
+                />
+              )}
+            </div>
+          )}
+          <ThingFields
+            fields={fields}
+            values={values}
+            faults={faults}
+            isLocked={busy !== undefined}
+            onChange={(name, value) => setValues({ ...values, [name]: value })}
+          />
+        </>
+      )}
     </ThingDialog>
   );
 }

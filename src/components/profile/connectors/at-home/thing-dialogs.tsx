@@ -1,3 +1,4 @@
+import { useTranslation } from "#src/i18n/connections.ts";
 import type { ProtocolAdapterDescriptor } from "#src/services/hardware/protocol.ts";
 import type { VoiceEndpoint } from "#src/services/hardware/voice-terminals.ts";
 import type {
@@ -7,18 +8,24 @@ import type {
   ProtocolConnection,
 } from "#src/services/local-server/index.ts";
 import { CameraDialog, type CameraPreset } from "./camera-dialog.tsx";
+import { ComputerDialog } from "./computer-dialog.tsx";
 import { FindDialog } from "./find-dialog.tsx";
 import type { HardwareRequest } from "./origin.ts";
 import { PrinterDialog } from "./printer-dialog.tsx";
 import { ServerDialog } from "./server-dialog.tsx";
+import { SmartHomeDialog } from "./smart-home-dialog.tsx";
 import { SpeakerDialog } from "./speaker-dialog.tsx";
+import { ThingDialog } from "./thing-dialog.tsx";
 import type { Things } from "./use-things.ts";
 
 /** The dialog on show. */
 export type Shown =
   | { kind: "find"; types: readonly ("camera" | "tv")[] }
-  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset }
+  | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset; first?: "recording" }
   | { kind: "printer"; printer?: HardwarePrinter3D }
+  | { kind: "smart-home" }
+  | { kind: "apple-health" }
+  | { kind: "computer"; id: string; name: string }
   | { kind: "speaker"; speaker?: VoiceEndpoint }
   | { kind: "server"; adapter: ProtocolAdapterDescriptor; server?: ProtocolConnection };
 
@@ -33,6 +40,7 @@ type Props = {
 };
 
 export function ThingDialogs({ shown, client, agent, request, things, onShow, onClose }: Props) {
+  const { t } = useTranslation("connections");
   const common = { client, agent, origin: request?.origin, onClose };
   if (shown.kind === "camera")
     return (
@@ -40,6 +48,7 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
         {...common}
         camera={shown.camera}
         preset={shown.preset}
+        first={shown.first}
         onChanged={() => void things.cameras.refresh()}
       />
     );
@@ -55,6 +64,15 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
       />
     );
   }
+  if (shown.kind === "smart-home")
+    return <SmartHomeDialog client={client} onChanged={() => void things.smartHome.refresh()} onClose={onClose} />;
+  if (shown.kind === "apple-health")
+    return (
+      <ThingDialog title="Apple Health" isBusy={false} onClose={onClose}>
+        <p className="text-small text-secondary">{t("atHome.appleHealth")}</p>
+      </ThingDialog>
+    );
+  if (shown.kind === "computer") return <ComputerDialog client={client} computer={shown} onClose={onClose} />;
   if (shown.kind === "speaker")
     return (
       <SpeakerDialog

@@ -2,6 +2,8 @@ import {
   Cctv,
   Folder,
   HardDrive,
+  Heart,
+  House,
   type LucideIcon,
   Monitor,
   Printer,
@@ -12,6 +14,7 @@ import {
 } from "lucide-react";
 import { t } from "#src/i18n/connections.ts";
 import type { HardwareConnectorDefinition } from "#src/services/hardware/catalogue.ts";
+import { computerDeviceNames } from "#src/services/hardware/computers.ts";
 import type { VoiceEndpoint } from "#src/services/hardware/voice-terminals.ts";
 import type { HardwareCamera, HardwarePrinter3D, ProtocolConnection } from "#src/services/local-server/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -26,6 +29,8 @@ export type Thing =
   | { kind: "server"; server: ProtocolConnection }
   | { kind: "screen"; id: string; isConnected: boolean }
   | { kind: "disk"; disk: PluggedDisk }
+  | { kind: "smart-home" }
+  | { kind: "computer"; id: string; name: string }
   | { kind: "client" };
 
 export type ThingRow = {
@@ -50,7 +55,10 @@ const brandOf = (provider: string): string =>
 
 /** Everything that is connected, those first that the user has added. */
 export function rowsOf(things: Things): ThingRow[] {
-  const { cameras, printers, screens, speakers, servers, clients, disks, catalogue } = things;
+  const { cameras, printers, screens, speakers, servers, clients, disks, catalogue, computers, smartHome } = things;
+  const working = computers.value?.computers ?? [];
+  const named = working.map(({ node_id: id, name }) => ({ id, name }));
+  const names = computerDeviceNames(named, t("connections:atHome.client.computer"));
   const nameOf = (id: string) => catalogue.value?.adapters.find(({ adapter_id }) => adapter_id === id)?.display_name;
   return [
     ...(cameras.value ?? []).map((camera) => ({
@@ -92,13 +100,33 @@ export function rowsOf(things: Things): ThingRow[] {
       trouble: server.status === "offline" ? t("connections:atHome.trouble.silent") : undefined,
       thing: { kind: "server" as const, server },
     })),
-    ...(clients.value ?? []).map((one) => ({
-      key: `client ${one.device_id}`,
-      icon: one.device_type === "phone" ? Smartphone : Monitor,
-      name: one.display_name,
-      detail: one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : one.platform,
-      thing: { kind: "client" as const },
+    ...(smartHome.value?.count
+      ? [
+          {
+            key: "smart home",
+            icon: House,
+            name: "Home Assistant",
+            detail: t("connections:atHome.smartHome.count", { count: smartHome.value.count }),
+            thing: { kind: "smart-home" as const },
+          },
+        ]
+      : []),
+    ...working.map(({ node_id: id, platform }) => ({
+      key: `computer ${id}`,
+      icon: Monitor,
+      name: names.get(id) ?? id,
+      detail: [t("connections:home.kind.pc_node"), platform].filter(Boolean).join(" · "),
+      thing: { kind: "computer" as const, id, name: names.get(id) ?? id },
     })),
+    ...(clients.value ?? [])
+      .filter(({ node_id: id }) => !working.some(({ node_id }) => node_id === id))
+      .map((one) => ({
+        key: `client ${one.device_id}`,
+        icon: one.device_type === "phone" ? Smartphone : Monitor,
+        name: one.display_name,
+        detail: one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : one.platform,
+        thing: { kind: "client" as const },
+      })),
     ...(disks.value ?? []).map((disk) => ({
       key: `disk ${disk.path}`,
       icon: HardDrive,
@@ -116,16 +144,52 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   printer3d: Printer,
   tv: Tv,
   voice_terminal: Speaker,
-  pc_node: Monitor,
 };
 
-/** How an entry of the catalogue is called here. */
-export function entryWords({ resource_kind, adapter_id, display_name, connector_key }: HardwareConnectorDefinition) {
-  const kinds = ["camera", "printer3d", "tv", "voice_terminal", "pc_node"] as const;
-  const kind = kinds.find((one) => one === resource_kind);
+/** Something that can be added, and what is opened for it. */
+export type OfferedThing = {
+  key: string;
+  icon: LucideIcon;
+  name: string;
+  detail: string;
+  setup: { setup: string; id: string };
+};
+
+const KINDS = ["camera", "printer3d", "tv", "voice_terminal"] as const;
+
+function offerOf(entry: HardwareConnectorDefinition): OfferedThing | undefined {
+  const { resource_kind, adapter_id: id, display_name, connector_key: key, setup_kind: setup } = entry;
+  // This computer is set up on a page of its own.
+  if (resource_kind === "pc_node") return undefined;
+  const kind = KINDS.find((one) => one === resource_kind);
   return {
-    icon: ICONS[resource_kind] ?? (adapter_id === "ssh" ? SquareTerminal : Folder),
-    name: kind ? t(`connections:home.kind.${kind}`) : display_name || connector_key,
+    key,
+    icon: ICONS[resource_kind] ?? (id === "ssh" ? SquareTerminal : Folder),
+    name: kind ? t(`connections:home.kind.${kind}`) : display_name || key,
     detail: t(`connections:atHome.offer.${kind ?? "server"}`),
+    setup: { setup, id },
   };
+}
+
+/** What the device can still be given. */
+export function offersOf(
+  entries: readonly HardwareConnectorDefinition[] | undefined,
+  hasSmartHome: boolean,
+): OfferedThing[] {
+  const smartHome = {
+    key: "smart home",
+    icon: House,
+    name: "Home Assistant",
+    detail: t("connections:atHome.offer.smartHome"),
+    setup: { setup: "smart_home", id: "" },
+  };
+  const appleHealth = {
+    key: "apple_health",
+    icon: Heart,
+    name: "Apple Health",
+    detail: t("connections:atHome.offer.appleHealth"),
+    setup: { setup: "apple_health", id: "" },
+  };
+  const fromCatalogue = (entries ?? []).flatMap((entry) => offerOf(entry) ?? []);
+  return [...fromCatalogue, ...(hasSmartHome ? [smartHome] : []), ...(fromCatalogue.length ? [appleHealth] : [])];
 }

@@ -3,11 +3,13 @@ import { NasSpaceType } from "#shared/device-files.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { listHardwareConnectorCatalog, visibleHardwareConnectorDefinitions } from "#src/services/hardware/catalogue.ts";
 import { listClientDevices } from "#src/services/hardware/client-devices.ts";
+import { listPowerShellComputers } from "#src/services/hardware/computers.ts";
 import { protocolAdaptersOf } from "#src/services/hardware/protocol.ts";
+import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
 import { listVoiceEndpoints } from "#src/services/hardware/voice-terminals.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 
-/** Disks are plugged in and pulled while somebody looks. */
+/** Disks are plugged in, and computers switched on, while somebody looks. */
 const LOOK_MS = 10_000;
 
 async function plugged(client: LocalServerClient) {
@@ -28,6 +30,15 @@ async function catalogueOf(client: LocalServerClient) {
   return { entries: visibleHardwareConnectorDefinitions(catalogue), adapters: protocolAdaptersOf(catalogue) };
 }
 
+/** Undefined where the device has never heard of it. */
+const smartHomeOf = async (client: LocalServerClient) => {
+  const devices = await listHomeAssistantDevices(client).catch((error: unknown) => {
+    if (isMissingRouteError(error)) return undefined;
+    throw error;
+  });
+  return { isOffered: devices !== undefined, count: devices?.filter(({ imported }) => imported).length ?? 0 };
+};
+
 /** Everything at home that a device knows of, and what could still be added. */
 export function useThings(client: LocalServerClient) {
   const key = (kind: string) => `at home ${client.deviceSn} ${kind}`;
@@ -39,9 +50,14 @@ export function useThings(client: LocalServerClient) {
     speakers: useLoaded(key("speakers"), () => listVoiceEndpoints(client)),
     servers: useLoaded(key("servers"), () => client.listProtocolConnections()),
     clients: useLoaded(key("clients"), async () => (await listClientDevices(client)).devices),
+    computers: useLoaded(key("computers"), () => listPowerShellComputers(client)),
+    smartHome: useLoaded(key("smart home"), () => smartHomeOf(client)),
     disks: useLoaded(key("disks"), () => plugged(client)),
   };
-  const lookAgain = useEffectEvent(() => void (document.visibilityState === "visible" && lists.disks.refresh()));
+  const lookAgain = useEffectEvent(() => {
+    if (document.visibilityState !== "visible") return;
+    for (const list of [lists.disks, lists.computers, lists.clients]) void list.refresh();
+  });
   useEffect(() => {
     const look = () => lookAgain();
     const timer = setInterval(look, LOOK_MS);
