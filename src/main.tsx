@@ -19,6 +19,7 @@ import { startConnectionNetworkMonitor } from "./services/page/network-monitor.t
 import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { letCaretRest } from "./services/page/resting-caret.ts";
+import { forgetPurchasesWithSession } from "./services/payments/remembered.ts";
 import { standOpen } from "./stores/chat/kept/open-windows.ts";
 import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
@@ -44,6 +45,7 @@ document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.pl
 startDesktopFullScreenSync();
 startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(change));
 explainErrorsWith(resolveDeviceErrorFeedback);
+forgetPurchasesWithSession();
 initAuthStore();
 const role = desktop()?.window?.role ?? "browser";
 observePageVisibleMetric(role);

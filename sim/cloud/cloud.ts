@@ -1,6 +1,7 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
 import { Billing } from "./billing/billing.ts";
+import { Purchases } from "./billing/purchases.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
@@ -29,6 +30,7 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   billing: Billing;
+  purchases: Purchases;
   customConnections: CustomConnections;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
@@ -40,6 +42,7 @@ export function newCloud(
   of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp">,
   deliver: (delivery: Delivery) => void,
 ): Cloud {
+  const billing = new Billing(of.state, of.now, of.region);
   return {
     ...of,
     signing: new SigningSessions(),
@@ -50,7 +53,8 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
-    billing: new Billing(of.state, of.now, of.region),
+    billing,
+    purchases: new Purchases(of.state, of.now, of.region, billing),
     customConnections: new CustomConnections(of.state, of.now),
     crashReports: [],
   };

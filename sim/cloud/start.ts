@@ -8,6 +8,7 @@ import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import type { AccountSeed } from "./accounts.ts";
 import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
+import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
@@ -48,6 +49,7 @@ const families: Family[] = [
   customConnections,
   connectorCompletion,
   billing,
+  payments,
   billingPortal,
   billingPages,
   servicePages,
@@ -135,7 +137,8 @@ export async function startCloud(options: CloudOptions) {
       ...(reply !== "cut" && { status: reply.status }),
       ...note,
     });
-    if (note.executed && incoming.method !== "GET") options.onChange?.();
+    // What somebody answers on a page comes with its address.
+    if (note.executed && (incoming.method !== "GET" || incoming.path.endsWith("/answer"))) options.onChange?.();
     if (reply !== "cut") reply.headers = { date: new Date(cloud.now() * 1000).toUTCString(), ...reply.headers };
     return reply;
   };
@@ -169,6 +172,11 @@ export async function startCloud(options: CloudOptions) {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
       return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
     },
+    /** The book of all orders with their charges and deliveries. */
+    purchases: cloud.purchases,
+    accountId: (identifier: string) => cloud.accounts.find(identifier)?.id ?? "",
+    /** What has changed by other ways than a request. */
+    changed: () => options.onChange?.(),
     /** What goes wrong with plans and credits. */
     billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
@@ -265,6 +273,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isPayment(path)) return paymentEnvelope;
   if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;

@@ -86,6 +86,8 @@ const creditBook = record({
   hasPast: flag,
   plan: optional(
     record({
+      /** Stays when the plan renews itself or changes. */
+      id: optional(count),
       code: filledText(64),
       cycle: oneOf("monthly", "yearly"),
       /** "wechat" and "alipay" sell single periods, the others renew by themselves. */
@@ -102,8 +104,43 @@ const creditBook = record({
   ),
   bought: list(record({ at: count, milli: count, expiresAt: optional(count) })),
   spent: list(record({ at: count, milli: count })),
+  /** The card that pays by itself, with the session that has put it there. */
+  card: optional(record({ brand: text(40), last4: text(4), session: optional(text(100)) })),
 });
 export type CreditBook = ReadBy<typeof creditBook>;
+
+const payments = list(record({ at: count, amount: count }));
+
+/** A quote, or what became of it or of any other wish to buy. Amounts are the smallest units of the currency. */
+const paymentOrder = record({
+  id: filledText(64),
+  /** The number that people see. */
+  no: filledText(64),
+  owner: filledText(64),
+  key: optional(text(200)),
+  /** What is bought, in the words of the wire. */
+  request: plainRecord,
+  /** What the quote was about by which it is bought. */
+  bought: optional(plainRecord),
+  /** By a code for the phone, on a provider's page, or with the saved card. */
+  way: oneOf("code", "page", "card"),
+  provider: optional(text(40)),
+  /** What it costs, what older payments are worth, and what is left to pay. */
+  price: count,
+  credit: count,
+  amount: count,
+  currency: text(3),
+  state: oneOf("quoted", "pending", "paid", "no_payment_required", "canceled", "expired", "failed"),
+  delivery: oneOf("not_started", "processing", "succeeded", "failed"),
+  createdAt: count,
+  expiresAt: count,
+  /** When the delivery succeeds or fails. */
+  dueAt: optional(count),
+  failsThen: optional(flag),
+  charges: payments,
+  refunds: payments,
+});
+export type PaymentOrder = ReadBy<typeof paymentOrder>;
 
 /** All that a cloud remembers from one run to the next. It holds no usable secret. */
 export const cloudState = record({
@@ -118,6 +155,7 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -130,5 +168,6 @@ export const emptyState = (): CloudState => ({
   connections: [],
   connectionsBegun: [],
   creditBooks: [],
+  paymentOrders: [],
   customConnections: [],
 });

@@ -1,5 +1,6 @@
 import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
+import { cashier } from "./cashier.ts";
 import { clock } from "./clock.ts";
 
 export type Choice = { label: string; how: string };
@@ -18,4 +19,4 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, cashier, clock];

@@ -10,6 +10,7 @@ import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
+import payments from "./payments.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
@@ -38,6 +39,7 @@ export default {
   profile: joined(profileFirst, profile),
   connections,
   credits,
+  payments,
   content,
   store,
   notifications,
