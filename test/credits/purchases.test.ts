@@ -9,7 +9,8 @@ import { composerOf } from "../support/sign-in.ts";
 const ACCOUNTS = { CN: "13800000000", Global: "demo@example.com" };
 
 /** The plans, as somebody sees them who has none, unless told otherwise. */
-async function plansPage(region: "CN" | "Global", { hasPlan = false, colorScheme = "light" as "light" | "dark" } = {}) {
+async function plansPage(region: "CN" | "Global", options: { hasPlan?: boolean; colorScheme?: "light" | "dark" } = {}) {
+  const { hasPlan = false, colorScheme = "light" } = options;
   const home = await homeForTest({ pages: "out/pages", port: 0 });
   const cloud = home.clouds[region];
   const { book } = cloud.credits(ACCOUNTS[region]);

@@ -10,6 +10,7 @@ import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/payments.ts";
 import {
   checkoutCompleted,
+  checkoutMatchesRequest,
   isCheckoutClosed,
   isCheckoutOver,
   isCheckoutPaid,
@@ -20,6 +21,7 @@ import { paymentMoney } from "#src/services/payments/money.ts";
 import { type CheckoutInput, isOtherAmount, PaymentCheckoutRun } from "#src/stores/payments/checkout-run.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { formatCreditDate } from "#src/utils/credits/format.ts";
+import { checkoutTitle } from "./checkout-title.ts";
 import { paymentFailure } from "./failure-text.ts";
 import { PendingCheckoutOrders } from "./pending-checkout-orders.tsx";
 import { Amount, ScanPaymentCheckoutView, Tell } from "./scan-payment-checkout-view.tsx";
@@ -61,6 +63,8 @@ export function ScanOrder({ input, open, title, subtitle, onClose, onNewPrice }:
     if (invalidated) gone();
   }, [invalidated]);
 
+  // An order that was found may be for something else than what was chosen.
+  const isOther = checkout?.request !== undefined && !checkoutMatchesRequest(checkout, input.request);
   const money = (amount: number) => paymentMoney(amount, checkout?.currency ?? agreed.currency);
   const hasOrders = state.pending.length + state.otherPending.length > 0 && !checkout;
   const left = checkout ? Date.parse(checkout.expires_at) - now : NaN;
@@ -68,8 +72,8 @@ export function ScanOrder({ input, open, title, subtitle, onClose, onNewPrice }:
     <ScanPaymentCheckoutView
       open={open}
       onClose={close}
-      title={title}
-      subtitle={subtitle}
+      title={isOther ? checkoutTitle(checkout) : title}
+      subtitle={isOther ? undefined : subtitle}
       orderDetails={
         checkout && (
           <>

@@ -216,6 +216,14 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
       await this.#resolve(same[0].checkout_id, signal);
       return true;
     }
+    // Something else was paid just now. It is shown, and nothing is sold beside it.
+    const [paid] = unfinished.filter(
+      (checkout) => isCheckoutPaid(checkout) && checkout.product_type === request.product_type,
+    );
+    if (paid && request.product_type !== "credit_booster") {
+      await this.#show(paid, signal);
+      return true;
+    }
     const earlier = unfinished.filter((checkout) => isUnpaidSelectionPredecessor(checkout, request));
     if (earlier.length > 1) {
       this.set({ otherPending: earlier });

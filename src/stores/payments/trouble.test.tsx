@@ -137,7 +137,10 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
   }));
   let here = windows[0]!;
   const goTo = (next: typeof here) => {
-    here.stored = Object.entries({ ...sessionStorage });
+    here.stored = Array.from({ length: sessionStorage.length }, (_, at) => {
+      const name = sessionStorage.key(at) ?? "";
+      return [name, sessionStorage.getItem(name) ?? ""];
+    });
     sessionStorage.clear();
     for (const [name, value] of next.stored) sessionStorage.setItem(name, value);
     here = next;
@@ -189,7 +192,8 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     dieAsking: async () => {
       const takeBack = cloud.fail(`POST ${BASE}/*`, { hold: LATE });
       const { dialog } = here;
-      void (dialog ? dialog.show().press?.() : begin());
+      const asking = dialog ? dialog.show().press?.() : begin();
+      void Promise.resolve(asking);
       await until(() => home.world.holds.names.includes(LATE) || !here.dialog?.isBusy());
       takeBack();
       steps.restart();

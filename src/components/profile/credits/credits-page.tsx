@@ -8,6 +8,7 @@ import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/ro
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { t as say, useTranslation } from "#src/i18n/credits.ts";
 import "#src/i18n/profile.ts";
@@ -66,19 +67,22 @@ function viewOf(name: string, view: ViewProps) {
 
 /** Who has no plan comes for one. It is decided once, so nothing changes under the user's hands. */
 function CreditsDefaultDispatch(view: ViewProps) {
+  const [isMain, setMain] = useState(false);
+  return isMain ? <CreditsMainView {...view} /> : <Deciding onMain={() => setMain(true)} />;
+}
+
+function Deciding({ onMain }: { onMain: () => void }) {
   const { openSettings } = useSettingsNav();
   const { data, failed } = useCreditPlan();
-  const isKnown = data !== undefined || failed;
-  const [decided, setDecided] = useState<"main" | "subscribe">();
-  if (!decided && isKnown) {
-    const isFree = data === null || (data && subscriptionLifecycle(data).historical);
-    setDecided(isFree && !failed ? "subscribe" : "main");
-  }
-  const open = useEffectEvent(() => openSettings("credits", { creditsView: "subscribe" }, { replace: true }));
+  const isFree = data === null || (data && subscriptionLifecycle(data).historical);
+  const decided = data === undefined && !failed ? undefined : isFree && !failed ? "subscribe" : "main";
+  const act = useEffectEvent(() => {
+    if (decided === "subscribe") openSettings("credits", { creditsView: "subscribe" }, { replace: true });
+    else onMain();
+  });
   useEffect(() => {
-    if (decided === "subscribe") open();
+    if (decided) act();
   }, [decided]);
-  if (decided === "main") return <CreditsMainView {...view} />;
   return (
     <SubViewLayout>
       <SkeletonText lines={2} className="pt-3" />
@@ -139,9 +143,10 @@ async function openPortal(): Promise<void> {
 /** The present plan, and what is paid elsewhere for it. */
 function CreditsManageView({ onBuy }: ViewProps) {
   const { t } = useTranslation("credits");
+  const plan = useCreditPlan();
   return (
     <SubViewLayout>
-      <PlanNotice onBuy={onBuy} />
+      <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
       <InfoPanel>
         <SettingsNavigationRow label={t("manage.portal")} onClick={() => void openPortal()} />
       </InfoPanel>
@@ -150,10 +155,10 @@ function CreditsManageView({ onBuy }: ViewProps) {
   );
 }
 
-function PlanNotice({ onBuy }: ViewProps) {
+type NoticeProps = ViewProps & { plan: CreditResource<CreditSubscription | null>; onEnd: () => void };
+
+function PlanNotice({ plan, onEnd, onBuy }: NoticeProps) {
   const { openSettings } = useSettingsNav();
-  const plan = useCreditPlan();
-  const pools = useCreditPools();
   if (!plan.data) return null;
   const renew = async (subscription: CreditSubscription) => {
     const { plan_code: planCode, billing_cycle: billingCycle = "monthly" } = subscription;
@@ -165,10 +170,7 @@ function PlanNotice({ onBuy }: ViewProps) {
     <SubscriptionLifecycleNotice
       subscription={plan.data}
       refresh={plan.reload}
-      onEnd={() => {
-        pools.follow();
-        plan.follow();
-      }}
+      onEnd={onEnd}
       onRenew={renew}
       onChoose={() => openSettings("credits", { creditsView: "subscribe" })}
     />
@@ -219,7 +221,14 @@ function CreditsMainView({ onBuy }: ViewProps) {
       ) : (
         <SkeletonText className="pt-3" />
       )}
-      <PlanNotice onBuy={onBuy} />
+      <PlanNotice
+        plan={plan}
+        onBuy={onBuy}
+        onEnd={() => {
+          pools.follow();
+          plan.follow();
+        }}
+      />
       {orders}
       <UsageHistoryContent />
       {plans}

@@ -1,3 +1,4 @@
+import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
@@ -9,7 +10,7 @@ import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts"
 import { paymentMoney } from "#src/services/payments/money.ts";
 import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { getRegion } from "#src/utils/session/index.ts";
-import { checkoutAgain, checkoutTitle, paymentAgain } from "./wishes.ts";
+import { checkoutAgain, paymentAgain } from "./wishes.ts";
 
 type Row = {
   id: string;

@@ -1,3 +1,4 @@
+import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { t } from "#src/i18n/payments.ts";
 import {
@@ -156,12 +157,6 @@ export const shownAgain = ({ request, amount, currency, ...shown }: ShownPurchas
   terms: { request, amount, currency },
   isAgreed: true,
 });
-
-/** What a checkout is about, in words. */
-export const checkoutTitle = ({ product, product_type: type }: PaymentCheckout): string => {
-  if (type === "cloud_host") return t("payments:device");
-  return type === "credit_booster" ? t("payments:moreCredits", { amount: product.title }) : product.title;
-};
 
 /** An unfinished order that is taken up again. Its amount stands beside the button. */
 export const checkoutAgain = (checkout: PaymentCheckout): Purchase => ({
