@@ -1,8 +1,8 @@
 import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { anything, finite, isRecord, readJson, text } from "#shared/readers.ts";
 import { Scope } from "#shared/scope.ts";
-import { getAiAccessToken } from "#src/services/account/index.ts";
-import { asJson, qcapFetch, raceWithAbortSignal } from "#src/utils/qcap/index.ts";
+import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
+import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
 import {
   SessionBoundaryError,
   sessionStanding,
@@ -89,11 +89,11 @@ export async function cloudPaymentRequest(
   };
   try {
     stillCurrent();
-    const token = await raceWithAbortSignal(getAiAccessToken(), signal);
-    stillCurrent();
-    const headers = { Authorization: `Bearer ${token}` };
-    const init = body ? asJson({ body, headers }) : { headers };
-    const response = await qcapFetch(method, BASE + path, { ...init, signal, repeatable });
+    const response = await withAiToken(getAiAccessToken, signal, (headers) => {
+      stillCurrent();
+      const init = body ? asJson({ body, headers }) : { headers };
+      return qcapFetch(method, BASE + path, { ...init, signal, repeatable });
+    });
     const answer = readJson(await response.text(), anything);
     stillCurrent();
     return contentOf(response, answer);

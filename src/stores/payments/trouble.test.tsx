@@ -1,15 +1,13 @@
 import { expect, test } from "vitest";
-import type { Region } from "#shared/cloud-protocol.ts";
 import { randomFrom } from "#shared/random.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { boosterPurchase, planPurchase } from "#src/components/profile/credits/wishes.ts";
-import { persistVornAuthBundle } from "#src/services/account/index.ts";
+import { clearAllAuthState } from "#src/services/account/index.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans, planChoice } from "#src/services/billing/index.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { checkoutCompleted, isCheckoutOver } from "#src/services/payments/checkout.ts";
 import { isQuoteOver } from "#src/services/payments/subscription-upgrades.ts";
-import { setRegion } from "#src/utils/session/index.ts";
-import { signedInPage } from "#test/support/signed-in-page.ts";
+import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
 import { isOtherAmount, PaymentCheckoutRun } from "./checkout-run.ts";
 import { isAgreed, isOrderOver, ProviderRun } from "./provider-run.ts";
@@ -19,7 +17,6 @@ import { UpgradeRun } from "./upgrade-run.ts";
 const seeds = process.env["PURCHASES_MIX"]?.split(",").map(Number) ?? [1, 2, 3, 4, 5, 6];
 const STEPS = 16;
 const LATE = "late";
-const ACCOUNTS: Record<Region, string> = { CN: "13800000000", Global: "demo@example.com" };
 const BASE = "/api/vorn/v1/cloud";
 
 /** What the dialog of a purchase shows, and what can be done in it. */
@@ -99,19 +96,14 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
   const random = randomFrom(seed);
   const pick = <T,>(from: readonly T[]): T => from[random(from.length)]!;
   const tell = (what: string) => process.env["PURCHASES_TOLD"] && console.info(what);
-  const { home } = await signedInPage();
   const region = pick(["CN", "Global"] as const);
-  const cloud = home.clouds[region];
-  setRegion(region);
-  persistVornAuthBundle(cloud.signIn(ACCOUNTS[region]), true);
-  globalThis.desktop = { ...globalThis.desktop, openExternalChecked: () => Promise.resolve(true) };
+  const { home, cloud, book, orders, signIn } = await payingPage(region);
 
   const wish = pick(
     region === "CN"
       ? (["subscribe", "renew", "upgrade", "booster"] as const)
       : (["subscribe", "upgrade", "booster"] as const),
   );
-  const { book } = cloud.credits(ACCOUNTS[region]);
   if (wish === "subscribe") delete book.plan;
   tell(`${region} ${wish}`);
 
@@ -124,7 +116,6 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     return choice && planPurchase({ plan, cycle: "monthly", choice, subscription, nameOf: (code) => code });
   };
 
-  const orders = () => cloud.purchases.all.filter(({ state }) => state !== "quoted");
   const kept = () => orders().reduce((sum, { charges, refunds }) => sum + charges.length - refunds.length, 0);
   const isThere = () => orders().some(({ delivery }) => delivery === "succeeded");
 
@@ -199,6 +190,12 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
       steps.restart();
     },
     release: () => home.world.holds.release(LATE),
+    signOut: () => {
+      clearAllAuthState();
+      expect(sessionStorage).toHaveLength(0);
+      for (const one of windows) Object.assign(one, { stored: [], dialog: undefined });
+      signIn();
+    },
     otherWindow: () => goTo(windows[here === windows[0] ? 1 : 0]!),
     dearer: () => void (cloud.purchases.trouble.dearer += 100),
     later: () => home.world.putForward(pick([1, 60, 600]) * 1000),
