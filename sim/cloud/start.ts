@@ -10,6 +10,8 @@ import type { AccountSeed } from "./accounts.ts";
 import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
 import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
+import type { StartHost } from "./cloud-hosts/cloud-hosts.ts";
+import { cloudHostApi, rentals } from "./cloud-hosts/endpoints.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
@@ -42,6 +44,7 @@ const families: Family[] = [
   profile,
   security,
   deviceBindings,
+  cloudHostApi,
   cloudApi,
   appStore,
   storePages,
@@ -50,6 +53,7 @@ const families: Family[] = [
   connectorCompletion,
   billing,
   payments,
+  rentals,
   billingPortal,
   billingPages,
   servicePages,
@@ -77,6 +81,8 @@ export type CloudOptions = {
   noSignInOrUp?: boolean;
   /** A code that the cloud would have sent. */
   onDelivery?: (delivery: Delivery) => void;
+  /** Starts a device that somebody rents, and answers the name at which it is reached. */
+  startHost?: StartHost;
   /** Answers pages that belong to the whole home. */
   besides?: (incoming: Incoming) => Promise<Reply> | undefined;
   /** The state may have changed. */
@@ -113,6 +119,7 @@ export async function startCloud(options: CloudOptions) {
       outbox.push(delivery);
       options.onDelivery?.(delivery);
     },
+    options.startHost,
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], ...seed } of options.accounts ?? []) {
@@ -174,6 +181,8 @@ export async function startCloud(options: CloudOptions) {
     },
     /** The book of all orders with their charges and deliveries. */
     purchases: cloud.purchases,
+    /** Devices that are rented in the cloud. */
+    hosts: cloud.hosts,
     accountId: (identifier: string) => cloud.accounts.find(identifier)?.id ?? "",
     /** What has changed by other ways than a request. */
     changed: () => options.onChange?.(),

@@ -142,6 +142,31 @@ const paymentOrder = record({
 });
 export type PaymentOrder = ReadBy<typeof paymentOrder>;
 
+/** A device that somebody rents. */
+const rentedHost = record({
+  id: filledText(64),
+  subscription: filledText(64),
+  sn: filledText(64),
+  owner: filledText(64),
+  source: oneOf("paid", "redeem"),
+  product: filledText(64),
+  orderNo: optional(text(100)),
+  /** The code that was typed for it. */
+  code: optional(text(100)),
+  createdAt: count,
+  /** When it has been set up. */
+  readyAt: count,
+  expiresAt: count,
+  /** The next period is paid already, by this order. */
+  renewedBy: optional(text(100)),
+  /** Its data is gone. */
+  destroyedAt: optional(count),
+  failed: optional(flag),
+  /** Warnings that were shown, by their stage and end. */
+  shown: list(text(200)),
+});
+export type RentedHost = ReadBy<typeof rentedHost>;
+
 /** All that a cloud remembers from one run to the next. It holds no usable secret. */
 export const cloudState = record({
   accounts: list(account),
@@ -155,6 +180,7 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
   paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
@@ -169,5 +195,6 @@ export const emptyState = (): CloudState => ({
   connectionsBegun: [],
   creditBooks: [],
   paymentOrders: [],
+  rentedHosts: [],
   customConnections: [],
 });

@@ -6,7 +6,8 @@ import { type Envelope, Refusal } from "../envelopes.ts";
 import { family, type Member, signedAiBearer } from "../families.ts";
 import type { PaymentOrder } from "../state.ts";
 import { billingEnvelope } from "./endpoints.ts";
-import { PACKS, planOf, PLANS } from "./plans.ts";
+import { hostProduct, PACKS, planOf, PLANS } from "./plans.ts";
+import { pageOf } from "./provider-page-address.ts";
 import { type Wish, wishOf } from "./purchases.ts";
 
 const BASE = "/api/vorn/v1/cloud";
@@ -21,11 +22,15 @@ export const paymentEnvelope: Envelope = {
 
 export const isPayment = (path: string): boolean =>
   new RegExp(
-    `^${BASE}/(payment-capabilities|checkouts|orders|boosters|booster-orders|subscriptions$|subscriptions/(pending|credit-quotes|upgrade-quotes|current/upgrade))`,
+    `^${BASE}/(payment-capabilities|checkouts|orders|boosters|booster-orders|cloud-host|subscriptions$|subscriptions/(pending|credit-quotes|upgrade-quotes|current/upgrade))`,
   ).test(path);
 
-const titleOf = ({ plan_code: plan, booster_code: booster }: Wish) =>
-  plan ? planOf(plan).name : `${(PACKS.find(({ code }) => code === booster)?.milli ?? 0) / 1000}`;
+const titleOf = ({ plan_code: plan, booster_code: booster, product_code: host }: Wish) =>
+  host
+    ? hostProduct(host)?.name
+    : plan
+      ? planOf(plan).name
+      : `${(PACKS.find(({ code }) => code === booster)?.milli ?? 0) / 1000}`;
 
 function checkoutOf({ purchases, now }: Cloud, order: PaymentOrder) {
   const wish = { ...order.bought, ...wishOf(order) } as Wish;
@@ -50,6 +55,7 @@ function checkoutOf({ purchases, now }: Cloud, order: PaymentOrder) {
       currency: order.currency,
     })),
     request: wishOf(order),
+    ...(wish.product_type === "cloud_host" && { domain_result: { order_no: order.no } }),
   };
 }
 
@@ -69,12 +75,6 @@ const needsRegion = ({ cloud }: Member, region: Cloud["region"]) => {
   if (cloud.region !== region) throw new Refusal("forbidden", "region_unavailable");
 };
 const cardReference = (card: object) => createHash("sha256").update(JSON.stringify(card)).digest("hex");
-
-const PAGES = { stripe: "https://checkout.stripe.com/c/pay/", paypal: "https://www.paypal.com/checkoutnow/" };
-const INVOICE = "https://invoice.stripe.com/i/";
-/** The provider's page on which an order is paid. */
-const pageOf = ({ id, provider, way }: PaymentOrder) =>
-  (provider === "paypal" ? PAGES.paypal : way === "card" ? INVOICE : PAGES.stripe) + id;
 
 /** Providers' orders count as paid only when what they were for is there. */
 const statusOf = ({ state, delivery }: PaymentOrder) => {

@@ -3,7 +3,8 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { Refusal } from "../envelopes.ts";
 import type { CloudState, PaymentOrder } from "../state.ts";
 import { type Billing, isManual, monthsLater, type Plan, renewalDays } from "./billing.ts";
-import { PACKS, PLANS, yearly } from "./plans.ts";
+import type { CloudHosts } from "../cloud-hosts/cloud-hosts.ts";
+import { HOSTS, PACKS, PLANS, yearly } from "./plans.ts";
 
 const DAY = 86_400;
 /** So long an order can be paid, and a quote holds. */
@@ -41,8 +42,10 @@ export class Purchases {
   readonly #now: () => number;
   readonly #region: Region;
   readonly #billing: Billing;
+  readonly #hosts: CloudHosts;
 
-  constructor(state: CloudState, now: () => number, region: Region, billing: Billing) {
+  constructor(state: CloudState, now: () => number, region: Region, billing: Billing, hosts: CloudHosts) {
+    this.#hosts = hosts;
     this.#state = state;
     this.#now = now;
     this.#region = region;
@@ -72,7 +75,7 @@ export class Purchases {
   }
 
   priceOf(code: string, cycle: string | undefined): number {
-    const plan = PLANS.find((one) => one.code === code) ?? PACKS.find((one) => one.code === code);
+    const plan = [...PLANS, ...PACKS, ...HOSTS].find((one) => one.code === code);
     const price = this.#region === "CN" ? plan?.cn : plan?.intl;
     if (!price) throw new Refusal("unprocessable", "product_unavailable");
     return (cycle === "yearly" ? yearly(price) : price) + this.trouble.dearer;
@@ -89,6 +92,15 @@ export class Purchases {
     return { price, credit, amount: price - credit };
   }
 
+  /** What is left of a rented device's month counts for a larger one. */
+  #hostTerms(owner: string, { subscription_id: subscription, product_code: code = "" }: Wish): Terms {
+    const host = this.#hosts.require(owner, subscription ?? "");
+    const price = this.priceOf(code, undefined);
+    const left = Math.max(0, host.expiresAt - this.#now()) / (30 * DAY);
+    const credit = Math.min(price, Math.floor(this.priceOf(host.product, undefined) * Math.min(1, left)));
+    return { price, credit, amount: price - credit };
+  }
+
   runningPlan(owner: string): Plan {
     const { plan } = this.#billing.bookOf(owner);
     if (!plan || plan.endsAt <= this.#now()) throw new Refusal("not_found", "no active subscription");
@@ -97,8 +109,10 @@ export class Purchases {
 
   /** A price that holds for a while. */
   quote(owner: string, wish: Wish, made: Made): PaymentOrder {
-    const code = wish.plan_code ?? "";
-    const terms = this.upgradeTerms(owner, code, wish.billing_cycle ?? "monthly");
+    const terms =
+      wish.product_type === "cloud_host"
+        ? this.#hostTerms(owner, wish)
+        : this.upgradeTerms(owner, wish.plan_code ?? "", wish.billing_cycle ?? "monthly");
     return this.#add(owner, wish, terms, { ...made, state: "quoted" });
   }
 
@@ -135,14 +149,17 @@ export class Purchases {
   #quoteFor(owner: string, id: string): PaymentOrder {
     const quote = this.ofAccount(owner).find((one) => one.id === id);
     if (!quote || quote.state !== "quoted") throw new Refusal("conflict", "upgrade_quote_expired");
-    const { plan_code: code = "", billing_cycle: cycle } = wishOf(quote);
-    if (quote.price !== this.priceOf(code, cycle)) throw new Refusal("conflict", "upgrade_quote_changed");
+    const { plan_code: plan, product_code: product, billing_cycle: cycle } = wishOf(quote);
+    if (quote.price !== this.priceOf(plan ?? product ?? "", cycle))
+      throw new Refusal("conflict", "upgrade_quote_changed");
     return quote;
   }
 
   #termsOf(owner: string, wish: Wish): Terms {
-    const code = wish.plan_code ?? wish.booster_code ?? "";
-    if (wish.intent === "renew") {
+    const code = wish.plan_code ?? wish.booster_code ?? wish.product_code ?? "";
+    if (wish.product_type === "cloud_host") {
+      if (wish.intent !== "create") this.#hosts.mayRenew(owner, wish.subscription_id ?? "");
+    } else if (wish.intent === "renew") {
       const plan = this.runningPlan(owner);
       const isOpen = plan.endsAt - this.#now() <= renewalDays(plan) * DAY;
       if (!isManual(plan) || plan.hasNext || !isOpen || plan.code !== code)
@@ -194,10 +211,13 @@ export class Purchases {
     }
     if (!wasOpen) return;
     order.state = "paid";
+    const isRent = wishOf(order).product_type === "cloud_host";
     // Their terms were those of the plan that is changed now.
     for (const other of this.#state.paymentOrders)
       if (other.owner === order.owner && other.state === "quoted") other.state = "canceled";
-    this.#deliverIn(order, how === "late" ? 60 : how === "never" ? undefined : 1);
+    this.#deliverIn(order, how === "late" ? 60 : how === "never" ? undefined : isRent ? this.#hosts.setUpSeconds : 1);
+    if (isRent && wishOf(order).intent === "create" && how !== "late")
+      this.#hosts.create(order.owner, { product: wishOf(order).product_code ?? "", order, readyAt: order.dueAt ?? at });
   }
 
   #deliverIn(order: PaymentOrder, seconds: number | undefined): void {
@@ -220,6 +240,7 @@ export class Purchases {
     if (order.delivery !== "processing" || (order.dueAt ?? 0) > now) return;
     if (order.failsThen) {
       order.delivery = "failed";
+      this.#hosts.giveUp(order.no);
       order.refunds.push({ at: now, amount: order.amount });
     } else {
       order.delivery = "succeeded";
@@ -231,6 +252,12 @@ export class Purchases {
     const book = this.#billing.bookOf(order.owner);
     const wish = { ...wishOf(order), ...order.bought };
     const now = this.#now();
+    if (wish.product_type === "cloud_host") {
+      const { product_code: product = "", subscription_id: subscription = "" } = wish;
+      if (wish.intent === "create") this.#hosts.create(order.owner, { product, order, readyAt: now });
+      else this.#hosts.extend(order.owner, subscription, { product, order });
+      return;
+    }
     const pack = PACKS.find(({ code }) => code === wish.booster_code);
     if (pack) book.bought.push({ at: now, milli: pack.milli });
     if (!wish.plan_code) return;
@@ -249,6 +276,8 @@ export class Purchases {
       endsAt: monthsLater(now, cycle === "yearly" ? 12 : 1),
     };
   }
+
+  refunded = ({ refunds }: PaymentOrder): number => refunds.reduce((sum, { amount }) => sum + amount, 0);
 
   cashierOf = (order: PaymentOrder): string => `${CASHIER_ORIGIN}/payment/checkout#token=${tokenOf(order)}`;
 

@@ -21,7 +21,7 @@ export function CheckoutConsentStage({ zeroCash, busy, refreshRequired, onConfir
     <div className="relative grid size-54 place-items-center overflow-hidden rounded-card border border-line bg-surface">
       {!zeroCash && (
         <div aria-hidden className="absolute inset-0 opacity-12 blur-[3px] dark:opacity-8">
-          <QrCode text="morvane-tolv" label="" />
+          <QrCode text="morvane-tolv" label="" className="size-full" />
         </div>
       )}
       <div className="relative grid justify-items-center gap-3 px-3">

@@ -60,7 +60,7 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: Dial
         </>
       }
     >
-      {!isPaid && <Amount>{money(order ?? agreed)}</Amount>}
+      {!isPaid && (order || !other) && <Amount>{money(order ?? agreed)}</Amount>}
       {stage()}
       {error !== undefined && (
         <div className="grid justify-items-center gap-2">
