@@ -15,6 +15,7 @@ export { generatedApps } from "./generated-apps/feature.ts";
 export { explorerUploads } from "./explorer-upload/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
+export { portableMemory } from "./portable-memory/feature.ts";
 export { producedFiles } from "./produced-files/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";

@@ -1,9 +1,11 @@
+import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
@@ -94,6 +96,10 @@ export type SimulatedDevice = {
   lan: boolean;
   /** Settles when the LAN listener is as it was last asked to be. */
   settled: () => Promise<void>;
+  /** Whoever stands beside it can pull its plug. */
+  readonly power: Power;
+  /** Settles when it has nothing more to do for its snapshots. */
+  quiet: () => Promise<void>;
   services: "starting" | "up" | "draining";
   /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
   upgrade: "idle" | "upgrading";
@@ -114,6 +120,8 @@ export type SimulatedDevice = {
   readonly lacksBeside: Set<BesidePart>;
   /** What goes wrong with the next app that comes from the store: one of the device's codes. */
   storeFault: string;
+  /** What its agents are and know, and how it behaves while one is made or deleted. */
+  readonly agentHomes: AgentHomes;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
   readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

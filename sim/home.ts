@@ -31,7 +31,14 @@ import { mapTemplates, mapTiles } from "./map-tiles.ts";
 import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
-import { challengedAccounts, demoAccounts, seededAccounts, seededDevices, SIMULATED_WECHAT } from "./seeds.ts";
+import {
+  challengedAccounts,
+  demoAccounts,
+  otherSignIns,
+  seededAccounts,
+  seededDevices,
+  SIMULATED_WECHAT,
+} from "./seeds.ts";
 import { newWorld } from "./world.ts";
 import type { World } from "./world.ts";
 
@@ -81,7 +88,10 @@ export async function startHome(options: HomeOptions = {}) {
       region,
       world,
       host: addresses.clouds,
-      accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
+      accounts: [
+        { ...seededAccounts[region], devices: plans.map(({ sn }) => sn), sessions: otherSignIns[region] },
+        ...challengedAccounts[region],
+      ],
       state,
       besides: (incoming) => phone(incoming) ?? tiles(incoming, region),
       onChange: () => kept.save(() => state),

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
+import type { SessionSeed } from "./cloud/tokens.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
@@ -13,6 +14,20 @@ const shared = { password: "tolv-demo-1", fixedCode: "246810" };
 export const seededAccounts: Record<Region, AccountSeed & typeof shared> = {
   Global: { ...shared, identifier: "demo@example.com", name: "Robin Vale", google: "demo@example.com" },
   CN: { ...shared, identifier: "13800000000", name: "林晓", wechat: "wechat-demo" },
+};
+
+/** Where else they are signed in. */
+export const otherSignIns: Record<Region, SessionSeed[]> = {
+  Global: [
+    { daysAgo: 0.1, device_name: "Robin’s phone", platform: "ios", client_name: "Morvane Tolv for iPhone" },
+    { daysAgo: 4, device_name: "Morvane Web on Windows", platform: "web", client_name: "Morvane Web" },
+    { daysAgo: 28, device_name: "Old tablet", platform: "android", client_name: "Morvane Tolv for Android" },
+  ],
+  CN: [
+    { daysAgo: 0.1, device_name: "林晓的手机", platform: "ios", client_name: "Morvane Tolv for iPhone" },
+    { daysAgo: 4, device_name: "Morvane Web on Windows", platform: "web", client_name: "Morvane Web" },
+    { daysAgo: 28, device_name: "旧平板", platform: "android", client_name: "Morvane Tolv for Android" },
+  ],
 };
 
 /** For whom the cloud wants a puzzle solved, or an authenticator's code, before it signs them in. No device is theirs. */

@@ -10,6 +10,7 @@ export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
+export { startMemory } from "./stores/portable-memory/index.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
 export { startReports } from "./stores/improvement-consent/surroundings.ts";

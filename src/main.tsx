@@ -96,6 +96,7 @@ later.startDeviceTimezone();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startNoticePreferences();
+  later.startMemory();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

@@ -61,6 +61,8 @@ function keysNamedIn(namespace: string, source: string): RegExp[] {
     const isWhole = text.startsWith(`${namespace}:`);
     if (!isWhole && (!isBound || text.includes(":"))) return [];
     const key = isWhole ? text.slice(namespace.length + 1) : text;
+    // Without a fixed word it is no text, but a name that begins like one.
+    if (!/\w/.test(key.replaceAll(new RegExp(hole, "g"), ""))) return [];
     return [
       new RegExp(
         `^${key

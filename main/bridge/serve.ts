@@ -71,7 +71,9 @@ export function serveBridge(shell: Shell, log: Log): Serve {
     raw: unknown,
     caller: Caller,
   ) {
-    if (!shows(caller.window, call)) return refuse(channel, call, `a window that shows "${caller.window.role}"`);
+    if (!shows(caller.window, call)) {
+      return refuse(channel, call, `a window that shows "${caller.window.role}"`, call.stranger);
+    }
     const [arrived, flowing] = [bytes.arrivedFrom(caller.page), flows.of(caller.page)];
     const unpack = (argument: unknown) => unpackBytes(argument, arrived, flowing);
     const given = call.accepts(Array.isArray(raw) ? raw.map(unpack) : raw);
@@ -83,11 +85,11 @@ export function serveBridge(shell: Shell, log: Log): Serve {
   }
 
   /** Says who or what was refused, never what the call carried. */
-  function refuse(channel: string, call: Call, reason: string): unknown {
+  function refuse(channel: string, call: Call, reason: string, told?: string): unknown {
     log("warning", `[bridge] ${channel} refused ${reason}`);
     if (call.kind === "one-way") return undefined;
     if (call.refusal) return call.refusal.answer;
-    throw new Error(`${channel} isn't available here`);
+    throw new Error(told ?? `${channel} isn't available here`);
   }
 }
 

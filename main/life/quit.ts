@@ -9,6 +9,7 @@ const ORDER = [
   "page requests",
   "window transition",
   "diagnostics",
+  "portable memory",
   "connector sessions",
   "update schedule",
   "task center",

@@ -20,8 +20,11 @@ export type Desktop = {
   end(): void;
 };
 
-/** Key codes are those of the first PC keyboards, on every system: 30 is the key of "A", wherever the letter is. */
-export type KeyEvent = { kind: "down" | "up"; code: number };
+/**
+ * Key codes are those of the first PC keyboards, on every system: 30 is the key of "A", wherever the letter is. `text` is
+ * what the key writes with the user's own keyboard; absent where the system doesn't tell.
+ */
+export type KeyEvent = { kind: "down" | "up"; code: number; text?: string };
 
 export type Keys = {
   /** `failed` is called once, when nothing more will be heard. */
@@ -35,25 +38,45 @@ export type OtherWindow = {
   pid: number;
   /** The path of the program, else its name. */
   program: string;
+  /** What the program calls itself, where the system knows. */
+  application?: string;
   bounds: Bounds;
 };
 
 export type OtherWindows = {
   /** Undefined while no window is in front. */
   front(): Promise<OtherWindow | undefined>;
-  /** Hears the window in front whenever it or its title changes. */
+  /** Hears the window in front at the beginning, and whenever it or its title changes. */
   onFront(listener: (window: OtherWindow | undefined) => void): Off;
+  /**
+   * Hears when something takes the keyboard from the window in front, and when it gets it back: a locked screen or a
+   * menu, which needn't be in front themselves.
+   */
+  onKeyboardTaken(listener: (isTaken: boolean) => void): Off;
   /** From the front to the back. */
   all(): Promise<OtherWindow[]>;
   bringForward(window: OtherWindow): Promise<boolean>;
 };
 
 export type WindowText = {
+  /** The whole name of the window, as in `Focus`. */
+  window: string;
   text: string;
   /** False when the window shows more than it tells; a picture of it may have the rest. */
   complete: boolean;
   /** The user is in a password field. */
   secure: boolean;
+};
+
+/** Where the user's keys go. */
+export type Focus = {
+  pid: number;
+  /** The whole name of its window. It can say more than the title: a private window of a browser says so here. */
+  window: string;
+  /** A password field. */
+  secure: boolean;
+  /** Whether what is typed there becomes text. */
+  editable: boolean;
 };
 
 /** Something in a window that can be pressed or written into. */
@@ -68,6 +91,13 @@ export type WindowElement = {
 };
 
 export type WindowTexts = {
+  /**
+   * Hears when the user's keys go elsewhere: first undefined, at once, then where they go. Programs that say nothing to
+   * assistive ones are never told.
+   */
+  onFocus(listener: (focus: Focus | undefined) => void): Off;
+  /** Where they go in a window that has been in front for a while. Undefined when it doesn't tell. */
+  focus(window: OtherWindow): Promise<Focus | undefined>;
   /** `most` is the number of elements that are looked at. */
   read(window: OtherWindow, most: number): Promise<WindowText>;
   elements(window: OtherWindow, most: number): Promise<WindowElement[]>;

@@ -1,6 +1,7 @@
-import type { KeyEvent, Keys } from "../desktop/desktop.ts";
+import type { Keys } from "../desktop/desktop.ts";
+import { KeyboardLayout } from "./keyboard-layout.ts";
 import { X_KEY_OFFSET } from "./shortcuts.ts";
-import type { XServer } from "./x-server.ts";
+import type { XEvent, XServer } from "./x-server.ts";
 
 /** Keys that came later than the first keyboards have other numbers here than elsewhere. */
 const LATER_KEYS: Record<number, number> = {
@@ -30,6 +31,7 @@ export async function xKeys(server: XServer): Promise<Keys> {
     AllMasterDevices: number;
     XISelectEvents: (window: number, wish: object) => void;
   };
+  const layout = await KeyboardLayout.of(server).catch(() => undefined);
   const { RawKeyPress, RawKeyRelease, RawButtonPress } = input.EventMask;
   const select = (mask: number) => input.XISelectEvents(server.root, { deviceId: input.AllMasterDevices, mask });
   return {
@@ -39,13 +41,28 @@ export async function xKeys(server: XServer): Promise<Keys> {
         if (!isOver) failed();
         isOver = true;
       });
-      const off = server.on(({ name, detail }) => {
+      const take = ({ name, detail }: XEvent) => {
         const at = Number(detail);
         const code = LATER_KEYS[at - X_KEY_OFFSET] ?? at - X_KEY_OFFSET;
-        const kind: KeyEvent["kind"] | undefined =
-          name === "XIRawKeyPress" ? "down" : name === "XIRawKeyRelease" ? "up" : undefined;
-        if (kind) hear({ kind, code });
+        if (name === "XIRawKeyPress" || name === "XIRawKeyRelease") layout?.move(at, name === "XIRawKeyPress");
+        const text = name === "XIRawKeyPress" ? layout?.letter(at) : undefined;
+        if (name === "XIRawKeyPress") hear({ kind: "down", code, ...(text !== undefined && { text }) });
+        else if (name === "XIRawKeyRelease") hear({ kind: "up", code });
         else if (name === "XIRawButtonPress" && at >= WHEEL_FIRST && at <= WHEEL_LAST) hear({ kind: "wheel" });
+      };
+      /** What was pressed while the keys get other letters. */
+      let waiting: XEvent[] = [];
+      const takeWaiting = () => {
+        const late = waiting;
+        waiting = [];
+        if (!isOver) late.forEach(take);
+      };
+      const off = server.on((event) => {
+        const isOfKeyboard = layout?.take(event);
+        if (layout?.changing && !waiting.length) void layout.changing.then(takeWaiting);
+        if (isOfKeyboard) return;
+        if (layout?.changing) waiting.push(event);
+        else take(event);
       });
       select(RawKeyPress | RawKeyRelease | RawButtonPress);
       return () => {

@@ -4,6 +4,9 @@ import type { Off } from "../shell.ts";
 import type { XServer } from "./x-server.ts";
 
 const PROPERTY_CHANGE = 1 << 22;
+const FOCUS_CHANGE = 1 << 21;
+/** How the keyboard went: it was taken, or let go of, by a program that wants every key. */
+const [TAKEN, LET_GO] = [1, 2];
 /** Says that the wish comes from the user's own doing, or the window manager only lets the window blink. */
 const FROM_A_PAGER = 2;
 
@@ -14,6 +17,9 @@ type Place = { destX: number; destY: number };
 export class XWindows implements OtherWindows {
   readonly #server: XServer;
   readonly #listeners = new Set<(window: OtherWindow | undefined) => void>();
+  readonly #takenListeners = new Set<(isTaken: boolean) => void>();
+  #isTaken = false;
+  #watching: Promise<void> | undefined;
   #watched: number | undefined;
   #asked = 0;
 
@@ -27,9 +33,16 @@ export class XWindows implements OtherWindows {
   }
 
   onFront(listener: (window: OtherWindow | undefined) => void): Off {
-    if (!this.#listeners.size) void this.#watch();
     this.#listeners.add(listener);
+    this.#watching ??= this.#watch();
+    void this.#watching.then(() => this.#tell()).catch(() => {});
     return () => void this.#listeners.delete(listener);
+  }
+
+  onKeyboardTaken(listener: (isTaken: boolean) => void): Off {
+    this.#watching ??= this.#watch();
+    this.#takenListeners.add(listener);
+    return () => void this.#takenListeners.delete(listener);
   }
 
   async all(): Promise<OtherWindow[]> {
@@ -69,11 +82,13 @@ export class XWindows implements OtherWindows {
       ]);
       const pid = pidOf.length >= 4 ? pidOf.readUInt32LE(0) : 0;
       const program = pid ? await readlink(`/proc/${pid}/exe`).catch(() => "") : "";
+      const application = kind.toString().split("\0")[1] ?? "";
       return {
         id,
         pid,
         title: name.toString() || oldName.toString("latin1"),
-        program: program || (kind.toString().split("\0")[1] ?? ""),
+        program: program || application,
+        ...(application && { application }),
         bounds: { x: place.destX, y: place.destY, width: size.width, height: size.height },
       };
     } catch {
@@ -85,12 +100,13 @@ export class XWindows implements OtherWindows {
     const server = this.#server;
     const front = await server.atom("_NET_ACTIVE_WINDOW");
     const titles = new Set([await server.atom("_NET_WM_NAME"), await server.atom("WM_NAME")]);
-    server.on(({ name, atom, wid }) => {
+    server.on(({ name, atom, wid, mode }) => {
+      if ((name === "FocusIn" || name === "FocusOut") && (mode === TAKEN || mode === LET_GO))
+        this.#taken(mode === TAKEN);
       if (name !== "PropertyNotify") return;
       if (atom === front || (wid === this.#watched && titles.has(atom as number))) void this.#tell();
     });
     await server.ask("ChangeWindowAttributes", server.root, { eventMask: PROPERTY_CHANGE });
-    await this.#tell();
   }
 
   async #tell(): Promise<void> {
@@ -100,8 +116,18 @@ export class XWindows implements OtherWindows {
     if (asked !== this.#asked) return;
     if (window && window.id !== this.#watched) {
       this.#watched = window.id;
-      await this.#server.ask("ChangeWindowAttributes", window.id, { eventMask: PROPERTY_CHANGE }).catch(() => {});
+      this.#taken(false);
+      const eventMask = PROPERTY_CHANGE | FOCUS_CHANGE;
+      await this.#server.ask("ChangeWindowAttributes", window.id, { eventMask }).catch(() => {});
+      // Its title may have changed before anybody listened.
+      void this.#tell();
     }
     for (const listener of this.#listeners) listener(window);
+  }
+
+  #taken(isTaken: boolean): void {
+    if (this.#isTaken === isTaken) return;
+    this.#isTaken = isTaken;
+    for (const listener of this.#takenListeners) listener(isTaken);
   }
 }

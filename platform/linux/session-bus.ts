@@ -15,7 +15,7 @@ export type Call = {
 };
 /** What an object of ours answers: the type of the answer and its values. */
 export type Answer = { signature: string; body: unknown[] };
-type Heard = { sender: string; interface: string; member: string; body: unknown[] };
+type Heard = { sender: string; path: string; interface: string; member: string; body: unknown[] };
 
 /** The bus over which the programs of a desktop talk with each other. */
 export class SessionBus {
@@ -74,17 +74,16 @@ export class SessionBus {
 
   /** Hears the signals that a rule of the bus lets through. */
   async hear(rule: string, hear: (signal: Heard) => void): Promise<void> {
-    this.#bus.on("message", ({ type, sender, interface: from, member, body }: Message) => {
-      if (type === MessageType.SIGNAL) hear({ sender, interface: from, member, body });
+    this.#bus.on("message", ({ type, sender, path, interface: from, member, body }: Message) => {
+      if (type === MessageType.SIGNAL) hear({ sender, path, interface: from, member, body });
     });
-    await this.call({
-      to: "org.freedesktop.DBus",
-      path: "/org/freedesktop/DBus",
-      interface: "org.freedesktop.DBus",
-      member: "AddMatch",
-      signature: "s",
-      body: [rule],
-    });
+    await this.match(rule);
+  }
+
+  /** Lets through more signals, which all who hear get. */
+  async match(rule: string): Promise<void> {
+    const bus = { to: "org.freedesktop.DBus", path: "/org/freedesktop/DBus", interface: "org.freedesktop.DBus" };
+    await this.call({ ...bus, member: "AddMatch", signature: "s", body: [rule] });
   }
 
   end(): void {

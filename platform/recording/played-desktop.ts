@@ -1,4 +1,5 @@
-import type { Desktop, KeyEvent, OtherWindow, Picture, WindowElement, WindowText } from "../desktop/desktop.ts";
+import type { Desktop, Focus, KeyEvent, OtherWindow, Picture, WindowElement, WindowText } from "../desktop/desktop.ts";
+import { keyCode } from "../desktop/key-codes.ts";
 
 type Part = Exclude<keyof Desktop, "end">;
 
@@ -7,6 +8,8 @@ export type PlayedWindow = OtherWindow & {
   shows?: Partial<WindowText>;
   elements?: readonly WindowElement[];
   picture?: Picture;
+  /** Absent for a program that tells assistive ones nothing. */
+  focus?: Focus;
 };
 
 export type PlayedDesktop = {
@@ -18,6 +21,12 @@ export type PlayedDesktop = {
     /** Keys are pressed and let go, one after the other. */
     types(...codes: number[]): void;
     turnsWheel(): void;
+    /** Types text with the keys of an American keyboard. */
+    writes(text: string): void;
+    /** Goes to another field of the window in front. */
+    goesTo(focus: Focus | undefined): void;
+    /** Something takes every key, as a locked screen does. */
+    losesKeyboard(isTaken: boolean): void;
     /** Looks at a window, which exists from then on; nothing is in front while a window closes. */
     looksAt(window: PlayedWindow | undefined): void;
     closes(window: OtherWindow): void;
@@ -35,6 +44,8 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
   const act = (what: string) => async (value?: unknown) => void done.push({ what, value });
   const hearing = new Set<{ hear: (event: KeyEvent | { kind: "wheel" }) => void; failed: () => void }>();
   const frontListeners = new Set<(window: OtherWindow | undefined) => void>();
+  const focusListeners = new Set<(focus: Focus | undefined) => void>();
+  const takenListeners = new Set<(isTaken: boolean) => void>();
   const copyListeners = new Set<() => void>();
   const accelerators = new Map<string, () => void>();
   const listen = <T>(to: Set<T>, listener: T) => {
@@ -52,6 +63,7 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     if (window) windows = [window, ...windows.filter(({ id }) => id !== window.id)];
     front = window;
     for (const listener of frontListeners) listener(window);
+    for (const listener of focusListeners) listener(window?.focus);
   };
   const copy = (next: typeof copied) => {
     copied = next;
@@ -67,7 +79,11 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     keys: { start: (listener, failed) => listen(hearing, { hear: listener, failed }) },
     windows: {
       front: async () => front,
-      onFront: (listener) => listen(frontListeners, listener),
+      onFront: (listener) => {
+        queueMicrotask(() => frontListeners.has(listener) && listener(front));
+        return listen(frontListeners, listener);
+      },
+      onKeyboardTaken: (listener) => listen(takenListeners, listener),
       all: async () => windows,
       bringForward: async (window) => {
         const found = played(window);
@@ -76,7 +92,15 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
       },
     },
     texts: {
-      read: async (window) => ({ text: "", complete: true, secure: false, ...played(window)?.shows }),
+      onFocus: (listener) => listen(focusListeners, listener),
+      focus: async (window) => played(window)?.focus,
+      read: async (window) => ({
+        window: window.title,
+        text: "",
+        complete: true,
+        secure: false,
+        ...played(window)?.shows,
+      }),
       elements: async (window, most) => (played(window)?.elements ?? []).slice(0, most),
       press: async (element) => {
         done.push({ what: "press", value: element.name });
@@ -120,6 +144,20 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     user: {
       types: (...codes) => {
         for (const code of codes) for (const kind of ["down", "up"] as const) hear({ kind, code });
+      },
+      writes: (text) => {
+        for (const letter of text) {
+          const code = keyCode(letter === " " ? "Space" : letter === "\n" ? "Enter" : letter) ?? 0;
+          const isText = letter !== "\n";
+          hear({ kind: "down", code, ...(isText && { text: letter }) });
+          hear({ kind: "up", code });
+        }
+      },
+      goesTo: (focus) => {
+        for (const listener of focusListeners) listener(focus);
+      },
+      losesKeyboard: (isTaken) => {
+        for (const listener of takenListeners) listener(isTaken);
       },
       turnsWheel: () => hear({ kind: "wheel" }),
       looksAt: lookAt,

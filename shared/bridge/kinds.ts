@@ -43,7 +43,7 @@ type ArgumentsOf<G> = Given extends G ? [] : PlacesOf<G extends readonly unknown
 export type Asking<Arguments extends unknown[], Answer> = (...given: Arguments) => Promise<Answer>;
 
 type Shown = { windows: readonly WindowRole[] };
-type Called<Arguments extends unknown[]> = Shown & { accepts: Reader<Arguments> };
+type Called<Arguments extends unknown[]> = Shown & { accepts: Reader<Arguments>; stranger?: string | undefined };
 type Answered<Answer> = {
   /** Absent when the call answers nothing. */
   answers: Reader<Answer> | undefined;
@@ -77,6 +77,8 @@ export type Member =
   | Local<unknown>;
 
 type CallShape<G> = {
+  /** What a window hears that may not ask; by default, that there is no such call. */
+  stranger?: string;
   /** One reader, or a list of them when the call takes several arguments. What it can't read never reaches a handler. */
   accepts?: G;
   from: readonly WindowRole[];
@@ -160,7 +162,11 @@ export function channelOf(group: string, member: string): string {
 function called<G>(call: CallShape<G>): Called<ArgumentsOf<G>> {
   const given = call.accepts ?? [];
   const readers = (Array.isArray(given) ? given : [given]) as Place[];
-  return { accepts: places(...readers) as Reader<unknown[]> as Reader<ArgumentsOf<G>>, windows: call.from };
+  return {
+    accepts: places(...readers) as Reader<unknown[]> as Reader<ArgumentsOf<G>>,
+    windows: call.from,
+    stranger: call.stranger,
+  };
 }
 
 function answered<Answer, Refused>(call: AnswerShape<Answer, Refused>): Answered<Answer | Refused> {

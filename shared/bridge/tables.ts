@@ -15,6 +15,7 @@ export { explorerUploadCalls } from "./explorer-upload-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
+export { memoryCalls } from "./memory-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
+import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
 import { Refusal } from "./envelopes.ts";
 import type { Account, CloudState } from "./state.ts";
 
@@ -102,6 +102,22 @@ export function isPassword(account: Account, password: string): boolean {
 }
 
 const hashOf = (password: string, salt: Buffer) => scryptSync(password, salt, 32, { N: 4096 });
+
+const codeHash = (code: string) => createHash("sha256").update(code.toUpperCase()).digest("hex");
+
+/** Ten codes that stand in for the authenticator, once each. They take the place of all before them. */
+export function newBackupCodes(account: Account): string[] {
+  const codes = Array.from({ length: 10 }, () => randomBytes(5).toString("hex").toUpperCase());
+  account.backupCodes = codes.map(codeHash);
+  return codes;
+}
+
+export function takeBackupCode(account: Account, code: string): boolean {
+  const left = account.backupCodes?.filter((hash) => hash !== codeHash(code)) ?? [];
+  const isOne = left.length < (account.backupCodes?.length ?? 0);
+  if (isOne) account.backupCodes = left;
+  return isOne;
+}
 
 /** "de••@example.com", "138••••0000" */
 export function masked(contact: string): string {

@@ -1,5 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { isCodeOf } from "../totp.ts";
+import { takeBackupCode } from "./accounts.ts";
 import { Refusal } from "./envelopes.ts";
 import { drawPuzzle, PUZZLE } from "./puzzle.ts";
 import type { Account } from "./state.ts";
@@ -11,8 +13,8 @@ const TOLERANCE = 5;
 
 type Challenge = {
   id: string;
-  /** The place of the gap, or the authenticator's code. */
-  solution: { x: number } | { code: string };
+  /** The place of the gap, the authenticator's code, or the account whose own authenticator knows it. */
+  solution: { x: number } | { code: string } | { account: Account };
   attempts: number;
   pass?: string;
   expiresAt: number;
@@ -34,22 +36,23 @@ export class Challenges {
 
   /** Refuses when the account demands a challenge and none was passed. */
   demand(account: Account | undefined, action: string, { challenge_id = "", challenge_pass }: ChallengePass): void {
-    if (!account?.challenge) return;
+    const type = demandedOf(account, action);
+    if (!account || !type) return;
     const passed = this.#challenges.get(challenge_id);
     if (passed?.pass && passed.pass === challenge_pass) {
       if (passed.expiresAt > this.#now()) return;
       throw new Refusal("bad_request", "CHALLENGE_EXPIRED");
     }
-    const stepUp = account.challenge === "totp" && action === "password_login" && this.#add(codeOf(account), account);
+    const stepUp = type === "totp" && action === "password_login" && this.#add(codeOf(account), account);
     throw new Refusal("step_up_required", "CHALLENGE_REQUIRED", {
-      type: account.challenge,
+      type,
       action,
       ...(stepUp && { step_up_id: stepUp.id }),
     });
   }
 
   open(account: Account | undefined): Record<string, unknown> {
-    if (account?.challenge === "totp") {
+    if (account && (account.totp ?? account.challenge === "totp")) {
       return { challenge_id: this.#add(codeOf(account)).id, type: "totp", expires_in: CHALLENGE_LIFE_S };
     }
     const x = randomInt(PUZZLE.piece + 10, PUZZLE.width - PUZZLE.piece);
@@ -66,7 +69,9 @@ export class Challenges {
     const solved =
       "x" in solution
         ? Math.abs((answer.x ?? Infinity) - solution.x) <= TOLERANCE
-        : answer.code?.trim() === solution.code;
+        : "account" in solution
+          ? this.#isSecondFactor(solution.account, answer.code?.trim() ?? "")
+          : answer.code?.trim() === solution.code;
     if (!solved) {
       challenge.attempts += 1;
       throw new Refusal("bad_request", "CHALLENGE_INVALID");
@@ -85,6 +90,10 @@ export class Challenges {
     return challenge.stepUp;
   }
 
+  #isSecondFactor(account: Account, code: string): boolean {
+    return isCodeOf(account.totp ?? "", code, this.#now()) || takeBackupCode(account, code);
+  }
+
   #add(solution: Challenge["solution"], stepUp?: Account): Challenge {
     const id = `chl_${randomUUID()}`;
     const expiresAt = this.#now() + CHALLENGE_LIFE_S;
@@ -94,5 +103,11 @@ export class Challenges {
   }
 }
 
-/** The authenticator of a simulated account always shows the account's fixed code. */
-const codeOf = (account: Account) => ({ code: account.fixedCode ?? "000000" });
+/** The authenticator that a simulated account begins with always shows the account's fixed code. */
+const codeOf = (account: Account) => (account.totp ? { account } : { code: account.fixedCode ?? "000000" });
+
+/** An authenticator adds to what proves a sign-in. It isn't asked for before a code is sent, nor for a new password. */
+function demandedOf(account: Account | undefined, action: string): Account["challenge"] {
+  if (!account?.totp) return account?.challenge;
+  return ["password_login", "verify_code_login", "verify_sign_in_or_up_code"].includes(action) ? "totp" : undefined;
+}

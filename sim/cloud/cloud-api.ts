@@ -15,7 +15,8 @@ export const cloudApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
       .map(({ id, createdAt, details }) => ({ ...details, id, created_at: new Date(createdAt * 1000).toISOString() }));
     return { records: records.toReversed() };
   }),
-  route("POST", "/v1/api/auth/login-records/ingest", loginDetails, ({ body: details }, { cloud, account }) => {
+  route("POST", "/v1/api/auth/login-records/ingest", loginDetails, ({ body: details }, { cloud, account, session }) => {
+    cloud.tokens.describe(session, details);
     const entry = { id: randomUUID(), owner: account.id, createdAt: cloud.now(), details };
     cloud.state.loginRecords = [...cloud.state.loginRecords, entry].slice(-MAX_LOGIN_RECORDS);
     return { record: { ...details, id: entry.id, created_at: new Date(entry.createdAt * 1000).toISOString() } };

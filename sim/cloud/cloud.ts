@@ -9,6 +9,7 @@ import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
 import type { CloudState } from "./state.ts";
@@ -27,6 +28,7 @@ export type Cloud = {
   accounts: Accounts;
   challenges: Challenges;
   flows: Flows;
+  secondFactors: SecondFactors;
   social: SocialSignIns;
   devices: Devices;
   connectors: Connectors;
@@ -54,6 +56,7 @@ export function newCloud(
     accounts: new Accounts(of.state),
     challenges: new Challenges(of.now),
     flows: new Flows(of.now, deliver),
+    secondFactors: new SecondFactors(),
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),

@@ -18,6 +18,8 @@ export type FlowPurpose =
   | "change-password"
   | "deregister"
   | "recovery-email"
+  | "identifier"
+  | "second-factor"
   | "social-phone";
 
 type Proof = { kind: "code"; to: string; code: string } | { kind: "password"; account: Account };

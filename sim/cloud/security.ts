@@ -1,11 +1,14 @@
 import { filledText, oneOf, optional, record, text } from "#shared/readers.ts";
+import type { Reader } from "#shared/readers.ts";
 import { noBody } from "../http/routes.ts";
 import { changePassword, masked, readIdentifier } from "./accounts.ts";
+import type { Cloud } from "./cloud.ts";
 import { gatewayEnvelope, Refusal } from "./envelopes.ts";
 import { family, signedDeviceBearer } from "./families.ts";
 import type { Member } from "./families.ts";
 import { channelsOf, opened } from "./flows.ts";
 import type { Flow, FlowPurpose } from "./flows.ts";
+import type { Account } from "./state.ts";
 
 const flowId = text(100);
 const channelRequest = record({ flow_id: flowId, channel_id: text(100) });
@@ -23,6 +26,48 @@ const steps = {
   prove: ({ cloud, account }: Member, purpose: FlowPurpose, asked: { flow_id: string; code: string }) =>
     cloud.flows.prove(cloud.flows.find(asked.flow_id, purpose, account), asked.code),
 };
+
+const isKind = (kind: string | undefined): kind is "email" | "phone" => kind === "email" || kind === "phone";
+
+function requireFree(cloud: Cloud, account: Account, candidate: string): void {
+  const owner = cloud.accounts.find(candidate);
+  if (owner && owner.id !== account.id) throw new Refusal("conflict", "IDENTIFIER_ALREADY_BOUND");
+}
+
+const targets: Target[] = [
+  {
+    purpose: "recovery-email",
+    path: "/api/vorn/v1/account/recovery-email",
+    begin: record({ action: oneOf("set", "remove") }),
+    check: (candidate, _notes, account) => {
+      if (!("email" in candidate)) throw new Refusal("bad_request", "INVALID_IDENTIFIER");
+      if (candidate.email === account.email) throw new Refusal("bad_request", "RECOVERY_EMAIL_SAME_AS_PRIMARY");
+      return candidate.email;
+    },
+    apply: ({ action, candidate = "" }, account) => {
+      if (action === "remove") delete account.recoveryEmail;
+      else account.recoveryEmail = candidate;
+      return recoveryState(account);
+    },
+  },
+  {
+    purpose: "identifier",
+    path: "/api/vorn/v1/account/identifier",
+    begin: record({ kind: oneOf("phone", "email") }),
+    check: (candidate, { kind }, account, cloud) => {
+      const value = isKind(kind) ? (candidate as Partial<Account>)[kind] : undefined;
+      if (!isKind(kind) || !value) throw new Refusal("bad_request", "INVALID_IDENTIFIER");
+      if (account[kind] === value) throw new Refusal("bad_request", "SAME_AS_CURRENT");
+      requireFree(cloud, account, value);
+      return value;
+    },
+    apply: ({ kind, candidate = "" }, account, cloud) => {
+      requireFree(cloud, account, candidate);
+      if (isKind(kind)) account[kind] = candidate;
+      return { kind, masked: masked(candidate) };
+    },
+  },
+];
 
 export const security = family(signedDeviceBearer, gatewayEnvelope, (route) => [
   ...(
@@ -61,53 +106,53 @@ export const security = family(signedDeviceBearer, gatewayEnvelope, (route) => [
     },
   ),
 
-  // --- recovery address
+  // --- addresses that are proven before they count
 
   route("GET", "/api/vorn/v1/account/recovery-email", noBody, (_asked, { account }) => recoveryState(account)),
-  route(
-    "POST",
-    "/api/vorn/v1/account/recovery-email/init",
-    record({ action: oneOf("set", "remove") }),
-    ({ body }, member) => {
-      const { channels, ...flow } = steps.open(member, "recovery-email", { action: body.action });
-      return { ...flow, action: body.action, identity_channels: channels };
-    },
-  ),
-  route("POST", "/api/vorn/v1/account/recovery-email/identity/send-code", channelRequest, ({ body }, member) =>
-    steps.choose(member, "recovery-email", body),
-  ),
-  route("POST", "/api/vorn/v1/account/recovery-email/identity/verify", proofRequest, ({ body }, member) =>
-    steps.prove(member, "recovery-email", body),
-  ),
-  route(
-    "POST",
-    "/api/vorn/v1/account/recovery-email/target/send-code",
-    record({ flow_id: flowId, candidate: filledText(320) }),
-    ({ body }, { cloud, account }) => {
-      const flow = cloud.flows.findProven(body.flow_id, "recovery-email", account);
-      const candidate = readIdentifier(body.candidate);
-      if (!("email" in candidate)) throw new Refusal("bad_request", "INVALID_IDENTIFIER");
-      if (candidate.email === account.email) throw new Refusal("bad_request", "RECOVERY_EMAIL_SAME_AS_PRIMARY");
-      flow.notes["candidate"] = candidate.email;
-      return { ...cloud.flows.sendCode(flow, candidate.email), masked: masked(candidate.email) };
-    },
-  ),
-  route(
-    "POST",
-    "/api/vorn/v1/account/recovery-email/verify-and-apply",
-    record({ flow_id: flowId, code: optional(text(20)) }),
-    ({ body }, { cloud, account }) => {
-      const flow = cloud.flows.findProven(body.flow_id, "recovery-email", account);
-      if (flow.notes["action"] === "remove") delete account.recoveryEmail;
-      else {
-        cloud.flows.prove(flow, body.code ?? "");
-        account.recoveryEmail = flow.notes["candidate"] ?? "";
-      }
-      cloud.flows.close(flow);
-      return { ok: true, ...recoveryState(account) };
-    },
-  ),
+  ...targets.flatMap(({ purpose, path, begin, check, apply }) => [
+    route("POST", `${path}/init`, begin, ({ body }, member) => {
+      const { channels, ...flow } = steps.open(member, purpose, body);
+      return { ...flow, ...body, identity_channels: channels };
+    }),
+    route("POST", `${path}/identity/send-code`, channelRequest, ({ body }, member) =>
+      steps.choose(member, purpose, body),
+    ),
+    route("POST", `${path}/identity/verify`, proofRequest, ({ body }, member) => steps.prove(member, purpose, body)),
+    route(
+      "POST",
+      `${path}/target/send-code`,
+      record({ flow_id: flowId, candidate: filledText(320) }),
+      ({ body }, { cloud, account }) => {
+        const flow = cloud.flows.findProven(body.flow_id, purpose, account);
+        const candidate = check(readIdentifier(body.candidate), flow.notes, account, cloud);
+        flow.notes["candidate"] = candidate;
+        return { ...cloud.flows.sendCode(flow, candidate), masked: masked(candidate) };
+      },
+    ),
+    route(
+      "POST",
+      `${path}/verify-and-apply`,
+      record({ flow_id: flowId, code: optional(text(20)) }),
+      ({ body }, { cloud, account }) => {
+        const flow = cloud.flows.findProven(body.flow_id, purpose, account);
+        if (flow.notes["action"] !== "remove") cloud.flows.prove(flow, body.code ?? "");
+        const applied = apply(flow.notes, account, cloud);
+        cloud.flows.close(flow);
+        return { ok: true, ...applied };
+      },
+    ),
+  ]),
 ]);
+
+type Known = ReturnType<typeof readIdentifier>;
+type Target = {
+  purpose: FlowPurpose;
+  path: string;
+  begin: Reader<Record<string, string>>;
+  /** The one spelling of the new address, if it may be this one. */
+  check: (candidate: Known, notes: Flow["notes"], account: Account, cloud: Cloud) => string;
+  apply: (notes: Flow["notes"], account: Account, cloud: Cloud) => Record<string, unknown>;
+};
 
 function recoveryState({ recoveryEmail }: Member["account"]): Record<string, unknown> {
   return recoveryEmail ? { state: "verified", masked_email: masked(recoveryEmail) } : { state: "none" };

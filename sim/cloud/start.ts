@@ -6,6 +6,7 @@ import { serve } from "../http/serve.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
+import { isPassword } from "./accounts.ts";
 import type { AccountSeed } from "./accounts.ts";
 import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
 import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
@@ -30,10 +31,13 @@ import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { remoteAssistance } from "./remote-assistance.ts";
+import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
+import type { SessionSeed } from "./tokens.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
@@ -43,8 +47,10 @@ const families: Family[] = [
   socialSignIn,
   profile,
   security,
+  secondFactor,
   deviceBindings,
   cloudHostApi,
+  remoteAssistance,
   cloudApi,
   appStore,
   storePages,
@@ -73,7 +79,7 @@ export type CloudOptions = {
   host?: string;
   port?: number;
   /** Accounts that exist whatever the state says, with the serial numbers of their devices. */
-  accounts?: (AccountSeed & { devices?: string[] })[];
+  accounts?: (AccountSeed & { devices?: string[]; sessions?: SessionSeed[] })[];
   devices?: KnownDevice[];
   /** What an earlier run left. Changed in place. */
   state?: CloudState;
@@ -122,8 +128,10 @@ export async function startCloud(options: CloudOptions) {
     options.startHost,
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
-  for (const { devices = [], ...seed } of options.accounts ?? []) {
+  for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
+    const isNew = !cloud.accounts.find(seed.identifier);
     const account = cloud.accounts.seed(seed);
+    if (isNew) for (const session of sessions) cloud.tokens.addSession(account, session);
     if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
@@ -174,6 +182,14 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** An account as the cloud knows it, to look at. */
+    account: (identifier: string) => cloud.accounts.find(identifier),
+    isPassword: (identifier: string, password: string) => {
+      const account = cloud.accounts.find(identifier);
+      return account !== undefined && isPassword(account, password);
+    },
+    /** Its sign-ins that are still good. */
+    sessionsOf: (identifier: string) => cloud.tokens.sessionsOf(cloud.accounts.find(identifier)?.id ?? ""),
     /** What an account has of credits and plan, to look at and to change. */
     credits: (identifier: string) => {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");

@@ -34,6 +34,9 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** The secret that it shares with the user's authenticator, and the hashes of codes that stand in for it. */
+  totp: optional(text(200)),
+  backupCodes: optional(list(text(100))),
 });
 export type Account = ReadBy<typeof account>;
 
@@ -48,10 +51,17 @@ const binding = record({
 });
 export type Binding = ReadBy<typeof binding>;
 
-const session = record({ id: filledText(64), owner: filledText(64), startedAt: count });
-
 /** What a client says about a sign-in: method, platform, device name and the like. */
 export const loginDetails = dictionary(text(400), 30);
+
+const session = record({
+  id: filledText(64),
+  owner: filledText(64),
+  startedAt: count,
+  seenAt: optional(count),
+  details: optional(loginDetails),
+});
+export type Session = ReadBy<typeof session>;
 
 const refreshToken = record({
   hash: filledText(64),
@@ -167,7 +177,7 @@ const rentedHost = record({
 });
 export type RentedHost = ReadBy<typeof rentedHost>;
 
-/** All that a cloud remembers from one run to the next. It holds no usable secret. */
+/** All that a cloud remembers from one run to the next. The one usable secret in it is that of authenticators. */
 export const cloudState = record({
   accounts: list(account),
   bindings: list(binding),

@@ -4,7 +4,7 @@ import type { AiTokenBundle, VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { count, readJson, record, text } from "#shared/readers.ts";
 import type { ReadBy } from "#shared/readers.ts";
 import { Refusal } from "./envelopes.ts";
-import type { Account, CloudState } from "./state.ts";
+import type { Account, CloudState, Session } from "./state.ts";
 
 const ACCESS_LIFE_S = 3600;
 /** Whoever comes back after a month is still signed in. */
@@ -13,6 +13,9 @@ const MAX_REFRESH_TOKENS = 5000;
 
 const claims = record({ sub: text(), aud: text(), scope: text(), sid: text(), jti: text(), iat: count, exp: count });
 export type Claims = ReadBy<typeof claims>;
+
+/** What the client of another sign-in said about itself, and when it was last seen. */
+export type SessionSeed = { daysAgo: number; device_name: string; platform: string; client_name: string };
 
 /** Issues and checks the tokens of one cloud. Times are seconds since 1970. */
 export class Tokens {
@@ -30,6 +33,22 @@ export class Tokens {
     const id = randomUUID();
     this.#state.sessions.push({ id, owner: account.id, startedAt: this.#now() });
     return id;
+  }
+
+  /** A sign-in of some days ago. */
+  addSession(owner: Account, { daysAgo, ...details }: SessionSeed): void {
+    const seenAt = this.#now() - daysAgo * 86_400;
+    this.#state.sessions.push({ id: randomUUID(), owner: owner.id, startedAt: seenAt - 86_400, seenAt, details });
+  }
+
+  sessionsOf(owner: string): Session[] {
+    return this.#state.sessions.filter((session) => session.owner === owner);
+  }
+
+  /** What the client says about itself once it is signed in. */
+  describe(id: string, details: Session["details"]): void {
+    const session = this.#state.sessions.find((one) => one.id === id);
+    if (session && details) session.details = details;
   }
 
   deviceBundle(account: Account, session: string): VornTokenBundle {
@@ -89,9 +108,10 @@ export class Tokens {
   }
 
   #ownerOf(session: string): string {
-    const owner = this.#state.sessions.find(({ id }) => id === session)?.owner;
-    if (!owner) throw new Refusal("unauthorized", "AUTH_TOKEN_REVOKED");
-    return owner;
+    const found = this.#state.sessions.find(({ id }) => id === session);
+    if (!found) throw new Refusal("unauthorized", "AUTH_TOKEN_REVOKED");
+    found.seenAt = this.#now();
+    return found.owner;
   }
 
   #accessToken(account: Account, sid: string, aud: string, scope: string): string {

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { count, filledText, finite, flag, list, oneOf, record, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { SimulatedCloud } from "../cloud/start.ts";
 import type { Drop } from "../device/scenario/steps.ts";
@@ -60,12 +60,15 @@ const operations = [
       bridge: given(flag),
       /** Whether tunnels lead to the device. */
       peer: given(flag),
+      power: given(flag),
     }),
-    async ({ body: { sn, peer, ...changes } }, { devices, peers }) => {
+    async ({ body: { sn, peer, power, ...changes } }, { devices, peers }) => {
       const device = devices.find((known) => known.sn === sn);
       if (!device) return refused(404, "no such device");
       Object.assign(device, withoutNulls(changes));
       if (peer !== null) peers.turn(sn, peer);
+      if (power === true) device.power.back();
+      if (power === false) device.power.cut();
       await device.settled();
       return done;
     },
@@ -84,6 +87,26 @@ const operations = [
       const device = devices.find((known) => known.sn === sn);
       if (!device) return refused(404, "no such device");
       Object.assign(device.schedules.traits, withoutNulls(traits));
+      return done;
+    },
+  ),
+  // What an agent writes down by itself, and how the device makes and deletes agents.
+  route(
+    "POST",
+    "/agents",
+    record({
+      sn: filledText(),
+      learn: given(
+        record({ agent: filledText(), list: optional(oneOf("user", "memory")), title: text(), body: text() }),
+      ),
+      creationTakes: given(count),
+      busy: given(list(text(200))),
+    }),
+    ({ body: { sn, learn, ...traits } }, { devices }) => {
+      const homes = devices.find((known) => known.sn === sn)?.agentHomes;
+      if (!homes) return refused(404, "no such device");
+      if (learn) homes.learn(learn.agent, { title: learn.title, body: learn.body }, learn.list);
+      Object.assign(homes, withoutNulls(traits));
       return done;
     },
   ),

@@ -9,6 +9,7 @@ import type { World } from "../world.ts";
 import type { ChatState } from "./chat/state.ts";
 import type { DeviceFault } from "./faults.ts";
 import type { DeviceFiles } from "./files/device-files.ts";
+import type { Power } from "./power.ts";
 
 /** How a request came: over the local network, through a tunnel, or relayed by the cloud. */
 export type Way = Exclude<JournalEntry["route"], "cloud">;
@@ -24,6 +25,7 @@ export type Device = {
   scope: Scope;
   /** 0: scripts never wait for time, only at holds. */
   pace: 0 | 1;
+  power: Power;
   services: "starting" | "up" | "draining";
   /** What the service that installs firmware does. */
   upgrade: "idle" | "upgrading";

@@ -15,7 +15,8 @@ const firmwareEndpoints = [
 
 export const firmwareGate =
   (device: Device, way: Way) =>
-  async (incoming: Incoming): Promise<Reply> => {
+  async (incoming: Incoming): Promise<Reply | "cut"> => {
+    if (!device.power.isOn) return "cut";
     const found = findRoute(firmwareEndpoints, incoming);
     const check = device.cloud.checkBearer(bearerOf(incoming.headers.authorization), device.sn);
     let reply: Reply | "malformed";

@@ -59,6 +59,7 @@ async function underFault(
   bridged: boolean,
   fault: DeviceFault | undefined,
 ): Promise<Outcome> {
+  if (!device.power.isOn) return { reply: "cut", reason: "no power" };
   if (fault === undefined) return pass(device, incoming, bridged);
   if (fault === "reset") return { reply: "cut", reason: "reset" };
   if (fault === "reject-before-execution") return { reply: unauthorized(true), reason: "token refused" };

@@ -1,6 +1,8 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
-import { anything, count, flag, isRecord, list, optional, record, text } from "#shared/readers.ts";
+import { anything, count, flag, isRecord, list, optional, plainRecord, record, text } from "#shared/readers.ts";
 import type { ReadBy, Reader } from "#shared/readers.ts";
+import { agentHomesOf, recallAgentHomes } from "./agents/agent-homes.ts";
+import { enabledSkills, recallSkills } from "./agents/skills.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
@@ -35,6 +37,8 @@ export const deviceMemory = record({
   removedSessions: list(text()),
   counters: record({ row: count, write: count }),
   schedules: optional(record({ jobs: list(anything), runs: list(anything) })),
+  agentHomes: optional(plainRecord),
+  skills: optional(plainRecord),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
@@ -48,6 +52,8 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
     if (memory.schedules) recallSchedules(device, memory.schedules);
     chat.agents = memory.agents;
+    if (memory.agentHomes) recallAgentHomes(device, memory.agentHomes);
+    if (memory.skills) recallSkills(device, memory.skills);
     // The scenario may have grown since; what is said next must still come after all of it.
     chat.counters.row = Math.max(chat.counters.row, memory.counters.row);
     chat.counters.write = Math.max(chat.counters.write, memory.counters.write);
@@ -67,6 +73,8 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
       .map((session) => ({ ...session, live: null })),
     removedSessions: [...seeded.keys()].filter((id) => !chat.sessions.has(id)),
     counters: chat.counters,
+    agentHomes: agentHomesOf(device).changed,
+    skills: enabledSkills(device),
     meetings: meetingsOf(device).remember(),
     ...rememberedSchedules(device),
   });

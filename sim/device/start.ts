@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { agentHomesOf } from "./agents/agent-homes.ts";
 import { appsOf, findApp } from "./apps/apps.ts";
 import { lacksBeside, rotateSession } from "./apps/beside.ts";
 import { turnTask } from "./apps/tasks.ts";
@@ -19,7 +20,9 @@ import { changeDisk } from "./files/disks.ts";
 import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
+import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
+import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
@@ -37,6 +40,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     port: DEVICE_API_PORT,
     scope: new Scope(),
     pace,
+    power: new Power(),
     services: "up",
     upgrade: "idle",
     contractVersion: scenario?.device?.contractVersion ?? 4,
@@ -65,6 +69,10 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   starting.defer(relay.close);
   await answerDiscovery(device, () => lan.on);
   if (pace > 0) keepAlive(device);
+  device.power.onLoss(() => {
+    stopTurns(device);
+    dropConnections(device, { how: "cut", socket: "all" });
+  });
   device.scope.add(() => {
     stopTurns(device);
     device.onChange();
@@ -88,6 +96,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       lan.turn(on);
     },
     settled: () => lan.settled(),
+    power: device.power,
+    quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;
     },
@@ -148,6 +158,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get agentHomes() {
+      return agentHomesOf(device);
     },
     get schedules() {
       return schedulesOf(device);

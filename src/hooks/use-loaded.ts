@@ -30,5 +30,7 @@ export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
     useAnswers.setState({ [key]: {} });
     void bring(key, load);
   };
-  return { value: value as Value | undefined, hasFailed, retry };
+  /** Brings it anew while what is there stays. */
+  const refresh = () => bring(key, load);
+  return { value: value as Value | undefined, hasFailed, retry, refresh };
 }

@@ -2,7 +2,7 @@ import i18n from "i18next";
 import { initReactI18next } from "react-i18next";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { formattingLocale, type Language } from "./languages.ts";
-import agent from "./locales/en/agent.json" with { type: "json" };
+import agent from "./locales/en/agent.first.json" with { type: "json" };
 import auth from "./locales/en/auth.first.json" with { type: "json" };
 import chat from "./locales/en/chat.first.json" with { type: "json" };
 import common from "./locales/en/common.json" with { type: "json" };
@@ -28,7 +28,7 @@ i18n.on("languageChanged", (language) => {
 
 /** What the first screen needs. A module beside this one brings each further file with the screens that use it. */
 const first = {
-  agent,
+  "agent.first": agent,
   "auth.first": auth,
   "chat.first": chat,
   common,

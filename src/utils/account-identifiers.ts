@@ -26,3 +26,13 @@ export const CODE_LENGTH = 6;
 
 /** The digits of a code that was typed or pasted with whatever stood around them. */
 export const normalizeVerificationCode = (text: string): string => text.normalize("NFKC").replace(/\D/g, "");
+
+export const BACKUP_CODE_LENGTH = 10;
+
+/** A code that stands in for an authenticator's: letters and digits, whatever stood around them. */
+export const normalizeBackupCode = (text: string): string =>
+  text
+    .normalize("NFKC")
+    .replace(/[^a-z\d]/gi, "")
+    .toUpperCase()
+    .slice(0, BACKUP_CODE_LENGTH);

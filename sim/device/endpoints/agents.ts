@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { filledText, from, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import { agentHomesOf, type Creation } from "../agents/agent-homes.ts";
 import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -38,12 +39,30 @@ export const agentEndpoints: Endpoint[] = [
     return agent ? ok(agent) : noAgent;
   }),
 
-  endpoint("POST", "/api/v1/agent/agents", agentFields, ({ body }, device) => {
-    const created_at = new Date(device.world.now()).toISOString();
-    const agent = { id: `agent-${randomUUID()}`, name: "Agent", created_at, ...body };
-    device.chat.agents.push(agent);
-    tellOfAgent(device, "agent.created", agent.id);
-    return ok(agent);
+  endpoint("POST", "/api/v1/agent/agents", agentFields, ({ headers, body }, device) => {
+    const homes = agentHomesOf(device);
+    if ([...homes.creations.values()].some(({ state }) => state === "pending"))
+      return refusal(409, "one agent at a time", { type: "conflict" });
+    const operation_id = String(headers["idempotency-key"] ?? randomUUID());
+    const make = () => {
+      const created_at = new Date(device.world.now()).toISOString();
+      const agent = { id: `agent-${randomUUID()}`, name: "Agent", created_at, ...body };
+      device.chat.agents.push(agent);
+      homes.creations.set(operation_id, { operation_id, state: "succeeded", agent_id: agent.id });
+      tellOfAgent(device, "agent.created", agent.id);
+      device.onChange();
+      return agent;
+    };
+    if (!homes.creationTakes) return ok(make());
+    const pending: Creation = { operation_id, state: "pending" };
+    homes.creations.set(operation_id, pending);
+    device.scope.add(device.world.at(device.world.now() + homes.creationTakes, make));
+    return { ...ok(pending), status: 202 };
+  }),
+
+  endpoint("GET", "/api/v1/agent/create-operations/:id", noBody, ({ params }, device) => {
+    const creation = agentHomesOf(device).creations.get(params.id);
+    return creation ? ok(creation) : notFound("no such operation");
   }),
 
   endpoint("PUT", AGENT, agentFields, ({ params, body }, device) => {
@@ -58,12 +77,15 @@ export const agentEndpoints: Endpoint[] = [
     const { chat } = device;
     if (!agentOf(device, params.agent)) return noAgent;
     if (params.agent === "main") return refusal(403, "the main agent stays", { type: "permission" });
+    if (agentHomesOf(device).busy.includes(params.agent)) return refusal(409, "the agent is at work", { code: 90_007 });
     chat.agents = chat.agents.filter(({ id }) => id !== params.agent);
     for (const session of chat.sessions.values()) {
       if (session.view.agent_id !== params.agent) continue;
       cancelTurn(device, session);
       chat.sessions.delete(session.view.id);
     }
+    agentHomesOf(device).forget(params.agent);
+    device.onChange();
     tellOfAgent(device, "agent.deleted", params.agent);
     return ok();
   }),

@@ -3,7 +3,6 @@ import { noBody } from "../../http/routes.ts";
 import type { ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
-import { SKILLS } from "./skills.ts";
 
 const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { mode: "inherit", targets: [] } };
 
@@ -55,5 +54,4 @@ export const connectorEndpoints: Endpoint[] = [
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
   endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
-  endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),
 ];

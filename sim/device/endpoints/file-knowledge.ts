@@ -1,7 +1,8 @@
 import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
-import { anything, count, filledText, optional, or, record, text } from "#shared/readers.ts";
+import { count, filledText, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import { agentHomesOf } from "../agents/agent-homes.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
@@ -19,6 +20,13 @@ const tagFields = record({ name: optional(filledText(100)), color: optional(text
 const tagged = record({ path, tag_id: count });
 
 /** Tags, rights, and what the device has found out about its files. */
+const accessRule = record({
+  agent_id: text(128),
+  path,
+  scope: oneOf("path", "subtree"),
+  effect: oneOf("allow", "deny"),
+});
+
 export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint("GET", TAGS, noBody, (_, device) => ok([...tagsOf(device).catalogue.values()])),
   endpoint("POST", TAGS, record({ name: filledText(100), color: optional(text(32)) }), ({ body }, device) => {
@@ -92,7 +100,16 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
       return ok({ contract_version: 1, path: body.path, kind, bookmarked: method === "PUT" });
     }),
   ),
-  endpoint("PUT", "/api/v1/file/access-rules", anything, ({ body }) => ok({ ...(body as object), persistent: true })),
+  endpoint("GET", "/api/v1/file/access-rules", noBody, ({ query }, device) =>
+    ok({ rules: agentHomesOf(device).of(query.get("agent_id") ?? "").rules }),
+  ),
+  endpoint("PUT", "/api/v1/file/access-rules", accessRule, ({ body }, device) => {
+    const { agent_id, ...rule } = body;
+    const home = agentHomesOf(device).of(agent_id);
+    home.rules = [...home.rules.filter((known) => known.path !== rule.path), rule];
+    device.onChange();
+    return ok({ contract_version: 1, ...body, persistent: true });
+  }),
 
   endpoint("POST", "/api/v1/file/permissions/grant", record({ path, scope: text(16) }), () => ok()),
   endpoint("POST", "/api/v1/file/permissions/deny", record({ path }), () => ok()),

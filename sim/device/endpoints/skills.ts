@@ -1,79 +1,39 @@
-type Skill = { slug: string; display_name: string; description: string; [field: string]: unknown };
+import { list, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import type { Skill } from "../agents/skill-seeds.ts";
+import { SKILL_TREE, skillFile, skillsOf } from "../agents/skills.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { notFound, ok, refusal } from "../replies.ts";
 
-const skill = ({ slug, ...more }: Skill) => ({
-  local_skill_id: `skill-${slug}`,
-  slug,
-  name: slug,
-  state: "profile_local",
-  profile_ref: "main",
-  enabled_profile_refs: ["main"],
-  reference_files: [],
-  script_files: [],
-  template_files: [],
-  missing: false,
-  readonly: false,
-  version: "1.0.0",
-  ...more,
-});
+const profiles = record({ profile_refs: list(text(256)) });
+const skillOf = (device: Device, id: string) => skillsOf(device).find((skill) => skill.local_skill_id === id);
+const noSkill = notFound("no such skill");
 
-const fromStore = (id: string) => ({
-  state: "trevant_managed",
-  sidecar: { hub_skill_id: id, author_handle: "morvane" },
-});
-const needs = (mode: string, ...apps: string[]) => ({
-  connector_visibility: { mode, targets: apps.map((target_id) => ({ target_kind: "app", target_id })) },
-});
+/** The device lists a skill once for each agent that has it. */
+const copiesOf = ({ profiles, ...skill }: Skill) =>
+  (profiles.length ? profiles : [skill.profile_ref]).map((profile_ref) => ({ ...skill, profile_ref }));
 
-/** What the agents of the house have learnt. */
-export const SKILLS = [
-  skill({
-    slug: "weekly-dinners",
-    display_name: "Weekly dinners",
-    description: "Plans seven dinners from what is in the pantry",
-  }),
-  skill({
-    slug: "letters-in-short",
-    display_name: "Letters in short",
-    description: "Says in a few lines what scanned letters want",
-    ...fromStore("letters"),
-  }),
-  skill({
-    slug: "receipts-to-table",
-    display_name: "Receipts to table",
-    description: "Sorts receipts by month and shop, ready for the tax return",
-    ...fromStore("receipts"),
-  }),
-  skill({
-    slug: "mail-digest",
-    display_name: "Mail digest",
-    description: "Reads the day’s mail and lists what needs an answer",
-    ...fromStore("mail"),
-    ...needs("any", "gmail", "outlook", "feishu"),
-  }),
-  skill({
-    slug: "free-evening",
-    display_name: "Free evening",
-    description: "Finds an evening on which everybody has time",
-    ...needs("all_enabled", "google-calendar"),
-  }),
-  skill({
-    slug: "research",
-    display_name: "Research",
-    description: "Compares sources and cites them",
-    state: "bundled",
-    enabled_profile_refs: ["main", "scout", "keeper"],
-  }),
-  skill({
-    slug: "price-watch",
-    display_name: "Price watch",
-    description: "Looks for a thing in many shops and tells when it gets cheaper",
-    profile_ref: "scout",
-    enabled_profile_refs: ["scout"],
-  }),
-  skill({
-    slug: "garden-log",
-    display_name: "Garden log",
-    description: "Keeps what was sown and when",
-    enabled_profile_refs: [],
+export const skillEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/skills", noBody, (_, device) => ok({ items: skillsOf(device).flatMap(copiesOf) })),
+  ...(["enable", "disable"] as const).map((how) =>
+    endpoint("POST", `/api/v1/skills/:id/${how}`, profiles, ({ params, body }, device) => {
+      const skill = skillOf(device, params.id);
+      if (!skill) return noSkill;
+      if (skill.missing || !["trevant_managed", "profile_local"].includes(skill.state))
+        return refusal(409, "this skill can't be switched", { type: "conflict" });
+      const others = skill.enabled_profile_refs.filter((ref) => !body.profile_refs.includes(ref));
+      skill.enabled_profile_refs = how === "enable" ? [...others, ...body.profile_refs] : others;
+      device.onChange();
+      return ok();
+    }),
+  ),
+  endpoint("GET", "/api/v1/skills/:id/files", noBody, ({ params }, device) =>
+    skillOf(device, params.id) ? ok({ files: SKILL_TREE }) : noSkill,
+  ),
+  endpoint("GET", "/api/v1/skills/:id/file", noBody, ({ params, query }, device) => {
+    const skill = skillOf(device, params.id);
+    const content = skill && skillFile(skill, query.get("path") ?? "");
+    if (content === undefined) return notFound("no such file");
+    return ok({ content: Buffer.from(content).toString("base64"), encoding: "base64" });
   }),
 ];

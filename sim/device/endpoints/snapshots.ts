@@ -17,6 +17,16 @@ const LITTLE_ROOM = 5e9;
 const find = async (device: Device, id: string): Promise<Snapshot | undefined> =>
   (await snapshotsOf(device).all()).find((one) => one.id === id);
 const shown = ({ path: _path, tree: _tree, ...snapshot }: Snapshot) => snapshot;
+
+/** A page goes on behind the last snapshot of the one before, whatever has come or gone meanwhile. */
+function placeAfter(all: readonly Snapshot[], cursor: string | null): number {
+  if (!cursor) return 0;
+  const [takenAt, id] = cursor.split(" ");
+  const at = all.findIndex((one) => one.id === id);
+  if (at >= 0) return at + 1;
+  const next = all.findIndex((one) => one.taken_at < Number(takenAt));
+  return next < 0 ? all.length : next;
+}
 const isBusy = (device: Device) => [...snapshotsOf(device).tasks.values()].some(({ status }) => status === "running");
 
 export const snapshotEndpoints: Endpoint[] = [
@@ -79,9 +89,10 @@ export const snapshotEndpoints: Endpoint[] = [
   endpoint("GET", `${BASE}/snapshots`, noBody, async ({ query }, device) => {
     const target = query.get("target_id");
     const all = (await snapshotsOf(device).all()).filter(({ target_id }) => !target || target_id === target);
-    const start = Number(query.get("cursor")) || 0;
+    const start = placeAfter(all, query.get("cursor"));
     const end = start + (Number(query.get("limit")) || 50);
-    const next_cursor = end < all.length ? String(end) : null;
+    const last = all[end - 1];
+    const next_cursor = last && end < all.length ? `${last.taken_at} ${last.id}` : null;
     return ok({ items: all.slice(start, end).map(shown), next_cursor, total: all.length });
   }),
   endpoint("POST", `${BASE}/snapshots`, record({ target_id: filledText(64) }), async ({ body }, device) => {

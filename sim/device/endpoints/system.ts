@@ -1,9 +1,10 @@
 import { anything, filledText, flag, from, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { bucketsOf, storageOf } from "../figures.ts";
 import { ok } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
-import { timeSettings } from "../timezone.ts";
+import { timeSettings, timezoneOf } from "../timezone.ts";
 
 const light = keptFor((): Record<string, unknown> => ({ mode: "brand-default" }));
 type Usage = { domain: string; event_name: string; props: Record<string, unknown> };
@@ -30,15 +31,38 @@ export const systemEndpoints: Endpoint[] = [
       return ok();
     },
   ),
-  endpoint("GET", "/api/v1/system/status", noBody, () => ok({ cpu_usage_percent: 7, memory_usage_percent: 31 })),
-  endpoint("GET", "/api/v1/system/overview", noBody, (_, device) =>
-    ok({ device_name: device.name, firmware_version: "4.2.0", uptime_seconds: 86_400 }),
+  endpoint("GET", "/api/v1/system/status", noBody, (_, { world }) => {
+    const memory_total_bytes = 16 * 2 ** 30;
+    // Somebody is always at work.
+    const cpu_usage_percent = 7 + (Math.floor(world.now() / 5000) % 9);
+    return ok({
+      cpu_usage_percent,
+      memory_usage_percent: 31,
+      memory_used_bytes: memory_total_bytes * 0.31,
+      memory_total_bytes,
+    });
+  }),
+  endpoint("GET", "/api/v1/system/overview", noBody, async (_, device) =>
+    ok({
+      device_name: device.name,
+      firmware_version: "4.2.0",
+      uptime_seconds: 86_400,
+      storage: await storageOf(device),
+    }),
   ),
   endpoint("GET", "/api/v1/system/network", noBody, (_, { host }) =>
-    ok({ interfaces: [{ name: "lan", address: host }] }),
+    ok({
+      interfaces: [
+        { name: "wlan0", address: "", speed: "", status: "disconnected" },
+        { name: "eth0", address: host, speed: "1000 Mb/s", status: "up" },
+      ],
+    }),
   ),
   endpoint("GET", "/api/v1/system/time", noBody, (_, device) => ok(timeSettings(device))),
   endpoint("PUT", "/api/v1/system/time", record({ timezone: text(100) }), ({ body }, device) => {
+    // Tasks go on by the clock by which they were planned.
+    const before = timezoneOf(device);
+    for (const job of schedulesOf(device).jobs) job.timezone ??= before;
     const settings = Object.assign(timeSettings(device), body);
     schedulesOf(device).planAll();
     return ok(settings);
@@ -46,7 +70,9 @@ export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/led-ambient", noBody, (_, device) => ok(light(device))),
   endpoint("PUT", "/api/v1/system/led-ambient", anything, ({ body }, device) => ok(Object.assign(light(device), body))),
   ...(["GET", "POST"] as const).map((method) =>
-    endpoint(method, "/api/v1/file/storage/scan", noBody, () => ok({ status: "done", buckets: {}, incomplete: false })),
+    endpoint(method, "/api/v1/file/storage/scan", noBody, async (_, device) =>
+      ok({ status: "done", buckets: await bucketsOf(device), incomplete: false, skipped_count: 0 }),
+    ),
   ),
   endpoint("GET", "/api/v1/diagnostics/client-logs/capabilities", noBody, () =>
     ok({ schema_version: 1, max_entries: 200, max_snapshot_bytes: 131_072, retention_seconds: 259_200 }),

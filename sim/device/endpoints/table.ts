@@ -1,6 +1,6 @@
 import type { Endpoint } from "../device.ts";
 import { accountUsageEndpoints } from "./account-usage.ts";
-import { agentDetailEndpoints } from "./agent-details.ts";
+import { agentTextEndpoints } from "./agent-texts.ts";
 import { agentEndpoints } from "./agents.ts";
 import { agentImportEndpoints } from "./agent-import.ts";
 import { albumEndpoints } from "./albums.ts";
@@ -31,6 +31,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { skillEndpoints } from "./skills.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
@@ -62,7 +63,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...snapshotEndpoints,
-  ...agentDetailEndpoints,
+  ...agentTextEndpoints,
+  ...skillEndpoints,
   ...agentImportEndpoints,
   ...contextImportEndpoints,
   ...delegationEndpoints,

@@ -2,8 +2,9 @@ import { createHash, randomUUID } from "node:crypto";
 import { cp, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
-import { count, filledText, flag, list, oneOf, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { count, filledText, flag, list, oneOf, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { type Device, keptFor } from "../device.ts";
+import { PowerLost } from "../power.ts";
 import { SNAPSHOT_LIST, SNAPSHOTS } from "./device-files.ts";
 import { listFolder } from "./folder.ts";
 import { hiddenJson } from "./hidden-json.ts";
@@ -32,6 +33,8 @@ const state = record({
   payload: text(4096),
   isSeeded: flag,
   snapshots: list(snapshot),
+  /** A restore whose files are all there, but not yet in their place. It is finished whatever happens. */
+  moving: optional(record({ next: text(200), old: text(200), path: text(8192) })),
 });
 
 const HOUR = 3600;
@@ -40,7 +43,12 @@ const TAKEN_BEFORE = [5, 11, 29, 24 * 8];
 /** Lay in the folder then, and has been deleted since. */
 const GONE = { name: "Spare keys.txt", text: "One set is with Ada, the other one in the shed behind the paint.\n" };
 
-export type SnapshotTask = { id: string; status: "running" | "done" | "failed"; error_code?: number };
+export type SnapshotTask = {
+  id: string;
+  status: "running" | "done" | "failed";
+  error_code?: number;
+  error_message?: string;
+};
 type Target = { id: string; name: string; path: string; detached: boolean };
 
 const TOO_FULL = 62_028;
@@ -54,6 +62,7 @@ export class Snapshots {
   readonly #device: Device;
   readonly #kept;
   readonly #turns = new InTurn();
+  #begun = 1;
 
   constructor(device: Device) {
     this.#device = device;
@@ -65,6 +74,14 @@ export class Snapshots {
       isSeeded: false,
       snapshots: [],
     }));
+    device.power.onReturn(() => {
+      const finish = async () => {
+        this.#begun = device.power.starts;
+        await this.#settle();
+      };
+      // The plug may be pulled again.
+      this.#turns.run("work", finish).catch(() => {});
+    });
   }
 
   get state() {
@@ -102,14 +119,23 @@ export class Snapshots {
   begin(work: () => Promise<unknown>): string {
     const task: SnapshotTask = { id: randomUUID(), status: "running" };
     this.tasks.set(task.id, task);
-    void this.#turns.run("work", work).then(
+    const start = async () => {
+      this.#begun = this.#device.power.starts;
+      await work();
+    };
+    void this.#turns.run("work", start).then(
       () => (task.status = "done"),
       (error: unknown) => {
         task.status = "failed";
         if (error instanceof NoRoom) task.error_code = TOO_FULL;
+        if (error instanceof PowerLost) task.error_message = "interrupted by a power failure";
       },
     );
     return task.id;
+  }
+
+  quiet(): Promise<void> {
+    return this.#turns.run("work", () => Promise.resolve());
   }
 
   /** A whole one or none: it counts only once all its files are there. */
@@ -117,7 +143,9 @@ export class Snapshots {
     const real = this.#device.files.realPath(target.path) ?? "";
     const size = await sizeOf(real);
     if (size > this.#device.room) throw new NoRoom();
+    this.#step();
     await cp(real, this.#place(id), { recursive: true, preserveTimestamps: true });
+    this.#step();
     const taken = {
       id,
       target_id: target.id,
@@ -135,11 +163,15 @@ export class Snapshots {
   }
 
   async delete(ids: readonly string[]): Promise<void> {
+    this.#step();
     const gone = this.state.snapshots.filter(({ id }) => ids.includes(id));
     this.state.snapshots = this.state.snapshots.filter(({ id }) => !ids.includes(id));
     this.save();
     const needed = new Set(this.state.snapshots.map(({ tree }) => tree));
-    for (const { tree } of gone) if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true });
+    for (const { tree } of gone) {
+      this.#step();
+      if (!needed.has(tree)) await rm(this.#place(tree), { recursive: true, force: true });
+    }
   }
 
   /** The folder, or one thing in it, is as before or as in the snapshot, never half. */
@@ -149,13 +181,32 @@ export class Snapshots {
     if (source === undefined || real === undefined) throw new Error("there is no such place");
     const isThere = await stat(files.realPath(from.path) ?? "").catch(() => undefined);
     if (isThere) await this.take(preRestoreId, { id: from.target_id, path: from.path }, "pre-restore");
-    const [next, old] = [this.#place(`${preRestoreId}.next`), this.#place(`${preRestoreId}.old`)];
-    await cp(source, next, { recursive: true, preserveTimestamps: true });
+    this.#step();
+    const [next, old] = [`${preRestoreId}.next`, `${preRestoreId}.old`];
+    await cp(source, this.#place(next), { recursive: true, preserveTimestamps: true });
+    this.#step();
+    this.state.moving = { next, old, path: posix.join(from.path, inside) };
+    this.save();
+    await this.#settle();
+  }
+
+  /** Puts what was brought back into its place, also when the power was gone in between. */
+  async #settle(): Promise<void> {
+    const { moving } = this.state;
+    const { files } = this.#device;
+    const real = moving && files.realPath(moving.path);
+    if (!moving || real === undefined) return;
+    const [next, old] = [this.#place(moving.next), this.#place(moving.old)];
     await mkdir(dirname(real), { recursive: true });
-    await rename(real, old).catch(() => {});
-    await rename(next, real);
+    const isWaiting = await stat(next).catch(() => undefined);
+    if (isWaiting && !(await stat(old).catch(() => undefined))) await rename(real, old).catch(() => {});
+    this.#step();
+    if (isWaiting) await rename(next, real);
+    this.#step();
     await rm(old, { recursive: true, force: true });
-    await files.update(posix.join(from.path, inside));
+    delete this.state.moving;
+    this.save();
+    await files.update(moving.path);
   }
 
   /** Where a thing of a snapshot lies on this computer; undefined outside of it. */
@@ -199,6 +250,10 @@ export class Snapshots {
         this.state.snapshots.push({ ...first, id: randomUUID(), type: "auto", taken_at: this.#now() - hours * HOUR });
     }
     this.save();
+  }
+
+  #step(): void {
+    this.#device.power.step(this.#begun);
   }
 
   #now(): number {

@@ -1,4 +1,5 @@
 /** What the first screen of the workspace does without: all that sends or draws messages, and what stands around a chat. */
+export { AgentSettings } from "./agent-config/agent-settings.tsx";
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
 export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";
@@ -15,6 +16,7 @@ export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
+export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";

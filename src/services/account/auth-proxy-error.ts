@@ -73,8 +73,22 @@ export const isRevokedSessionError = (error: unknown): boolean => hasReason(erro
 export const shouldRefreshVornAccessToken = (error: unknown): boolean =>
   error instanceof AuthProxyError &&
   error.status === 401 &&
-  ["", "AUTH_TOKEN_INVALID", "AUTH_TOKEN_EXPIRED"].includes(error.reason.toUpperCase());
+  ["", "AUTH_TOKEN_INVALID", "AUTH_TOKEN_EXPIRED", "ACCESS_TOKEN_EXPIRED", "TOKEN_EXPIRED"].includes(
+    error.reason.toUpperCase(),
+  );
 
 /** No token can be had any more: the user has to sign in. */
 export const isTerminalAuthError = (error: unknown): boolean =>
   hasReason(error, "AUTH_TOKEN_MISSING", "AUTH_TOKEN_INVALID");
+
+/** Nobody can tell whether it was carried out: no answer came, or none that says so. */
+export const hasUnknownOutcome = (error: unknown): boolean =>
+  !(error instanceof AuthProxyError) ||
+  error.mayHaveRun ||
+  error.code === "bad_response" ||
+  (error.status >= 500 && error.reason === "");
+
+/** The account itself refuses this client; no other try can help before a new sign-in. */
+export const isAccountRefused = (error: unknown): boolean =>
+  hasReason(error, "ACCOUNT_DEACTIVATED", "SUBJECT_MISMATCH") ||
+  (error instanceof AuthProxyError && error.status === 401 && !/^(QCAP_|INVALID_CODE$)/i.test(error.reason));

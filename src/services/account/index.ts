@@ -9,6 +9,8 @@ export {
 } from "./ai-session.ts";
 export {
   AuthProxyError,
+  hasUnknownOutcome,
+  isAccountRefused,
   isAuthChallengeRequiredError,
   isRateLimitedError,
   isStepUpTxnNotFoundError,

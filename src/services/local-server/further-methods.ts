@@ -76,6 +76,8 @@ const NAMES = allOf([
   "setFileBookmark",
   "grantPermission",
   "denyPermission",
+  "getAgentAccessRules",
+  "setAgentAccessRule",
   "probeVisualToolsSupport",
   "nasFileIndexDBList",
   "nasFileIndexTimeBuckets",

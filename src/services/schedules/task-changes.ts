@@ -2,35 +2,19 @@ import { type OrvellJob } from "#src/utils/schedule/job.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
 import { listCronRuns } from "../local-server/domains/cron-runs.ts";
-import {
-  httpStatusOf,
-  isMissingRouteError,
-  LocalServerError,
-  type LocalServerClient,
-  LocalTransportError,
-} from "../local-server/index.ts";
+import { httpStatusOf, isMissingRouteError, LocalServerError, type LocalServerClient } from "../local-server/index.ts";
+import { isUnclear, settled } from "../local-server/settled.ts";
 
 /*
  * Changes of scheduled tasks whose answer may get lost. What the device then holds tells whether they happened, so that
  * nothing is done twice, and nothing that was done is told as failed.
  */
 
-export const isUnclear = (error: unknown): boolean =>
-  error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+export { isUnclear };
 
 /** A task, or a conversation, that the device no longer has. */
 export const isMissingJob = (error: unknown): boolean =>
   httpStatusOf(error) === 404 || (error instanceof LocalServerError && [20007, 404].includes(Number(error.code)));
-
-async function settled<T>(change: () => Promise<T>, find: () => Promise<T | undefined>): Promise<T> {
-  try {
-    return await change();
-  } catch (error) {
-    const found = isUnclear(error) ? await find().catch(() => undefined) : undefined;
-    if (found === undefined) throw error;
-    return found;
-  }
-}
 
 const scheduleOf = ({ schedule }: OrvellJob) => [schedule?.display, schedule?.expr, schedule?.run_at];
 

@@ -8,6 +8,7 @@ import {
   subscribeSessionEpochBoundary,
   tokenStorage,
 } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { otherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
@@ -59,6 +60,11 @@ export function initAuthStore(): () => void {
       else void signOutSteps.run("reload");
     }),
   );
+  // A new name or picture shows in all windows at once.
+  listen(life, window, "storage", ({ key }) => {
+    const userInfo = key === STORAGE_KEYS.authScopedIdentity ? tokenStorage.getUserInfo() : undefined;
+    if (userInfo && userInfo.sub === useAuthStore.getState().userInfo?.sub) useAuthStore.setState({ userInfo });
+  });
   listen(life, window, "focus", refresh);
   listen(life, window, "online", refresh);
   listen(life, document, "visibilitychange", refresh);

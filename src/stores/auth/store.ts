@@ -61,7 +61,7 @@ export const useAuthStore = create<AuthState>((set, get) => ({
   acknowledgeSessionExpired() {
     set({ sessionExpired: false });
     // The same user comes back most of the time: everything but the dead session stays.
-    void signOutSteps.run("account", "window");
+    void signOutSteps.run("sealPortableMemory", "account", "window");
   },
 
   async refreshUserInfo() {

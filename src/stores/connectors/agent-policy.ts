@@ -1,6 +1,7 @@
 import { updateAgentConnectorPolicy, updateAgentConnectorTargetPolicy } from "#src/services/connectors/cloud-api.ts";
 import {
   type AgentConnectorPolicy,
+  type AgentConnectorPolicyRow,
   buildAgentConnectorPolicyRows,
   connectorPolicyKeyFromPolicy,
 } from "#src/services/connectors/policies/rows.ts";
@@ -27,32 +28,92 @@ export function isKnownToBeAllowed(agentId: string, connector: string, toolName:
   return stored?.enabled === true && !stored.disabled_tools.some((name) => name === toolName);
 }
 
-/** Lets an agent use a connector, and the tool that it asked for. All else that was decided about the two stays. */
-export const letAgentUseConnector = (agentId: string, connector: string, toolName?: string): Promise<void> =>
+type PolicyInput = Parameters<typeof updateAgentConnectorPolicy>[2];
+
+const isAsWanted = (stored: AgentConnectorPolicy | undefined, wanted: PolicyInput): boolean =>
+  stored?.enabled === wanted.enabled &&
+  stored.connection_id === wanted.connection_id &&
+  stored.disabled_tools.length === wanted.disabled_tools.length &&
+  new Set<string>([...stored.disabled_tools, ...wanted.disabled_tools]).size === wanted.disabled_tools.length;
+
+/** Decides anew about an agent and a connector. A change replaces the whole record, so it is made from a fresh one. */
+const decide = (agentId: string, connector: string, change: (row: AgentConnectorPolicyRow) => PolicyInput) =>
   runAgentConnectorPolicyMutation(agentId, async () => {
     const { policies, policy, providers, customConnections, publications } =
       await loadConnectorPolicyFreshnessSources(agentId);
-    // A change replaces the whole record, so what isn't known for certain would be lost.
+    // What isn't known for certain would be lost.
     if (policy?.status !== "fresh") throw new Error("connector_policy_unknown");
     const rows = buildAgentConnectorPolicyRows(providers, customConnections, byConnector(policies), publications);
     const row = rows.find(({ id }) => id === connector);
     if (!row) throw new Error("connector_unknown");
-    const { targetKind, targetId, providerId, policy: stored, defaultPolicyDisabledTools } = row;
-    const { connection_id, default_account_alias, disabled_tools = defaultPolicyDisabledTools } = stored ?? {};
-    const input = {
-      agent_id: agentId,
-      policy_scope_kind: "user",
-      policy_scope_id: "",
-      provider_id: providerId,
-      target_kind: targetKind,
-      target_id: targetId,
+    const { targetKind, targetId } = row;
+    const input = change(row);
+    const write = () =>
+      targetKind === "app"
+        ? updateAgentConnectorPolicy(agentId, targetId, input)
+        : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input);
+    const failure = await write().then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    );
+    await loadAgentConnectorPolicies(agentId);
+    // An answer that got lost says nothing; what is stored by now does.
+    const stored = knownAgentConnectorPolicies(agentId).find((one) => connectorPolicyKeyFromPolicy(one) === connector);
+    if (failure && !isAsWanted(stored, input)) throw failure.error;
+  });
+
+const recordOf = (agentId: string, { providerId, targetKind, targetId }: AgentConnectorPolicyRow) =>
+  ({
+    agent_id: agentId,
+    policy_scope_kind: "user",
+    policy_scope_id: "",
+    provider_id: providerId,
+    target_kind: targetKind,
+    target_id: targetId,
+  }) as const;
+
+/** Lets an agent use a connector, and the tool that it asked for. All else that was decided about the two stays. */
+export const letAgentUseConnector = (agentId: string, connector: string, toolName?: string): Promise<void> =>
+  decide(agentId, connector, (row) => {
+    const { connection_id, default_account_alias, disabled_tools = row.defaultPolicyDisabledTools } = row.policy ?? {};
+    return {
+      ...recordOf(agentId, row),
       ...(connection_id && { connection_id }),
       ...(default_account_alias && { default_account_alias }),
       disabled_tools: disabled_tools.filter((name) => name !== toolName),
       enabled: true,
-    } as const;
-    await (targetKind === "app"
-      ? updateAgentConnectorPolicy(agentId, targetId, input)
-      : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input));
-    await loadAgentConnectorPolicies(agentId);
+    };
   });
+
+/** What the user changes about an agent and a connector: the account, the whole of it, or one tool. */
+export type PolicyIntent =
+  | { kind: "default_connection"; connectionId: string }
+  | { kind: "enabled"; enabled: boolean }
+  | { kind: "tool"; toolName: string; enabled: boolean };
+
+export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, intent: PolicyIntent): PolicyInput {
+  const { policy, provider, activeConnections, defaultPolicyDisabledTools } = row;
+  let enabled = policy?.enabled ?? provider.default_policy_enabled ?? false;
+  let account = row.selectedConnection;
+  let disabled = [...(policy?.disabled_tools ?? defaultPolicyDisabledTools)];
+  if (intent.kind === "default_connection") {
+    account = activeConnections.find(({ id }) => id === intent.connectionId);
+    if (!account) throw new Error(`Connector account ${intent.connectionId} is no longer active`);
+  } else if (!row.active) throw new Error(`Connector ${row.id} is no longer active`);
+  else if (intent.kind === "enabled") enabled = intent.enabled;
+  else {
+    disabled = disabled.filter((name) => name !== intent.toolName);
+    if (!intent.enabled) disabled.push(intent.toolName);
+  }
+  if (row.targetKind === "app" && !account) throw new Error(`Connector ${row.id} no longer has an active account`);
+  return {
+    ...recordOf(agentId, row),
+    ...(row.targetKind === "app" &&
+      account && { connection_id: account.id, default_account_alias: account.account_alias }),
+    disabled_tools: disabled,
+    enabled,
+  };
+}
+
+export const changeAgentPolicy = (agentId: string, connector: string, intent: PolicyIntent): Promise<void> =>
+  decide(agentId, connector, (row) => policyFromIntent(agentId, row, intent));

@@ -112,15 +112,21 @@ export const loadAgentConnectorPolicies = (agentId: string): Promise<Snapshot> =
 export const knownAgentConnectorPolicies = (agentId: string) =>
   (read(connectorPolicyResource(agentId))?.data ?? []) as readonly AgentConnectorPolicy[];
 
-/** The same with what was decided for one agent. */
-export async function loadConnectorPolicyFreshnessSources(agentId: string): Promise<AgentConnectorSources> {
-  const [sources, policy] = await Promise.all([loadChatConnectorAccountSources(), loadAgentConnectorPolicies(agentId)]);
-  const policies = (policy?.data ?? []) as AgentConnectorPolicy[];
+/** What is known now of one agent; nothing is asked for. */
+export function knownAgentConnectorSources(agentId: string): AgentConnectorSources {
+  const sources = knownConnectorSources();
+  const policy = read(connectorPolicyResource(agentId));
   return {
     ...sources,
-    policies,
+    policies: (policy?.data ?? []) as AgentConnectorPolicy[],
     policy,
     complete: sources.complete && policy?.status === "fresh",
     hasAnyData: sources.hasAnyData || policy?.data !== undefined,
   };
+}
+
+/** The same with what was decided for one agent. */
+export async function loadConnectorPolicyFreshnessSources(agentId: string): Promise<AgentConnectorSources> {
+  await Promise.all([loadChatConnectorAccountSources(), loadAgentConnectorPolicies(agentId)]);
+  return knownAgentConnectorSources(agentId);
 }

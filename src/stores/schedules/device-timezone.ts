@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
 import {
   computerTimezone,
@@ -7,9 +8,18 @@ import {
   learnDeviceTimezone,
   onDeviceTimezone,
 } from "#src/utils/schedule/zones.ts";
+import { windowChannel } from "#src/utils/window-channel.ts";
 import { useConnectionStore } from "../connection/index.ts";
 
-/** Asks for it with each connection, as long as the page lives. Whoever sets it tells `learnDeviceTimezone`. */
+const otherWindows = windowChannel<{ deviceSn: string; timezone: string }>("morvane_device_timezone");
+
+/** Somebody has set the clock of the device that this window works with. It holds in every window at once. */
+export function tellDeviceTimezone(deviceSn: string, timezone: string): void {
+  learnDeviceTimezone(timezone);
+  otherWindows.tell({ deviceSn, timezone });
+}
+
+/** Asks for it with each connection, as long as the page lives. Whoever sets it tells `tellDeviceTimezone`. */
 export function startDeviceTimezone(): () => void {
   let deviceSn: string | undefined;
   const read = async () => {
@@ -26,9 +36,16 @@ export function startDeviceTimezone(): () => void {
     }
   };
   void read();
-  return useConnectionStore.subscribe(({ result }, before) => {
+  const unhear = otherWindows.hear((news) => {
+    if (snMatches(news.deviceSn, deviceSn)) learnDeviceTimezone(news.timezone);
+  });
+  const unfollow = useConnectionStore.subscribe(({ result }, before) => {
     if (result?.client !== before.result?.client) void read();
   });
+  return () => {
+    unhear();
+    unfollow();
+  };
 }
 
 /** The zone in which tasks are planned and read. */

@@ -10,6 +10,11 @@ const localSkill = record({
   name: or(text(512), ""),
   display_name: or(text(512), ""),
   description: or(text(), ""),
+  path: or(text(4096), ""),
+  category: or(text(128), ""),
+  capabilities: names,
+  icon: optional(text(64)),
+  cover_url: optional(text(8192)),
   source_ref: or(text(1024), ""),
   /** The agent whose copy this is. */
   profile_ref: or(text(256), ""),

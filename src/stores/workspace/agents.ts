@@ -4,7 +4,7 @@ import { sameData } from "../chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
-import { forgetDeletedAgents, withoutDeletedAgents } from "./deleted-agents.ts";
+import { corrected, forgetCorrections } from "./list-corrections.ts";
 
 export type AgentsState = {
   /** The agents of the device, in its order. Until it has answered, those that were last seen there. */
@@ -19,8 +19,8 @@ export type AgentsState = {
   /** Never fails. False when the device's agents couldn't be had, or aren't wanted any more. */
   fetchAgents: () => Promise<boolean>;
   switchAgent: (agentId: string) => void;
-  /** Shows the new name at once. Never fails; a name that the device refuses goes back. */
-  renameAgent: (agentId: string, newName: string) => Promise<void>;
+  /** Shows the new name at once. Never fails; a name that the device refuses goes back, and the answer is false. */
+  renameAgent: (agentId: string, newName: string) => Promise<boolean>;
 };
 
 export const noAgents = {
@@ -74,7 +74,7 @@ export class AgentList {
     this.#store.setState({ loadingAgents: false, agentsFailure });
     if (!rows || isOver()) return false;
     const { agents: before, currentAgentId: wished } = this.#store.getState();
-    const told = withoutDeletedAgents(rows)
+    const told = corrected(rows)
       .filter((row) => !isOnboardingSystemAgent(row))
       .map((row) => toAgentFromLocal(row, client, deviceSn));
     // Mostly they are as they were last seen, and nothing has to be drawn anew.
@@ -93,22 +93,29 @@ export class AgentList {
     this.#remember();
   }
 
-  async rename(agentId: string, name: string): Promise<void> {
+  async rename(agentId: string, name: string): Promise<boolean> {
     const agents = this.#store.getState().agents.map((agent) => (agent.id === agentId ? { ...agent, name } : agent));
     this.#store.setState({ agents });
     const client = useConnectionStore.getState().result?.client;
-    if (!client) return;
+    if (!client) return false;
     this.#remember();
-    await client.updateAgent(agentId, { name }).catch((error: unknown) => {
-      console.warn("[workspace] renameAgent failed:", error);
-    });
+    const isDone = await client.updateAgent(agentId, { name }).then(
+      () => true,
+      (error: unknown) => {
+        console.warn("[workspace] renameAgent failed:", error);
+        return false;
+      },
+    );
     // An answer that was under way may have brought the old name back; after a failure the old one is the true one.
-    await this.fetch();
+    const isKnown = await this.fetch();
+    return (
+      isDone || (isKnown && this.#store.getState().agents.some((agent) => agent.id === agentId && agent.name === name))
+    );
   }
 
   /** Drops the answer that is under way. */
   forget(): void {
-    forgetDeletedAgents();
+    forgetCorrections();
     this.#newest = undefined;
   }
 

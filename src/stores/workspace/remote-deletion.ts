@@ -1,5 +1,5 @@
 import { writeAgentSnapshot } from "./agent-snapshot.ts";
-import { noteDeletedAgent } from "./deleted-agents.ts";
+import { noteDeletedAgent } from "./list-corrections.ts";
 import { selectShownDevice, useWorkspaceStore } from "./index.ts";
 
 /** An agent was deleted on another client: it disappears at once, and another one takes its place on the screen. */

@@ -54,6 +54,7 @@ export const STORAGE_KEYS = {
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
+  accountSessionsToEnd: "morvane_account_sessions_to_end",
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
   chatDrafts: "morvane_chat_drafts",
@@ -84,8 +85,12 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
+  /** Followed by device and operation. */
+  agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
+  /** Followed by the serial number of the device. */
+  storageScans: "morvane_storage_scans:",
 } as const;

@@ -1,13 +1,14 @@
 import { type FormEvent, useId, useRef, useState } from "react";
 import { t as translate, useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
+import { Input } from "#src/components/ui/input.tsx";
 import {
   AuthProxyError,
   type ChallengePass,
   isRateLimitedError,
   verifyTotpChallenge,
 } from "#src/services/account/index.ts";
-import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
+import { BACKUP_CODE_LENGTH, CODE_LENGTH, normalizeBackupCode } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "../sign-in/code-field.tsx";
 
 type Proof = { step_up_id: string } | { challenge_id: string };
@@ -21,12 +22,13 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
   const [code, setCode] = useState("");
   const [error, setError] = useState("");
   const [busy, setBusy] = useState(false);
+  const [isBackup, setBackup] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const errorId = useId();
 
   const verify = async (entered: string) => {
     if (busy) return;
-    if (entered.length < CODE_LENGTH) {
+    if (entered.length < (isBackup ? BACKUP_CODE_LENGTH : CODE_LENGTH)) {
       field.current?.focus();
       return setError(t("errors.codeRequired"));
     }
@@ -41,6 +43,20 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
       field.current?.select();
     }
   };
+  const shared = {
+    ref: field,
+    // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for this field
+    autoFocus: true,
+    "aria-invalid": error ? (true as const) : undefined,
+    "aria-describedby": errorId,
+    readOnly: busy,
+    value: code,
+  };
+  const change = () => {
+    setBackup(!isBackup);
+    setCode("");
+    setError("");
+  };
   return (
     <form
       className="grid gap-4"
@@ -49,24 +65,33 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
         void verify(code);
       }}
     >
-      <p>{t("loginPage.totpChallenge.description")}</p>
-      <CodeField
-        ref={field}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for this field
-        autoFocus
-        aria-label={t("signIn.code")}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={errorId}
-        readOnly={busy}
-        value={code}
-        onChange={setCode}
-        onComplete={(entered) => void verify(entered)}
-      />
+      <p>{t(isBackup ? "loginPage.totpChallenge.backupDescription" : "loginPage.totpChallenge.description")}</p>
+      {isBackup ? (
+        <Input
+          {...shared}
+          aria-label={t("loginPage.totpChallenge.backupCode")}
+          autoComplete="off"
+          autoCapitalize="characters"
+          spellCheck={false}
+          className="font-mono"
+          onChange={({ target }) => setCode(normalizeBackupCode(target.value))}
+        />
+      ) : (
+        <CodeField
+          {...shared}
+          aria-label={t("signIn.code")}
+          onChange={setCode}
+          onComplete={(entered) => void verify(entered)}
+        />
+      )}
       <p id={errorId} role="alert" className="min-h-5 text-footnote text-error">
         {error}
       </p>
       <Button type="submit" busy={busy}>
         {t("loginPage.totpChallenge.confirm")}
+      </Button>
+      <Button variant="link" size="auto" className="text-footnote" disabled={busy} onClick={change}>
+        {t(isBackup ? "loginPage.totpChallenge.useAuthenticator" : "loginPage.totpChallenge.useBackup")}
       </Button>
     </form>
   );

@@ -1,7 +1,15 @@
-import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import {
+  type ComponentProps,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { CODE_LENGTH, normalizeVerificationCode } from "#src/utils/account-identifiers.ts";
-import { pasteVerificationCode } from "./paste-verification-code.ts";
+import { insertVerificationCode } from "./insert-verification-code.ts";
 
 type CodeFieldProps = Omit<ComponentProps<"input">, "value" | "onChange"> & {
   value: string;
@@ -34,6 +42,24 @@ export function CodeField({ value, onChange, onComplete, className, ref, ...prop
     onChange(code);
     if (code.length === CODE_LENGTH && code !== value) onComplete?.(code);
   };
+  const insert = useEffectEvent((event: Event, text: string | null | undefined) => {
+    event.preventDefault();
+    if (!props.readOnly) insertVerificationCode(field.current!, text ?? "", change);
+  });
+  useEffect(() => {
+    const input = field.current!;
+    const paste = (event: ClipboardEvent) => insert(event, event.clipboardData?.getData("text"));
+    // Keyboards of phones and helpers that fill in codes don't paste them.
+    const fill = (event: InputEvent) => {
+      if (event.inputType === "insertText" && (event.data?.length ?? 0) > 1) insert(event, event.data);
+    };
+    input.addEventListener("paste", paste);
+    input.addEventListener("beforeinput", fill);
+    return () => {
+      input.removeEventListener("paste", paste);
+      input.removeEventListener("beforeinput", fill);
+    };
+  }, []);
   const isMarked = (cell: number) => {
     if (!caret) return false;
     const [from, to] = caret;
@@ -65,7 +91,6 @@ export function CodeField({ value, onChange, onComplete, className, ref, ...prop
         value={value}
         className="absolute inset-0 size-full cursor-text bg-transparent text-transparent caret-transparent outline-none selection:bg-transparent"
         onChange={({ target }) => change(normalizeVerificationCode(target.value).slice(0, CODE_LENGTH))}
-        onPaste={(event) => pasteVerificationCode(event, change)}
         onBlur={() => setCaret(null)}
       />
     </div>

@@ -1,10 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-
-type Pause = { from: number; until: number };
-
-/** A clock that was set back since would make minutes into hours; then the cloud says how long it still takes. */
-const leftOf = (pause: Pause | undefined, now: number): number =>
-  pause && now >= pause.from ? Math.max(0, pause.until - now) : 0;
+import { leftOf, type Pause } from "#src/utils/code-pause.ts";
 
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. `sent` is under way already. */
 export function useCodeSendState(sent?: Pause & { to: string }) {

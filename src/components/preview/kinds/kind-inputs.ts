@@ -26,6 +26,8 @@ export type KindInputs = {
   /** The page to begin with, from 1, and the version of the file that it was counted in. */
   startPage?: number | undefined;
   sourceVersion?: string | undefined;
+  /** Nothing in it may run, whatever it is. */
+  isStill?: boolean | undefined;
   /** Reads the device's text of this file once more. */
   onParsedSourceChanged?: (() => void) | undefined;
 };

@@ -1,4 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
+import { ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -11,6 +12,7 @@ import { deviceBindingName } from "#src/services/devices/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { searchWithSettings } from "#src/utils/settings/search.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { useDeviceStatus } from "./device-status.ts";
 
 /** The account's devices. The workspace works with one of them at a time. */
@@ -18,6 +20,7 @@ export function DevicesPage() {
   const { t } = useTranslation("profile");
   const { devices, devicesResolved, refreshDevices, probeDeviceReachability } = useRelayStore();
   const { failedSn, use } = useOtherDevice();
+  const { gotoSection } = useSettingsNav();
   const statusOf = useDeviceStatus();
   // A conversation in a window of its own stays on its device.
   const canChange = !isDetachedChat();
@@ -43,6 +46,7 @@ export function DevicesPage() {
               status={statusOf(device.device_sn)}
               hasFailed={device.device_sn === failedSn}
               onUse={canChange ? () => void use(device) : undefined}
+              onOpen={() => gotoSection("device", { deviceId: device.device_sn })}
             />
           ))}
         </InfoPanel>
@@ -62,30 +66,45 @@ type DeviceEntryProps = {
   status: ReturnType<ReturnType<typeof useDeviceStatus>>;
   hasFailed: boolean;
   onUse: (() => void) | undefined;
+  onOpen: () => void;
 };
 
-function DeviceEntry({ name, status, hasFailed, onUse }: DeviceEntryProps) {
+function DeviceEntry({ name, status, hasFailed, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
   const isFailure = hasFailed && status !== "connecting" && status !== "connected";
   return (
     <ProfileSettingRow
-      label={name}
+      label={
+        <button type="button" className="max-w-full cursor-pointer truncate hover:text-accent" onClick={onOpen}>
+          {name}
+        </button>
+      }
       statusRole="status"
       statusTone={isFailure ? "error" : status === "connected" ? "success" : "muted"}
       status={isFailure ? t("devices.failed") : status && t(`devices.${status}`)}
       control={
-        onUse &&
-        status !== "connected" && (
+        <>
+          {onUse && status !== "connected" && (
+            <Button
+              variant="outline"
+              size="sm"
+              aria-label={t("devices.useNamed", { device: name })}
+              busy={status === "connecting"}
+              onClick={onUse}
+            >
+              {t("devices.use")}
+            </Button>
+          )}
           <Button
-            variant="outline"
-            size="sm"
-            aria-label={t("devices.useNamed", { device: name })}
-            busy={status === "connecting"}
-            onClick={onUse}
+            variant="ghost"
+            size="toolbar-icon"
+            className="-mr-2"
+            aria-label={t("devices.openNamed", { device: name })}
+            onClick={onOpen}
           >
-            {t("devices.use")}
+            <ChevronRight />
           </Button>
-        )
+        </>
       }
     />
   );

@@ -2,7 +2,7 @@ import { useBlocker } from "@tanstack/react-router";
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
+import { type ExitGuard, SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import {
@@ -18,7 +18,7 @@ import { SettingsSheet } from "./settings-sheet.tsx";
 import { SettingsSidebar } from "./settings-sidebar.tsx";
 import { useSettingsNav, useSettingsSearch } from "./use-settings-nav.ts";
 
-const untouched = { dirty: false, locked: false };
+const untouched: ExitGuard = { dirty: false, locked: false };
 
 type SettingsModalProps = { open: boolean; page: boolean; onCover: (covered: boolean) => void };
 
@@ -28,7 +28,7 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
   const search = useSettingsSearch();
   const { closeSettings, gotoSection } = useSettingsNav();
   const [guard, setGuard] = useState(untouched);
-  const leave = useExitGuard(open && guard.dirty, open && guard.locked, () => setGuard(untouched));
+  const leave = useExitGuard(open ? guard : untouched, () => setGuard(untouched));
   const expanded = useBreakpoint("md");
   const section = shownSection(search.settings);
   const purchaseView = section === "credits" && ["booster", "subscribe"].includes(search.creditsView ?? "");
@@ -78,15 +78,15 @@ function parentOf(section: SettingsSection): ParentSection {
  * Asks before unsaved edits are left behind, on every way out. What is being submitted can't be left. The result is for
  * ways that may keep the address.
  */
-function useExitGuard(dirty: boolean, locked: boolean, forget: () => void): (go: () => void) => Promise<void> {
+function useExitGuard({ dirty, locked, question }: ExitGuard, forget: () => void): (go: () => void) => Promise<void> {
   const { t } = useTranslation("profile");
   const confirm = useConfirm();
   const isSure = () =>
     confirm({
-      title: t("leaveEdits.title"),
-      description: t("leaveEdits.text"),
+      title: question?.title ?? t("leaveEdits.title"),
+      description: question?.text ?? t("leaveEdits.text"),
       confirmLabel: t("leaveEdits.leave"),
-      cancelLabel: t("leaveEdits.stay"),
+      cancelLabel: question?.stay ?? t("leaveEdits.stay"),
       tone: "destructive",
     });
   useBlocker({

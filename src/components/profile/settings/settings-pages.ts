@@ -13,6 +13,7 @@ import {
 import { type ComponentType, createElement } from "react";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import type { ParentSection, SettingsSection } from "#src/utils/settings/sections.ts";
 
 type SettingsPage = ComponentType & { load?: () => Promise<unknown> };
@@ -26,9 +27,28 @@ const page = (load: () => Promise<ComponentType>) =>
  */
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-storage-category": page(async () => (await import("../storage/category-page.tsx")).StorageCategoryPage),
+  account: page(async () => (await import("../account/account-page.tsx")).AccountPage),
+  "account-name": page(async () => (await import("../account/name-page.tsx")).AccountNamePage),
+  "account-identifier": page(async () => (await import("../account/identifier-page.tsx")).AccountIdentifierPage),
+  password: page(async () => (await import("../account/password-page.tsx")).PasswordPage),
+  "account-security": page(async () => (await import("../account/security-page.tsx")).SecurityCenterPage),
+  "two-factor": page(async () => (await import("../account/second-factor/two-factor-page.tsx")).TwoFactorPage),
+  "recovery-email": page(async () => (await import("../account/recovery-email-page.tsx")).RecoveryEmailPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
+  device: page(async () => (await import("../devices/device-page.tsx")).DevicePage),
+  "device-snapshot": page(async () => (await import("../devices/snapshot-page.tsx")).DeviceSnapshotPage),
+  "device-storage": page(async () => (await import("../devices/storage/storage-page.tsx")).DeviceStoragePage),
+  "device-runtime": page(async () => (await import("../devices/runtime/runtime-page.tsx")).DeviceRuntimePage),
+  "device-connection": page(async () => (await import("../devices/connection-page.tsx")).DeviceConnectionPage),
+  "device-timezone": page(async () => (await import("../devices/clock/timezone-page.tsx")).DeviceTimezonePage),
+  "device-remote-assistance": page(
+    async () => (await import("../devices/remote-help/remote-help-page.tsx")).DeviceRemoteAssistancePage,
+  ),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
+  ...(desktop()?.portableMemory && {
+    memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+  }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),

@@ -13,10 +13,17 @@ export const SettingsPageHeaderContext = createContext<((header: SettingsPageHea
 /** Whether the dialog draws the page's header itself. */
 export const ProfileShellHeaderContext = createContext(false);
 
-/** Takes a page's report: unsaved edits, and a submission that must not be left. */
-export const SettingsExitGuardContext = createContext<((state: { dirty: boolean; locked: boolean }) => void) | null>(
-  null,
-);
+export type ExitGuard = {
+  /** Leaving would lose something. */
+  dirty: boolean;
+  /** Something is being submitted that must not be left. */
+  locked: boolean;
+  /** Asked before leaving, where it isn't about edits. */
+  question?: { title: string; text: string; stay: string } | undefined;
+};
+
+/** Takes a page's report on whether it can be left. */
+export const SettingsExitGuardContext = createContext<((state: ExitGuard) => void) | null>(null);
 
 /** Registers the page's header with the dialog. When it returns true, the page draws none of its own. */
 export function useSettingsPageHeader(title: string | null, onBack?: () => void, actions?: ReactNode): boolean {

@@ -35,14 +35,31 @@ export const InfoRow = ({ label, value, last = false, labelClassName, valueClass
   </div>
 );
 
-export const SettingsNavigationRow = ({ label, onClick }: { label: ReactNode; onClick: () => void }) => (
+type NavigationRowProps = {
+  label: ReactNode;
+  description?: ReactNode;
+  /** What is set there now. */
+  value?: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean | undefined;
+  onClick: () => void;
+};
+
+/** Leads to a page of its own. */
+export const SettingsNavigationRow = ({ label, description, value, icon, disabled, onClick }: NavigationRowProps) => (
   <div className={divided}>
     <button
       type="button"
-      className="-mx-2 my-0.5 flex min-h-12 w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill"
+      disabled={disabled}
+      className="-mx-2 my-0.5 flex min-h-12 w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 py-1.5 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill disabled:pointer-events-none disabled:opacity-50"
       onClick={onClick}
     >
-      <span className="min-w-0 flex-1 truncate">{label}</span>
+      {icon && <span className="shrink-0 text-rest">{icon}</span>}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{label}</span>
+        {description && <span className="block truncate text-footnote text-tertiary">{description}</span>}
+      </span>
+      {value && <span className="max-w-1/2 min-w-0 truncate text-secondary">{value}</span>}
       <ChevronRight aria-hidden className="shrink-0 text-rest" />
     </button>
   </div>

@@ -101,6 +101,8 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        <rest.AgentSettings />
+        <rest.OwedSessions />
       </>
     )
   );

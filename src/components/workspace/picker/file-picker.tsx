@@ -24,6 +24,10 @@ type FilePickerProps = {
   currentAgentId: string | null;
   title: string;
   appearance?: "legacy" | "standard";
+  /** What is shown at first. */
+  kind?: PickerFacetId;
+  /** The first one that is clicked is the choice. */
+  single?: boolean;
   /** In the order in which they were picked. */
   onAdd: (paths: readonly string[]) => void;
   onClose: () => void;
@@ -38,6 +42,8 @@ export function FilePicker({
   currentAgentId,
   title,
   appearance = "standard",
+  kind,
+  single = false,
   onAdd,
   onClose,
 }: FilePickerProps) {
@@ -49,7 +55,7 @@ export function FilePicker({
     [spaces, spacesError, spacesLoading, currentAgentId, labels],
   );
   const [text, setText] = useState("");
-  const [facet, setFacet] = useState<PickerFacetId>();
+  const [facet, setFacet] = useState(kind);
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [folders, setFolders] = useState<Readonly<Record<string, Folder>>>({});
   const selection = usePickerSelection();
@@ -80,7 +86,7 @@ export function FilePicker({
         depth={depth}
         selectedIndex={selectedIndex}
         disabled={!selection.canSelect && selectedIndex === 0}
-        onClick={() => selection.toggle(item.path)}
+        onClick={() => (single ? onAdd([item.path]) : selection.toggle(item.path))}
       />
     );
   };
@@ -147,12 +153,14 @@ export function FilePicker({
           })
         )}
       </div>
-      <PickerConfirmBar
-        appearance={appearance}
-        count={selection.count}
-        onConfirm={() => onAdd(selection.collect())}
-        onCancel={onClose}
-      />
+      {!single && (
+        <PickerConfirmBar
+          appearance={appearance}
+          count={selection.count}
+          onConfirm={() => onAdd(selection.collect())}
+          onCancel={onClose}
+        />
+      )}
     </PickerShell>
   );
 }

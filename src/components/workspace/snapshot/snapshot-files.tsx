@@ -2,10 +2,12 @@ import { ChevronRight, FolderOpen, Info } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
+import { resolveKind } from "#src/components/preview/resolve-kind.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { t as contentText } from "#src/i18n/content.ts";
 import { useTranslation } from "#src/i18n/snapshot.ts";
@@ -28,6 +30,7 @@ type SnapshotFileBrowserProps = {
 };
 
 type Listed = { of: string; entries?: readonly SnapshotNode[]; hasFailed?: true };
+const LARGEST_PREVIEW = 12 * 1024 * 1024;
 const COLUMNS = "flex items-center gap-3 px-6";
 
 /** The files of a snapshot, folder by folder. */
@@ -59,7 +62,15 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
   }, [api, snapshot.id, path, of]);
 
   const { entries, hasFailed } = listed?.of === of ? listed : {};
-  const open = (node: SnapshotNode) => (node.isDir ? setFolder([...folder, node.name]) : setOpened(node));
+  const open = (node: SnapshotNode) => {
+    const kind = resolveKind({ filename: node.name, fileType: node.fileType });
+    if (node.isDir) setFolder([...folder, node.name]);
+    else if (!kind) notify.info(t("previewUnsupported"));
+    // Films and sounds are never loaded whole.
+    else if (kind !== "video" && kind !== "audio" && node.sizeBytes > LARGEST_PREVIEW)
+      notify.info(t("previewTooLarge"));
+    else setOpened(node);
+  };
   const shownNode = opened ?? detailed;
   const [lent, setLent] = useState<{ node: SnapshotNode; client: LocalServerClient }>();
   if (shownNode && lent?.node !== shownNode)
@@ -80,7 +91,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
       ) : (
         <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
           {!entries && <Skeleton className="mx-6 mt-4 h-3.5 w-2/5" />}
-          <Virtualizer scrollRef={scroller} data={entries ?? []} itemSize={44}>
+          <Virtualizer scrollRef={scroller} data={entries ?? []} itemSize={44} bufferSize={600}>
             {(node) => (
               <div
                 key={node.path}
@@ -143,6 +154,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
           size={opened.sizeBytes}
           fileType={opened.fileType}
           contentVersion={opened.changedAt}
+          isStill
           onClose={() => setOpened(undefined)}
         />
       )}

@@ -24,17 +24,19 @@ type SnapshotHomeProps = {
   client: LocalServerClient | null;
   /** Files have come back, so lists of that folder are old. */
   onRestored: (dirs: string[]) => void;
+  /** The folder that is open at first. */
+  initialTargetId?: string | undefined;
 };
 
 /** The folders of the device as they were, within a page that shows files. */
-export function SnapshotHomeEmbedded({ client, onRestored }: SnapshotHomeProps) {
+export function SnapshotHomeEmbedded({ client, ...props }: SnapshotHomeProps) {
   const { t } = useTranslation("snapshot");
   if (!client)
     return (
       <EmptyState className="flex-1" icon={History} title={t("notConnected")} description={t("notConnectedDesc")} />
     );
   // Another device begins with nothing of this one, and its questions go with it.
-  return <SnapshotHome key={client.deviceSn} client={client} onRestored={onRestored} />;
+  return <SnapshotHome key={client.deviceSn} client={client} {...props} />;
 }
 
 async function begin(api: SnapshotApi): Promise<void> {
@@ -47,11 +49,11 @@ async function begin(api: SnapshotApi): Promise<void> {
 
 const isLoading = (status: string) => status === "idle" || status === "loading";
 
-function SnapshotHome({ client, onRestored }: SnapshotHomeProps & { client: LocalServerClient }) {
+function SnapshotHome({ client, onRestored, initialTargetId }: SnapshotHomeProps & { client: LocalServerClient }) {
   const { t } = useTranslation("snapshot");
   const api = useMemo(() => createSnapshotApi(client), [client]);
   const { deviceSn, config, configStatus, targets, targetsStatus, usage } = useSnapshotStore();
-  const [openId, setOpenId] = useState<string>();
+  const [openId, setOpenId] = useState(initialTargetId);
   const [isPlanning, setPlanning] = useState(false);
   const operations = useSnapshotOperations(api, (target) => onRestored([target.path]));
   const schedule = useScheduleText();

@@ -1,21 +1,20 @@
-import { ArrowLeft, CircleAlert, Ellipsis, History, Pin } from "lucide-react";
-import { Fragment, useEffect, useState } from "react";
+import { ArrowLeft, Ellipsis, History } from "lucide-react";
+import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
-import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
-import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/snapshot.ts";
 import type { Snapshot, SnapshotApi, SnapshotTarget } from "#src/services/local-server/domains/snapshots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useSnapshotStore } from "#src/stores/snapshots/store.ts";
-import { formatSnapshotBytes, formatSnapshotTime, snapshotDay, snapshotTypeLabel } from "./labels.ts";
+import { formatSnapshotBytes, formatSnapshotTime } from "./labels.ts";
 import { SnapshotFileBrowser } from "./snapshot-files.tsx";
+import { SnapshotList } from "./snapshot-list.tsx";
 import { canCapture, type SnapshotOperations } from "./use-snapshot-operations.ts";
 
 type TargetViewProps = {
@@ -29,75 +28,18 @@ type TargetViewProps = {
 /** One folder through time: when it was kept, and what lay in it then. */
 export function SnapshotTargetView({ api, client, target, operations, onBack }: TargetViewProps) {
   const { t } = useTranslation("snapshot");
-  const { snapshots, snapshotsStatus, snapshotsTargetId, snapshotsCursor, ...store } = useSnapshotStore();
-  const { snapshotsLoadMoreStatus, loadInitialSnapshots, loadMoreSnapshots } = store;
-  const [chosenId, setChosenId] = useState<string>();
+  const { snapshots, snapshotsTargetId, snapshotsCursor, loadInitialSnapshots } = useSnapshotStore();
+  const [held, setHeld] = useState<Snapshot>();
   const [edited, setEdited] = useState<Snapshot>();
   useToday();
   useEffect(() => void loadInitialSnapshots(api, target.id), [api, target.id, loadInitialSnapshots]);
 
-  const isOwn = snapshotsTargetId === target.id;
-  const own = isOwn ? snapshots : [];
-  const chosen = own.find(({ id }) => id === chosenId);
-  const failures = operations.historyByTarget[target.id]?.failures ?? [];
+  const listed = snapshotsTargetId === target.id ? snapshots.find(({ id }) => id === held?.id) : undefined;
+  // The list begins anew after each change, and one from far down isn't in its first page.
+  const chosen = listed ?? (snapshotsCursor ? held : undefined);
   const isBusy = operations.busy !== undefined;
-  const rows = [
-    ...own.map((snapshot) => ({ at: snapshot.takenAt, key: snapshot.id, snapshot, reason: undefined })),
-    ...failures.map(({ attemptId, takenAt, reason }) => ({
-      at: takenAt,
-      key: attemptId,
-      reason,
-      snapshot: undefined,
-    })),
-  ].toSorted((a, b) => b.at - a.at);
-
-  const list = () => {
-    if (snapshotsStatus === "error" && own.length === 0)
-      return <DataUnavailableState availability="failed" onAction={() => void loadInitialSnapshots(api, target.id)} />;
-    if (!isOwn || (snapshotsStatus === "loading" && own.length === 0))
-      return <Skeleton className="mx-3 mt-4 h-3.5 w-1/2" />;
-    if (rows.length === 0) return <p className="px-3 py-4 text-footnote text-secondary">{t("noSnapshots")}</p>;
-    let last = "";
-    return rows.map(({ key, at, snapshot, reason }) => {
-      const { heading, label } = snapshotDay(at);
-      const isNew = heading !== last;
-      last = heading;
-      return (
-        <Fragment key={key}>
-          {isNew && <h3 className="px-3 pt-4 pb-1 text-footnote font-medium text-tertiary">{heading}</h3>}
-          {snapshot ? (
-            <button
-              type="button"
-              data-snapshot={snapshot.id}
-              aria-current={snapshot.id === chosenId ? "true" : undefined}
-              className={cn(
-                "flex h-9 w-full cursor-pointer items-center gap-2 rounded-control px-3 text-left text-small tabular-nums",
-                snapshot.id === chosenId ? "bg-brand-soft font-medium" : "hover:bg-fill",
-              )}
-              onClick={() => setChosenId(snapshot.id)}
-            >
-              <span className="shrink-0">{label}</span>
-              <span className="min-w-0 flex-1 truncate text-footnote font-normal text-secondary">
-                {snapshot.description || (snapshot.type !== "auto" && snapshotTypeLabel(snapshot.type))}
-              </span>
-              {snapshot.keepForever && (
-                <Pin className="size-3.5 shrink-0 text-rest" role="img" aria-label={t("keepForever")} />
-              )}
-            </button>
-          ) : (
-            <div className="flex min-h-9 items-center gap-2 px-3 text-small text-secondary tabular-nums">
-              {label}
-              <span className="min-w-0 flex-1 truncate text-footnote text-error">{t("card.notTaken")}</span>
-              <IconTooltip label={reason}>
-                <button type="button" className="grid size-6 place-items-center text-error">
-                  <CircleAlert className="size-4" strokeWidth={1.75} aria-hidden />
-                </button>
-              </IconTooltip>
-            </div>
-          )}
-        </Fragment>
-      );
-    });
+  const remove = async (snapshot: Snapshot) => {
+    if (await operations.remove(target, snapshot)) setHeld(undefined);
   };
 
   return (
@@ -117,20 +59,13 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             {target.name}
           </h2>
         </header>
-        <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-4">
-          {list()}
-          {isOwn && snapshotsCursor && (
-            <Button
-              variant="ghost"
-              size="sm"
-              className="mt-2 w-full"
-              busy={snapshotsLoadMoreStatus === "loading"}
-              onClick={() => void loadMoreSnapshots(api, target.id).catch(() => {})}
-            >
-              {t(snapshotsLoadMoreStatus === "error" ? "retry" : "card.older")}
-            </Button>
-          )}
-        </div>
+        <SnapshotList
+          api={api}
+          targetId={target.id}
+          failures={operations.historyByTarget[target.id]?.failures ?? []}
+          chosenId={chosen?.id}
+          onChoose={setHeld}
+        />
         <footer className="shrink-0 border-t border-line p-3">
           <Button
             variant="secondary"
@@ -155,7 +90,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
               size="toolbar-icon"
               className="-ml-4 hidden @max-[40rem]/snapshots:inline-flex"
               aria-label={t("back")}
-              onClick={() => setChosenId(undefined)}
+              onClick={() => setHeld(undefined)}
             >
               <ArrowLeft className="size-4" />
             </Button>
@@ -177,7 +112,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
                 { key: "edit", label: t("edit") },
                 { key: "delete", label: t("delete"), danger: true },
               ]}
-              onSelect={(key) => (key === "edit" ? setEdited(chosen) : void operations.remove(target, chosen))}
+              onSelect={(key) => (key === "edit" ? setEdited(chosen) : void remove(chosen))}
             >
               <Button variant="ghost" size="toolbar-icon" aria-label={t("snapshotAction")} disabled={isBusy}>
                 <Ellipsis className="size-4" />

@@ -125,7 +125,9 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
       };
       if (isSure) await bringBack(target, snapshot, { granularity: isDir ? "folder" : "file", path }, texts);
     },
+    /** True once it is gone for certain. */
     remove: async (target: SnapshotTarget, snapshot: Snapshot) => {
+      let isGone = false;
       const isSure = await confirm({
         title: t("snapshot:deleteTitle"),
         description: t("snapshot:deleteDesc", { time: formatSnapshotTime(snapshot.takenAt) }),
@@ -133,10 +135,11 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         tone: "destructive",
         status: "warning",
       });
-      if (!isSure) return;
+      if (!isSure) return false;
       await run("delete", async () => {
         try {
           await store().deleteSnapshotLocal(api, snapshot.id);
+          isGone = true;
           notify.success(t("snapshot:deleteDone"));
         } catch (error) {
           // A lost answer is no failure: the list says what is left.
@@ -145,6 +148,7 @@ export function useSnapshotOperations(api: SnapshotApi, onRestored: (target: Sna
         }
         await readAgain(target);
       });
+      return isGone;
     },
     edit: (snapshot: Snapshot, change: Pick<Snapshot, "description" | "keepForever">) =>
       run("edit", async () => {

@@ -7,6 +7,7 @@ import authFirst from "./auth.first.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
 import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
+import agentFirst from "./agent.first.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
@@ -20,10 +21,12 @@ import error from "./error.json" with { type: "json" };
 import errorFirst from "./error.first.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
+import deviceSettings from "./deviceSettings.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
+import memory from "./memory.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -35,7 +38,7 @@ export default {
   common,
   auth: joined(authFirst, auth),
   chat: joined(chatFirst, chat),
-  agent,
+  agent: joined(agentFirst, agent),
   profile: joined(profileFirst, profile),
   connections,
   credits,
@@ -47,10 +50,12 @@ export default {
   error: joined(errorFirst, error),
   snapshot,
   device,
+  deviceSettings,
   community,
   orvellShare,
   imChannel,
   meeting,
+  memory,
   agentImport,
   apps,
   onboarding,

@@ -1,6 +1,6 @@
-import { constant, flag, matching, record, text } from "#shared/readers.ts";
+import { constant, flag, list, matching, oneOf, record, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, run } from "../device-call.ts";
+import { call, path, run } from "../device-call.ts";
 import { absoluteDevicePath, isAbsoluteDevicePath } from "./device-paths.ts";
 import { requireContract } from "./file-search.ts";
 
@@ -69,19 +69,46 @@ async function setAccessRule(
 ): Promise<boolean> {
   if (agent_id === undefined || !(await core.supportsReplacementContract(ACCESS))) return false;
   if (!isAbsoluteDevicePath(path) || !agent(agent_id)) throw new Error("invalid path access request");
-  const rule = { contract_version: 1, agent_id, path, scope, effect } as const;
+  await writeRule(core, { agent_id, path, scope, effect }, ACCESS);
+  return true;
+}
+
+type Rule = { agent_id: string; path: string; scope: "path" | "subtree"; effect: "allow" | "deny" };
+
+async function writeRule(core: LocalServerCore, rule: Rule, requiredContract?: string): Promise<void> {
   const echo = record({
     contract_version: constant(1),
-    agent_id: constant(agent_id),
-    path: constant(path),
-    scope: constant(scope),
-    effect: constant(effect),
+    agent_id: constant(rule.agent_id),
+    path: constant(rule.path),
+    scope: constant(rule.scope),
+    effect: constant(rule.effect),
     persistent: constant(true),
   });
-  const unreadable = "invalid path access response";
-  await run(
-    core,
-    call("PUT", "/api/v1/file/access-rules", { body: rule, requiredContract: ACCESS, unreadable, reads: echo }),
-  );
-  return true;
+  const change = call("PUT", "/api/v1/file/access-rules", {
+    body: { contract_version: 1, ...rule },
+    ...(requiredContract && { requiredContract }),
+    unreadable: "invalid path access response",
+    reads: echo,
+  });
+  await run(core, change);
+}
+
+const accessRule = record({
+  path: absoluteDevicePath,
+  scope: oneOf("path", "subtree"),
+  effect: oneOf("allow", "deny"),
+});
+/** What the user has decided about one file or folder for one agent. */
+export type AgentAccessRule = ReadBy<typeof accessRule>;
+const accessRules = record({ rules: list(accessRule, 10_000) });
+
+/** Only devices that have rules for single agents know this address. */
+export const getAgentAccessRules = async (core: LocalServerCore, agentId: string): Promise<AgentAccessRule[]> =>
+  (await run(core, call("GET", path`/api/v1/file/access-rules?agent_id=${agentId}`, { reads: accessRules }))).rules;
+
+/** For a device that has answered with its rules. */
+export async function setAgentAccessRule(core: LocalServerCore, agentId: string, rule: AgentAccessRule): Promise<void> {
+  const normalized = core.normalizeNasPath(rule.path);
+  if (!isAbsoluteDevicePath(normalized) || !agent(agentId)) throw new Error("invalid path access request");
+  await writeRule(core, { ...rule, agent_id: agentId, path: normalized });
 }

@@ -18,7 +18,15 @@ import { call, type CallLimits, domain, path as pathOf, withQuery } from "../dev
 import type { SseOptions } from "../events/event-stream.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { changedPath, plainName } from "./device-paths.ts";
-import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";
+import {
+  type AgentAccessRule,
+  denyPermission,
+  getAgentAccessRules,
+  grantPermission,
+  type PathScope,
+  setAgentAccessRule,
+  setFileBookmark,
+} from "./file-access.ts";
 import { type FileContentOptions, getFileBytes, getFileContent } from "./file-content.ts";
 import {
   type FileSearch,
@@ -221,6 +229,8 @@ export const createFilesDomain = (core: LocalServerCore) => ({
   grantPermission: (path: string, scope?: PathScope, options?: { agentId?: string }) =>
     grantPermission(core, path, scope, options),
   denyPermission: (path: string, options?: { agentId?: string }) => denyPermission(core, path, options),
+  getAgentAccessRules: (agentId: string) => getAgentAccessRules(core, agentId),
+  setAgentAccessRule: (agentId: string, rule: AgentAccessRule) => setAgentAccessRule(core, agentId, rule),
   /** Whether the device reads the text in pictures. */
   probeVisualToolsSupport: () => probe(core, "/api/v1/file/index/ocr-result"),
 });

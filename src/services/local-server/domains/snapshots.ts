@@ -13,6 +13,7 @@ import {
   optional,
 } from "#shared/readers.ts";
 import type { SchedulePayload } from "#src/utils/device-files/snapshot-schedule.ts";
+import { LIST_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
 import type { SseOptions } from "../events/event-stream.ts";
@@ -93,6 +94,7 @@ const folderStat = record({
   total_size: or(finite, 0),
 });
 
+const MOST_FILES = 100_000;
 const BASE = "/api/v1/file/snapshot";
 const one = (snapshotId: string) => BASE + path`/snapshots/${snapshotId}`;
 
@@ -133,7 +135,8 @@ const calls = domain({
     }),
   listFolder: (snapshotId: string, folder: string) =>
     call("GET", withQuery(`${one(snapshotId)}/entries`, { path: folder }), {
-      reads: (answer) => record({ entries: or(list(node), []) })(answer)?.entries,
+      maxBytes: LIST_ANSWER,
+      reads: (answer) => record({ entries: or(list(node, MOST_FILES), []) })(answer)?.entries,
     }),
   streamFolderStat: (snapshotId: string, folder: string, events: SseOptions = {}) =>
     call("GET", withQuery(`${one(snapshotId)}/stat`, { path: folder }), { events, reads: folderStat }),

@@ -3,6 +3,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
 import { joinedUrl } from "../device-address.ts";
 import {
   isTooMany,
@@ -107,11 +108,7 @@ export function replayPlannerGrantRevokes(deviceUrl?: string, deviceSn?: string)
 }
 
 /** Windows share what is to be revoked. One after the other, none writes down again what another has done. */
-function inTurn(work: () => Promise<void>): Promise<void> {
-  // Pages that came without encryption have no locks.
-  const locks = navigator.locks as LockManager | null | undefined;
-  return locks ? locks.request("morvane-planner-grant-revokes", work) : work();
-}
+const inTurn = (work: () => Promise<void>) => inTurnAmongWindows("morvane-planner-grant-revokes", work);
 
 async function drain(): Promise<void> {
   const failures: unknown[] = [];

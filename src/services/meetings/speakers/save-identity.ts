@@ -2,6 +2,7 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { isMeetingSpeakerVoiceActionUnsupported } from "#src/services/local-server/domains/meetings.ts";
 import type { MeetingVoiceCandidate } from "#src/services/local-server/domains/voice-records.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
 import { meetingSpeakerNamesUpdate, speakerLabelOf, speakerNameIn, speakerNameOf } from "./speaker-names.ts";
 
 /** What a name means beyond this meeting. */
@@ -79,9 +80,7 @@ async function writeName(client: Client, mutation: SpeakerMutation, fallback: bo
       return settle(client, { ...mutation, action: "none" }, error, fallback);
     }
   };
-  // A page that wasn't opened safely has none.
-  const locks = navigator.locks as LockManager | null | undefined;
-  return locks ? locks.request(`meeting-names ${client.deviceSn} ${meetingId}`, write) : write();
+  return inTurnAmongWindows(`meeting-names ${client.deviceSn} ${meetingId}`, write);
 }
 
 /** Gives a speaker a name, and ties the voice to a person if that is wanted. Never fails; the outcome says how it went. */

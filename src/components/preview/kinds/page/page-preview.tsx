@@ -27,10 +27,10 @@ function textOf(bytes: Uint8Array): string {
  * runs them without any file of the device; one without scripts gets its pictures and styles.
  */
 export function PagePreview(file: KindInputs) {
-  const { client, path, filename } = file;
+  const { client, path, filename, isStill: mustBeStill = false } = file;
   const { t } = useTranslation();
   /** The reader would rather see the pictures. */
-  const [isStill, setStill] = useState(false);
+  const [isStill, setStill] = useState(mustBeStill);
   const open = useCallback(
     async (bytes: Uint8Array, signal: AbortSignal) => {
       if (bytes.subarray(0, 4096).includes(0)) throw new Error("not a page");
@@ -41,10 +41,10 @@ export function PagePreview(file: KindInputs) {
       return {
         page: isSealed && hasFiles ? await pageWithFiles(client, path, html, signal) : html,
         runs: !isSealed,
-        hasChoice: runs && hasFiles,
+        hasChoice: runs && hasFiles && !mustBeStill,
       };
     },
-    [client, path, isStill],
+    [client, path, isStill, mustBeStill],
   );
   const { content, failure, progress, tryAgain } = useWholeFile(file, LARGEST_PAGE, open);
   if (!content) return <WholeFileState file={file} failure={failure} progress={progress} onRetry={tryAgain} />;

@@ -1,4 +1,4 @@
-import { History, PanelRight, SquarePen, Trash2 } from "lucide-react";
+import { History, PanelRight, Settings2, SquarePen, Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -6,6 +6,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
@@ -99,6 +100,15 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             onClick={() => void remove()}
           >
             <Trash2 className="size-4" strokeWidth={1.75} />
+          </Button>
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            className="text-rest"
+            aria-label={t("header.agentSettings", { agent: agent.name })}
+            onClick={() => useWorkspaceStore.getState().openAgentConfigModal()}
+          >
+            <Settings2 className="size-4" strokeWidth={1.75} />
           </Button>
           {beside && (
             <Button

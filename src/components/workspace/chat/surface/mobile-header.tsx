@@ -1,9 +1,10 @@
-import { ChevronLeft, FolderOpen, SquarePen } from "lucide-react";
+import { ChevronLeft, FolderOpen, Settings2, SquarePen } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 type MobileHeaderProps = {
   title: ReactNode;
@@ -70,6 +71,14 @@ export function MobileChatHeader(props: MobileChatHeaderProps) {
           </Button>
           <Button variant="ghost" size="icon" aria-label={t("filesHeader.deliverable")} onClick={onOpenOutputs}>
             <FolderOpen className="size-4.5" strokeWidth={1.75} />
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label={t("header.agentSettings", { agent: agent.name })}
+            onClick={() => useWorkspaceStore.getState().openAgentConfigModal()}
+          >
+            <Settings2 className="size-4.5" strokeWidth={1.75} />
           </Button>
         </>
       }

@@ -5,9 +5,12 @@ import { policyOf } from "./connector-quick-entry.ts";
 import { loadSkills } from "./offered-skills.ts";
 import { communitySkillsForAgent } from "./visible-skills.ts";
 
+/** The skills of all agents of the device. Whoever changes them refreshes them for all screens. */
+export const useSkillInventory = () => useLoaded(`skills ${currentChatResourceKey()}`, loadSkills);
+
 /** What an agent can be given in a chat. */
 export function useCapabilities(agentId: string, conversationId: string | null) {
-  const inventory = useLoaded(`skills ${currentChatResourceKey()}`, loadSkills);
+  const inventory = useSkillInventory();
   const connectors = useChatConnectors(agentId, conversationId);
   const { rows, choice, hasData } = connectors;
   const policies = hasData ? rows.map(policyOf) : undefined;

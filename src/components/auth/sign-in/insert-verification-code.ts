@@ -1,11 +1,8 @@
-import type { ClipboardEvent } from "react";
 import { CODE_LENGTH, normalizeVerificationCode } from "#src/utils/account-identifiers.ts";
 
-/** Takes the digits of a pasted text before the field's length limit cuts it anywhere. */
-export function pasteVerificationCode(event: ClipboardEvent<HTMLInputElement>, onChange: (code: string) => void): void {
-  event.preventDefault();
-  const field = event.currentTarget;
-  const digits = normalizeVerificationCode(event.clipboardData.getData("text"));
+/** Takes the digits of a text that comes at once, before the field's length limit cuts it anywhere. */
+export function insertVerificationCode(field: HTMLInputElement, text: string, onChange: (code: string) => void): void {
+  const digits = normalizeVerificationCode(text);
   if (!digits) return;
   const start = field.selectionStart ?? field.value.length;
   const end = field.selectionEnd ?? start;

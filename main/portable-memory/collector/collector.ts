@@ -1,0 +1,280 @@
+import type { Desktop, KeyEvent } from "#platform/desktop/desktop.ts";
+import { capabilities, type Capabilities, type CaptureLine, type CaptureSwitches } from "#shared/memory/capture.ts";
+import { EMPTY_EXCLUSIONS, type Exclusions, shouldRecordEvent } from "#shared/memory/exclusions.ts";
+import { redactConnectorSecretText } from "#shared/redact-secrets.ts";
+import { Scope } from "#shared/scope.ts";
+import { createHotkeyDetector, defaultHotkeyPlan, type Modifiers } from "../hotkeys.ts";
+import { deleteDayEvents, deleteDayFile } from "../journal/delete-events.ts";
+import type { JournalEvent, NewEvent } from "../journal/event.ts";
+import { localFileFailureCode } from "../journal/failure-codes.ts";
+import { JournalWriter } from "../journal/journal-writer.ts";
+import { dayOf } from "../journal/places.ts";
+import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
+import { type Place, Whereabouts } from "../sensor/whereabouts.ts";
+import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
+import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
+import { Typing } from "./typing.ts";
+
+type Start = Extract<ToCollector, { type: "start" }>;
+
+const NO_MODIFIERS: Modifiers = { ctrl: false, shift: false, alt: false, meta: false };
+
+type Options = {
+  desktop: Desktop;
+  post: (message: FromCollector) => void;
+  /** Milliseconds that no clock change touches. */
+  now?: () => number;
+  platform?: NodeJS.Platform;
+  terminals?: Pick<TerminalWatch, "key" | "end">;
+};
+
+/**
+ * Writes down what the user does, for one account. It alone writes to the account's journal as long as it lives; the host
+ * tells it what the user allows.
+ */
+export class Collector {
+  readonly #options: Required<Options>;
+  readonly #whereabouts: Whereabouts;
+  readonly #typing: Typing;
+  #writer: JournalWriter | undefined;
+  #folder = "";
+  #status: CollectorStatus = "disabled";
+  #isWanted = false;
+  #isPaused = false;
+  #revision = 0;
+  #capture: CaptureSwitches | undefined;
+  #exclusions: Exclusions = EMPTY_EXCLUSIONS;
+  #away: Away = { isLocked: false, isIdle: false };
+  #hotkeys = createHotkeyDetector(defaultHotkeyPlan("linux"));
+  #modifiers = { ...NO_MODIFIERS };
+  #hook: Scope | undefined;
+  #dropped: Partial<Record<CaptureLine, number>> = {};
+
+  constructor({ now = () => performance.now(), platform = process.platform, ...options }: Options) {
+    this.#options = { now, platform, terminals: new TerminalWatch(now), ...options };
+    this.#whereabouts = new Whereabouts({
+      desktop: options.desktop,
+      now,
+      isAllowed: (place) => this.#mayRecord(place),
+      onWindow: () => this.#typing.flush(),
+    });
+    this.#typing = new Typing({
+      whereabouts: this.#whereabouts,
+      now,
+      write: (event) => void this.#append(event),
+      dropped: (keys) => this.#countDropped("keyboard", keys),
+    });
+  }
+
+  async handle(message: ToCollector): Promise<void> {
+    switch (message.type) {
+      case "start":
+        return this.#start(message);
+      case "privacy":
+        this.#revision = message.revision;
+        return this.#pause(message.isPaused);
+      case "capture":
+        this.#capture = message.capture;
+        if (!message.capture.keyboard) this.#typing.dropAll();
+        return this.beat();
+      case "exclusions":
+        this.#exclusions = message.exclusions;
+        return;
+      case "hotkeys":
+        this.#hotkeys = createHotkeyDetector(message.hotkeys);
+        return;
+      case "away":
+        return this.#awayIs(message.away);
+      case "stop":
+        return this.#stop(message.revision);
+      case "delete":
+        return this.#delete(message);
+    }
+  }
+
+  /** To be called every few seconds. The host takes a collector that is silent for dead. */
+  beat(): void {
+    const writer = this.#writer;
+    this.#options.post({
+      type: "heartbeat",
+      status: writer?.isInTrouble ? "degraded" : this.#status,
+      capabilities: this.#capabilities(),
+      revision: this.#revision,
+      todayCount: writer?.todayEventCount ?? 0,
+      journalDropped: writer?.droppedCount ?? 0,
+      isJournalStuck: writer?.isInTrouble ?? false,
+      captureDropped: { ...this.#dropped },
+    });
+  }
+
+  async #start({ folder, isPaused, revision, capture, exclusions, hotkeys, away }: Start): Promise<void> {
+    this.#folder = folder;
+    this.#isWanted = true;
+    this.#isPaused = isPaused;
+    this.#revision = revision;
+    this.#capture = capture;
+    this.#exclusions = exclusions;
+    this.#away = away;
+    this.#hotkeys = createHotkeyDetector(hotkeys);
+    if (!this.#writer) {
+      const writer = new JournalWriter(folder, { onTrouble: () => this.beat() });
+      await writer.init();
+      this.#writer = writer;
+      // A stop may have come meanwhile.
+      if (!this.#isWanted) return;
+    }
+    this.#startHook();
+    await this.#pause(this.#isPaused);
+  }
+
+  #record(): void {
+    if (this.#status === "recording") return;
+    this.#status = "recording";
+    this.#whereabouts.start();
+  }
+
+  async #pause(isPaused: boolean, isByHotkey = false): Promise<void> {
+    this.#isPaused = isPaused;
+    if (!this.#writer || !this.#isWanted) return;
+    const wasRecording = this.#status === "recording";
+    if (isPaused) {
+      this.#status = "paused";
+      this.#typing.drop();
+    } else this.#record();
+    if (isByHotkey) this.#options.post({ type: "toggled", isPaused, revision: this.#revision });
+    this.beat();
+    if (isPaused !== wasRecording) return;
+    const marker = { type: "privacy", app: "", title: "", text: isPaused ? "on" : "off" };
+    if (isByHotkey) await this.#append({ ...marker, device_mono: this.#options.now() });
+    if (!isPaused) return;
+    // What was typed before belongs to the journal, once it is certain where it went.
+    await this.#typing.settled;
+    if (this.#isPaused) this.#whereabouts.stop();
+  }
+
+  async #stop(revision: number | undefined): Promise<void> {
+    this.#isWanted = false;
+    this.#status = "disabled";
+    this.#typing.drop();
+    this.#hook?.end();
+    this.#hook = undefined;
+    await this.#typing.settled;
+    this.#whereabouts.stop();
+    const isWritten = await (this.#writer?.drain() ?? Promise.resolve()).then(
+      () => true,
+      () => false,
+    );
+    this.#options.post({ type: "stopped", revision, isWritten });
+  }
+
+  async #awayIs(away: Away): Promise<void> {
+    const wasLocked = this.#away.isLocked;
+    this.#away = away;
+    if (!away.isLocked || wasLocked) return;
+    this.#typing.dropAll();
+    this.#modifiers = { ...NO_MODIFIERS };
+  }
+
+  async #delete({ id, day, seqs, isWholeDay }: Extract<ToCollector, { type: "delete" }>): Promise<void> {
+    const folder = this.#folder;
+    const work = () => (isWholeDay ? deleteDayFile(folder, day) : deleteDayEvents(folder, day, seqs));
+    try {
+      if (!this.#writer) throw new Error("file-job-failed");
+      this.#options.post({ type: "deleted", id, removed: await this.#writer.between(work) });
+    } catch (error) {
+      this.#options.post({ type: "deleted", id, removed: 0, error: localFileFailureCode(error, "file-job-failed") });
+    }
+    this.beat();
+  }
+
+  #startHook(): void {
+    const { keys } = this.#options.desktop;
+    if (!keys || this.#hook) return;
+    const hook = new Scope();
+    this.#hook = hook;
+    const failed = () => {
+      if (hook.ended) return;
+      this.#hook = undefined;
+      this.#options.post({ type: "log", code: "hook-failed" });
+      this.beat();
+    };
+    hook.add(keys.start((event) => event.kind !== "wheel" && this.#key(event), failed));
+    this.#options.post({ type: "log", code: "hook-started" });
+  }
+
+  #key({ kind, code, text }: KeyEvent): void {
+    // A locked screen takes the keyboard, and still every key is heard here.
+    if (this.#away.isLocked) return;
+    const modifier = modifierOf(code);
+    if (kind === "up") {
+      this.#hotkeys.keyup(code);
+      if (modifier) this.#modifiers[modifier] = false;
+      return;
+    }
+    if (modifier) {
+      // It writes further letters on many keyboards, and is no modifier there.
+      if (!isRightAlt(code)) this.#modifiers[modifier] = true;
+      return;
+    }
+    const modifiers = { ...this.#modifiers };
+    const intent = this.#hotkeys.keydown(code, modifiers);
+    if (intent === "pause-toggle") void this.#pause(!this.#isPaused, true);
+    if (intent || this.#status !== "recording") return;
+    this.#type(code, modifiers, text);
+  }
+
+  #type(code: number, modifiers: Modifiers, written: string | undefined): void {
+    const { platform, desktop } = this.#options;
+    if (isCopyCombo(code, modifiers, platform) || isPasteCombo(code, modifiers, platform)) return;
+    // Without the word of the window nobody knows what is a password.
+    if (!this.#capture?.keyboard || !desktop.texts) return;
+    const text = textOfKey(code, modifiers, written);
+    if (isTab(code) || isEnter(code)) this.#whereabouts.leavesField();
+    const { front } = this.#whereabouts;
+    const line = front && this.#options.terminals.key(front.pid, isEnter(code), isTerminal(front.program));
+    if (text) this.#typing.add(text, line);
+  }
+
+  #mayRecord({ app, title, wholeName }: Place): boolean {
+    return shouldRecordEvent(app, `${title}\n${wholeName}`, this.#exclusions);
+  }
+
+  async #append(event: NewEvent): Promise<JournalEvent | undefined> {
+    const writer = this.#writer;
+    if (!writer) return undefined;
+    try {
+      const written = await writer.append({
+        ...event,
+        title: redactConnectorSecretText(event.title),
+        text: redactConnectorSecretText(event.text),
+      });
+      this.#options.post({ type: "event", day: dayOf(written.ts), todayCount: writer.todayEventCount });
+      return written;
+    } catch {
+      this.#options.post({ type: "log", code: "journal-append-failed" });
+      return undefined;
+    }
+  }
+
+  #countDropped(line: CaptureLine, many = 1): void {
+    this.#dropped[line] = (this.#dropped[line] ?? 0) + many;
+  }
+
+  #capabilities(): Capabilities {
+    const { desktop } = this.#options;
+    const hasTexts = desktop.texts !== undefined;
+    return capabilities({
+      enabled: this.#isWanted,
+      paused: this.#isPaused,
+      nativeLoaded: hasTexts,
+      hookAvailable: this.#hook !== undefined && hasTexts,
+      accessibility: hasTexts,
+      identityAllowed: this.#whereabouts.place !== undefined,
+      secureInputActive: this.#whereabouts.isSecret,
+      screenPermission: desktop.pictures !== undefined,
+      ocrAvailable: false,
+      capture: this.#capture!,
+      unsupported: desktop.keys ? [] : ["keyboard", "clipboard", "windowText", "screenOcr"],
+    });
+  }
+}

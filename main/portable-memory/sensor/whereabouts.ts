@@ -1,0 +1,217 @@
+import { basename } from "node:path";
+import type { Desktop, Focus, OtherWindow } from "#platform/desktop/desktop.ts";
+import { Scope } from "#shared/scope.ts";
+import { isTerminal } from "./terminals.ts";
+
+/** Where the user is: what the journal says of it, and all that decides whether it may say anything. */
+export type Place = {
+  window: OtherWindow;
+  app: string;
+  title: string;
+  /** The window's whole name. A private window of a browser has the same title as an ordinary one. */
+  wholeName: string;
+  /** The keys become text here. */
+  isWriting: boolean;
+  /** It tells nothing to assistive programs, and its lines have to be looked at. */
+  isTerminal: boolean;
+};
+
+/** "unknown" for as long as nobody has said it, "secret" in a password field, "nowhere" without a window in front. */
+type What = Place | "unknown" | "secret" | "nowhere";
+/** `isExact` when the key is known with which the user went there. */
+type Mark = { at: number; what: What; isExact: boolean; toldAt: number };
+
+/** Programs tell of a new field a moment after the keys have begun to go there. */
+const FIELD_TOLD_WITHIN = 300;
+/** That a field was left and that another was entered are two messages. */
+const ONE_MOVE = 50;
+/** Browsers change the title of their window more than a second after the page. */
+const TITLE_TOLD_WITHIN = 1500;
+/** From then on it is known what a key was typed into. */
+export const KNOWN_AFTER = TITLE_TOLD_WITHIN;
+const KEPT_MS = 30_000;
+/** A window that comes forward tells by itself where the keys go; one that doesn't is asked. */
+const ASKED_AFTER = 400;
+const EARLY = 300;
+
+export const applicationOf = ({ application, program }: OtherWindow): string =>
+  application || basename(program.replaceAll("\\", "/")).replace(/\.exe$/i, "");
+
+type Options = {
+  desktop: Desktop;
+  now: () => number;
+  /** Whether the user lets the memory look there. */
+  isAllowed: (place: Place) => boolean;
+  /** Another window has come forward. */
+  onWindow: () => void;
+};
+
+/** Follows the user from window to window, and remembers for a while where each key went. */
+export class Whereabouts {
+  readonly #options: Options;
+  #life = new Scope();
+  #marks: Mark[] = [{ at: 0, what: "nowhere", isExact: true, toldAt: 0 }];
+  #leftAt = -Infinity;
+  #front: OtherWindow | undefined;
+  #frontAt = 0;
+  #focus: (Focus & { at: number }) | undefined;
+  #isTaken = false;
+  #asking: NodeJS.Timeout | undefined;
+  /** Grows whenever the user enters a password field: what was begun before can't be told from what comes after. */
+  #generation = 0;
+
+  constructor(options: Options) {
+    this.#options = options;
+  }
+
+  start(): void {
+    const { windows, texts } = this.#options.desktop;
+    if (!windows) return;
+    this.#life.end();
+    this.#life = new Scope();
+    this.#life.add(windows.onKeyboardTaken((isTaken) => this.#taken(isTaken)));
+    if (texts) this.#life.add(texts.onFocus((focus) => this.#focusIs(focus)));
+    this.#life.add(windows.onFront((window) => this.#frontIs(window)));
+    this.#life.add(() => clearTimeout(this.#asking));
+  }
+
+  stop(): void {
+    this.#life.end();
+    this.#front = undefined;
+    this.#focus = undefined;
+    this.#mark("nowhere");
+  }
+
+  get #what(): What {
+    return this.#marks.at(-1)!.what;
+  }
+
+  /** Where the user is now, if that is known and allowed. */
+  get place(): Place | undefined {
+    const what = this.#what;
+    return typeof what === "object" && this.#options.isAllowed(what) ? what : undefined;
+  }
+
+  /** The window in front, whatever may be said of it. */
+  get front(): OtherWindow | undefined {
+    return this.#front;
+  }
+
+  get isSecret(): boolean {
+    return this.#what === "secret";
+  }
+
+  get isUnknown(): boolean {
+    return this.#what === "unknown";
+  }
+
+  /** The same as long as the user stays in one window and enters no password. Empty where nothing may be taken. */
+  get token(): string {
+    const place = this.place;
+    return place ? `${place.window.id}:${this.#generation}:${place.title}` : "";
+  }
+
+  /** The user pressed a key that leads from one field to the next. */
+  leavesField(): void {
+    this.#leftAt = this.#options.now();
+  }
+
+  /**
+   * Where a key went that was pressed at a time, once `KNOWN_AFTER` has passed since. Undefined when that isn't certain,
+   * or when nothing may be written down there.
+   */
+  placeOfKey(at: number): Place | undefined {
+    const first = this.#marks.findLastIndex((mark) => mark.at <= at);
+    const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TITLE_TOLD_WITHIN);
+    const told = this.#marks[first]?.what;
+    if (typeof told !== "object" || !told.isWriting) return undefined;
+    const mayBe = ({ at: from, what, isExact }: Mark) =>
+      what === "secret" && !isExact && from <= at + FIELD_TOLD_WITHIN;
+    if (later.some(mayBe)) return undefined;
+    const sameWindow = later.flatMap(({ what }) =>
+      typeof what === "object" && what.window.id === told.window.id ? [what] : [],
+    );
+    return [told, ...sameWindow].every(this.#options.isAllowed) ? told : undefined;
+  }
+
+  #mark(what: What, isOtherField = false): void {
+    const now = this.#options.now();
+    if (what === "secret") this.#generation++;
+    const last = this.#marks.at(-1)!;
+    if (what === "unknown" && last.what === "unknown" && now - last.toldAt < ONE_MOVE) return;
+    const isExact = isOtherField && now - this.#leftAt <= FIELD_TOLD_WITHIN && this.#leftAt >= last.at;
+    const at = isExact ? this.#leftAt : now;
+    // Each such key leads to one field.
+    this.#leftAt = -Infinity;
+    const old = this.#marks.findLastIndex(({ at }) => at < now - KEPT_MS);
+    this.#marks = [...this.#marks.slice(Math.max(0, old)), { at, what, isExact, toldAt: now }];
+  }
+
+  /** What was unknown for a moment has been so since the user went there. */
+  #resolve(what: What): void {
+    const last = this.#marks.at(-1)!;
+    if (last.what !== "unknown") return this.#mark(what);
+    if (what === "secret") this.#generation++;
+    this.#marks = [...this.#marks.slice(0, -1), { ...last, what }];
+  }
+
+  #frontIs(window: OtherWindow | undefined): void {
+    const isOther = window?.id !== this.#front?.id;
+    this.#front = window;
+    if (isOther) {
+      this.#isTaken = false;
+      this.#frontAt = this.#options.now();
+      clearTimeout(this.#asking);
+      if (window) this.#asking = setTimeout(() => void this.#ask(window), ASKED_AFTER);
+      this.#options.onWindow();
+    }
+    this.#look(isOther ? "window" : undefined);
+  }
+
+  #focusIs(focus: Focus | undefined): void {
+    this.#focus = focus && { ...focus, at: this.#options.now() };
+    // Each time the keys go somewhere else it has to be told anew what is there.
+    this.#look(focus ? undefined : "field");
+  }
+
+  #taken(isTaken: boolean): void {
+    this.#isTaken = isTaken;
+    this.#look("window");
+  }
+
+  async #ask(window: OtherWindow): Promise<void> {
+    if (this.#what !== "unknown") return;
+    const before = this.#focus;
+    const focus = await this.#options.desktop.texts?.focus(window).catch(() => undefined);
+    if (focus && this.#front?.id === window.id && this.#focus === before && !this.#life.ended) this.#focusIs(focus);
+  }
+
+  #look(moved?: "field" | "window"): void {
+    const what = this.#now();
+    const before = this.#what;
+    if (moved) return this.#mark(what, moved === "field");
+    if (typeof what === "object" && typeof before === "object" && isSamePlace(what, before)) return;
+    if (what !== before) this.#resolve(what);
+  }
+
+  #now(): What {
+    const window = this.#front;
+    if (!window || this.#isTaken) return "nowhere";
+    const place = { window, app: applicationOf(window), title: window.title };
+    const focus = this.#focus;
+    // One that was told long before the window came forward belongs to another window of the program.
+    if (focus && focus.pid === window.pid && focus.at >= this.#frontAt - EARLY) {
+      if (focus.secure) return "secret";
+      return { ...place, wholeName: focus.window, isWriting: focus.editable, isTerminal: isTerminal(window.program) };
+    }
+    return isTerminal(window.program) || isTerminal(place.app)
+      ? { ...place, wholeName: window.title, isWriting: true, isTerminal: true }
+      : "unknown";
+  }
+}
+
+const isSamePlace = (one: Place, other: Place) =>
+  one.window.id === other.window.id &&
+  one.title === other.title &&
+  one.wholeName === other.wholeName &&
+  one.isWriting === other.isWriting;

@@ -1,0 +1,120 @@
+import { existsSync, globSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { until } from "#test/support/until.ts";
+import { JournalWriter } from "../journal/journal-writer.ts";
+import { accountDir } from "../journal/places.ts";
+import { startCollector } from "./collector-process.ts";
+import type { SupervisorTimes } from "./collector-supervisor.ts";
+import { MemoryService } from "./memory-service.ts";
+
+/** The service with its real collector, which on a computer without a display hears nothing. */
+function serve(root = temporaryFolder(), times: Partial<SupervisorTimes> = {}) {
+  const logged: string[] = [];
+  const shown: PortableMemorySnapshot[] = [];
+  const service = new MemoryService({
+    root,
+    log: (_, message) => void logged.push(message),
+    pmLog: (line) => void logged.push(line),
+    fork: () => startCollector((line) => void logged.push(line)),
+    emit: (snapshot) => void shown.push(snapshot),
+    times: { backoffMs: [10], ...times },
+  });
+  onTestFinished(() => service.end());
+  const isServing = () => until(() => service.snapshot().status === "recording");
+  return { root, service, logged, shown, isServing };
+}
+
+const grantIn = (root: string) => {
+  const file = join(root, "last-account.json");
+  return existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as Record<string, unknown>) : undefined;
+};
+
+test("a memory is off at first, and belongs to one account that is signed in", async () => {
+  const { root, service, isServing } = serve();
+  await expect(service.setEnabled(true)).rejects.toThrow("account-changed");
+  expect(await service.resumeForAccount(" ann ")).toMatchObject({
+    accountId: "ann",
+    enabled: false,
+    status: "disabled",
+  });
+  await expect(service.resumeForAccount("../ann")).rejects.toThrow("invalid account");
+  await service.resumeForAccount("ann");
+  await expect(service.setEnabled(true, "bob")).rejects.toThrow("account-changed");
+  // Two switches at once: the later one holds.
+  const both = [service.setEnabled(true, "ann"), service.setEnabled(false, "ann"), service.setEnabled(true, "ann")];
+  expect((await Promise.all(both)).at(-1)).toMatchObject({ enabled: true });
+  await isServing();
+  expect(grantIn(root)).toMatchObject({ accountId: "ann", enabled: true, sealed: false, sessionPid: process.pid });
+
+  const pause = service.requestPrivacy(true);
+  expect(service.snapshot()).toMatchObject({ privacy: true, capabilities: { keyboard: { reason: "paused" } } });
+  await pause;
+  await until(() => service.snapshot().status === "paused");
+  await service.shutdownForLogout();
+  expect(service.snapshot()).toMatchObject({ enabled: false, capabilities: { keyboard: { reason: "disabled" } } });
+  expect([service.snapshot().accountId, service.collector.isRunning, grantIn(root)]).toEqual([
+    undefined,
+    false,
+    undefined,
+  ]);
+
+  // Ten changes of account in a row end with the last one, and the first has kept its pause.
+  await Promise.all(Array.from({ length: 10 }, (_, at) => service.resumeForAccount(at % 2 ? "bob" : "ann")));
+  expect(service.snapshot()).toMatchObject({ accountId: "bob", enabled: false, privacy: false });
+  expect(await service.resumeForAccount("ann")).toMatchObject({ accountId: "ann", enabled: true, privacy: true });
+
+  const modes = globSync("**/*", { cwd: root }).map((file) => statSync(join(root, file)).mode & 0o077);
+  expect([modes.length > 5, modes.every((mode) => mode === 0)]).toEqual([true, true]);
+});
+
+test("a collector that dies or hangs is replaced, until it happens too often", async () => {
+  const { service, logged, isServing } = serve(undefined, {
+    fuse: { restarts: 3, withinMs: 60_000 },
+    watchMs: 200,
+    silenceMs: 4000,
+  });
+  await service.resumeForAccount("ann");
+  await service.setEnabled(true);
+  await isServing();
+  const next = async (signal: NodeJS.Signals) => {
+    const { pid } = service.collector;
+    process.kill(pid!, signal);
+    await until(() => service.collector.pid !== pid && service.collector.isRunning);
+    await isServing();
+  };
+  await next("SIGSTOP");
+  await next("SIGKILL");
+  await next("SIGKILL");
+  process.kill(service.collector.pid!, "SIGKILL");
+  await until(() => service.snapshot().degradationReason === "collector-restart-limit");
+  expect(logged.filter((line) => line.startsWith("fuse blown"))).toHaveLength(1);
+  await service.setEnabled(false);
+  await service.setEnabled(true);
+  await isServing();
+  expect(service.snapshot().degradationReason).toBeUndefined();
+});
+
+test("what the user deletes goes through the collector, or without it past it", async () => {
+  const { root, service, isServing } = serve();
+  const writer = new JournalWriter(accountDir(root, "ann"));
+  await writer.init();
+  const event = { type: "key", app: "Mail", title: "", text: "word", device_mono: 0 };
+  const day = "2024-05-01";
+  const written = [1, 2, 3].map(() => writer.append(event, new Date(`${day}T12:00:00`).getTime()));
+  expect((await Promise.all(written)).map(({ seq }) => seq)).toEqual([1, 2, 3]);
+  await writer.close();
+  await service.resumeForAccount("ann");
+  expect(await service.deleteEvents(day, [1])).toBe(1);
+  await service.setEnabled(true);
+  await isServing();
+  expect(await service.deleteEvents(day, [3, 9])).toBe(1);
+  expect(await service.deleteEvents(day, [], true)).toBe(1);
+  expect(await service.prepareToQuit()).toBe(true);
+  const after = new JournalWriter(accountDir(root, "ann"));
+  await after.init();
+  expect((await after.append(event)).seq).toBe(4);
+  await after.close();
+});

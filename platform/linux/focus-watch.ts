@@ -1,0 +1,132 @@
+import type { Focus, OtherWindow } from "../desktop/desktop.ts";
+import type { Off } from "../shell.ts";
+import { ACCESSIBLE, type AccessibilityBus, has, type Reference, ROLE, STATE } from "./accessible.ts";
+
+const WATCHED = ["object:state-changed:focused", "window:activate"];
+const RULES = [
+  "type='signal',interface='org.a11y.atspi.Event.Object',member='StateChanged',arg0='focused'",
+  "type='signal',interface='org.a11y.atspi.Event.Window',member='Activate'",
+];
+/** A window may be named only when it is there. */
+const NAMED_WITHIN = 1000;
+/** More than a page has on its way from the window down to a field, and a whole page of small size. */
+const MOST_LOOKED_AT = 5000;
+
+const DEEPEST = 500;
+
+/** Secrets have their own kind of field, unless the page shows what is typed: then only its name still says it. */
+const SECRET_NAME =
+  /passwor[dt]|passphrase|kennwort|passcode|\bpin\b|contraseña|mot de passe|senha|пароль|密码|密碼|口令|パスワード|비밀번호/i;
+
+/** Follows where the keys of the user go, for which programs tell each change by themselves. */
+export class FocusWatch {
+  readonly #accessible: AccessibilityBus;
+  readonly #listeners = new Set<(focus: Focus | undefined) => void>();
+  #last: string | undefined;
+  #isWatching = false;
+
+  constructor(accessible: AccessibilityBus) {
+    this.#accessible = accessible;
+  }
+
+  on(listener: (focus: Focus | undefined) => void): Off {
+    this.#listeners.add(listener);
+    if (!this.#isWatching) void this.#begin().catch(() => {});
+    this.#isWatching = true;
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Looks for it in a window; programs tell only changes. */
+  async find(window: OtherWindow): Promise<Focus | undefined> {
+    const frames = await this.#accessible.framesWithTitle(window);
+    let looked = 0;
+    let isWhole = true;
+    const inside = async (one: Reference): Promise<Reference | undefined> => {
+      if (looked++ >= MOST_LOOKED_AT) {
+        isWhole = false;
+        return undefined;
+      }
+      const state = await this.#accessible.ask(one, ACCESSIBLE, "GetState");
+      if (!has(state, STATE.showing)) return undefined;
+      const found = await Promise.all((await this.#accessible.childrenOf(one)).map(inside));
+      // A page counts as focused beside the field in it.
+      return found.find(Boolean) ?? (has(state, STATE.focused) ? one : undefined);
+    };
+    const found = await Promise.all(frames.map(({ frame }) => inside(frame)));
+    const at = found.findIndex(Boolean);
+    if (!isWhole || at < 0 || found.filter(Boolean).length > 1) return undefined;
+    return this.#describe(found[at]!, frames.map(({ name }) => name).join("\n"));
+  }
+
+  async #begin(): Promise<void> {
+    const { bus, active } = this.#accessible;
+    await bus.hear(RULES[0]!, ({ sender, path, interface: from, member, body }) => {
+      if (from.endsWith(".Window") && member === "Activate") active.set(sender, path);
+      if (from.endsWith(".Object") && member === "StateChanged" && body[0] === "focused")
+        this.#moved([sender, path], body[1] === 1);
+    });
+    await bus.match(RULES[1]!);
+    for (const event of WATCHED) {
+      const registry = { to: "org.a11y.atspi.Registry", path: "/org/a11y/atspi/registry" };
+      await bus.call({
+        ...registry,
+        interface: "org.a11y.atspi.Registry",
+        member: "RegisterEvent",
+        signature: "s",
+        body: [event],
+      });
+    }
+  }
+
+  #moved(one: Reference, isThere: boolean): void {
+    const key = one.join(" ");
+    // Some say only afterwards that the keys have left the place before.
+    if (!isThere && this.#last !== key) return;
+    this.#last = isThere ? key : undefined;
+    this.#tell(undefined);
+    if (!isThere) return;
+    void this.#windowOf(one)
+      .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
+      .then((focus) => this.#last === key && focus && this.#tell(focus));
+  }
+
+  #tell(focus: Focus | undefined): void {
+    for (const listener of this.#listeners) listener(focus);
+  }
+
+  /** The whole name of the window around an element. */
+  async #windowOf(one: Reference): Promise<string | undefined> {
+    const [program] = one;
+    // It may have been activated before anybody listened.
+    const path = this.#accessible.active.get(program) ?? (await this.#outermost(one));
+    if (!path) return undefined;
+    for (const begun = Date.now(); Date.now() - begun < NAMED_WITHIN;) {
+      const name = await this.#accessible.nameOf([program, path]);
+      if (name) return name;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return undefined;
+  }
+
+  async #outermost(one: Reference): Promise<string | undefined> {
+    for (let [at, depth] = [one, 0]; depth < DEEPEST; depth++) {
+      const parent = await this.#accessible.parentOf(at);
+      if (!parent) return undefined;
+      if (parent[1].endsWith("/root")) return at[1];
+      at = parent;
+    }
+    return undefined;
+  }
+
+  async #describe(one: Reference, window: string): Promise<Focus | undefined> {
+    const [pid, role, state, name] = await Promise.all([
+      this.#accessible.pidOf(one[0]),
+      this.#accessible.ask<number>(one, ACCESSIBLE, "GetRole"),
+      this.#accessible.ask(one, ACCESSIBLE, "GetState"),
+      this.#accessible.nameOf(one),
+    ]);
+    if (pid === undefined || role === undefined || !state) return undefined;
+    const editable = role === ROLE.password || role === ROLE.terminal || has(state, STATE.editable);
+    return { pid, window, secure: role === ROLE.password || (editable && SECRET_NAME.test(name)), editable };
+  }
+}

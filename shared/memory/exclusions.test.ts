@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import {
+  applyExclusionRule,
+  EMPTY_EXCLUSIONS,
+  normalizeExclusions,
+  shouldRecordEvent,
+  switchExclusions,
+} from "./exclusions.ts";
+
+const lists = normalizeExclusions({
+  processes: [" Code ", "code", 7],
+  titleTerms: ["Payroll", "payroll", "Diary"],
+  updatedAt: 5,
+});
+
+test("a list keeps one spelling of each entry, and a change is always newer than what it changes", () => {
+  expect(lists).toEqual({ processes: ["code"], titleTerms: ["Diary", "Payroll"], updatedAt: 5 });
+  const ahead = { ...lists, updatedAt: 1000 };
+  expect(applyExclusionRule(ahead, "title", "add", " PAYROLL ", 10)).toEqual({ ...lists, updatedAt: 1001 });
+  expect(applyExclusionRule(lists, "title", "remove", "PAYROLL", 10)).toMatchObject({
+    titleTerms: ["Diary"],
+    updatedAt: 10,
+  });
+  expect(applyExclusionRule(lists, "process", "add", "  ", 10)).toBe(lists);
+  expect(normalizeExclusions("damaged")).toEqual(EMPTY_EXCLUSIONS);
+});
+
+test.each([
+  ["vscode", "main.ts", lists, false],
+  ["mail", "PAYROLL 2024", lists, false],
+  ["mail", "", lists, true],
+  ["vscode", "main.ts", switchExclusions(lists, false, "process"), true],
+  ["vscode", "my diary", switchExclusions(lists, false, "process"), false],
+  ["mail", "payroll", switchExclusions(lists, false, "title"), true],
+  ["KeePassXC", "", switchExclusions(lists, false), false],
+  ["Chromium", "Shop - Chromium (Incognito)", switchExclusions(lists, false), false],
+] as const)("%s with the title %j", (app, title, lists, isRecorded) => {
+  expect(shouldRecordEvent(app, title, lists)).toBe(isRecorded);
+});

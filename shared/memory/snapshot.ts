@@ -1,0 +1,32 @@
+import { count, flag, nullable, oneOf, optional, type ReadBy, record, text, time } from "../readers.ts";
+import { CAPTURE_LINES, normalizeCapabilities, normalizeCapture, type CaptureSwitches } from "./capture.ts";
+
+const permission = oneOf("granted", "ungranted", "unknown", "not-applicable");
+const permissions = record({
+  accessibility: permission,
+  screenRecording: permission,
+  screenRecordingRecovery: optional(oneOf("checking", "restart-recommended")),
+});
+export type MemoryPermissions = ReadBy<typeof permissions>;
+
+/** More restarts of the collector than make sense. */
+export const PORTABLE_MEMORY_RESTART_LIMIT = "collector-restart-limit";
+
+/** What pages know of the memory. Nothing that was captured, no path and no credential is in it. */
+export const portableMemorySnapshot = record({
+  /** Undefined while nobody is served. */
+  accountId: optional(text(200)),
+  enabled: flag,
+  privacy: flag,
+  status: oneOf("disabled", "degraded", "recording", "paused"),
+  capabilities: nullable(normalizeCapabilities),
+  degradationReason: optional(oneOf(PORTABLE_MEMORY_RESTART_LIMIT, "journal-queue-full", "journal-not-written")),
+  droppedEvents: count,
+  todayEventCount: count,
+  permissions,
+  capture: (value: unknown): CaptureSwitches => normalizeCapture(value),
+  lastSyncAt: optional(time),
+});
+export type PortableMemorySnapshot = ReadBy<typeof portableMemorySnapshot>;
+
+export const captureLine = oneOf(...CAPTURE_LINES);

@@ -1,0 +1,115 @@
+import { Check } from "lucide-react";
+import { useState } from "react";
+import { Virtualizer } from "virtua";
+import { Button } from "#src/components/ui/button.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import { ProfileSettingRow, InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import {
+  captureDeviceSessionScope,
+  changeFailureText,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
+import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import { computerTimezone, formatUtcOffset, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
+import { DeviceSubPage } from "../device-sub-page.tsx";
+import { TimezoneAlignDialog } from "./align-dialog.tsx";
+import { setTimezone, useTasksOfFormerZone } from "./change-timezone.ts";
+
+export const DeviceTimezonePage = () => <DeviceSubPage>{(client) => <Timezone client={client} />}</DeviceSubPage>;
+
+const placeOf = (zone: string) => (zone.split("/").pop() ?? zone).replaceAll("_", " ");
+
+function Timezone({ client }: { client: LocalServerClient }) {
+  const { t } = useTranslation("deviceSettings");
+  const zone = useDeviceTimezone();
+  const own = computerTimezone();
+  const [query, setQuery] = useState("");
+  const [asked, setAsked] = useState<string>();
+  const tasks = useTasksOfFormerZone(client);
+  const [zones] = useState(zonesOfNow);
+  const words = query.trim().toLowerCase().split(/\s+/);
+  const found = zones.filter(({ text }) => words.every((word) => text.includes(word)));
+  if (!zone) return <SkeletonText lines={4} />;
+
+  const change = async (next: string) => {
+    const session = captureDeviceSessionScope(client);
+    if (!session || next === zone || asked) return;
+    setAsked(next);
+    try {
+      await setTimezone(client, next);
+      if (session.isCurrent()) await tasks.find(next);
+    } catch (cause) {
+      if (session.isCurrent()) notify.error(changeFailureText(cause, t("timezone.failed")), { cause });
+    } finally {
+      setAsked(undefined);
+    }
+  };
+  return (
+    <>
+      <InfoPanel>
+        <ProfileSettingRow
+          label={placeOf(zone)}
+          description={new Intl.DateTimeFormat(uiLocale(), {
+            timeZone: zone,
+            dateStyle: "full",
+            timeStyle: "short",
+          }).format()}
+          control={
+            own !== zone && (
+              <Button variant="outline" size="sm" busy={asked === own} onClick={() => void change(own)}>
+                {t("timezone.likeComputer", { place: placeOf(own) })}
+              </Button>
+            )
+          }
+        />
+      </InfoPanel>
+      <div className="grid gap-2">
+        <SearchField
+          value={query}
+          onValueChange={setQuery}
+          placeholder={t("timezone.search")}
+          ariaLabel={t("timezone.search")}
+        />
+        <div
+          role="listbox"
+          aria-label={t("timezone.all")}
+          aria-busy={asked !== undefined}
+          className="-mx-4 h-90 overflow-y-auto"
+        >
+          {found.length === 0 && <p className="px-4 py-3 text-small text-secondary">{t("timezone.none")}</p>}
+          <Virtualizer data={found} itemSize={40}>
+            {({ name, offset }) => (
+              <button
+                key={name}
+                type="button"
+                role="option"
+                aria-selected={name === zone}
+                disabled={asked !== undefined}
+                className="flex h-10 w-full cursor-pointer items-center gap-3 rounded-control px-4 text-left text-small -outline-offset-3 hover:bg-fill"
+                onClick={() => void change(name)}
+              >
+                <span className="min-w-0 flex-1 truncate">
+                  {placeOf(name)} <span className="text-tertiary">{name.replaceAll("_", " ")}</span>
+                </span>
+                {name === zone && <Check aria-hidden className="size-4 text-accent" />}
+                <span className="w-20 text-right text-footnote text-secondary tabular-nums">{offset}</span>
+              </button>
+            )}
+          </Virtualizer>
+        </div>
+      </div>
+      <TimezoneAlignDialog {...tasks.dialog} />
+    </>
+  );
+}
+
+function zonesOfNow() {
+  const now = Date.now();
+  return Intl.supportedValuesOf("timeZone").map((name) => {
+    const offset = formatUtcOffset(tzOffsetMinutesAt(name, now) ?? 0);
+    return { name, offset, text: `${name.replaceAll("_", " ")} ${offset}`.toLowerCase() };
+  });
+}

@@ -1,0 +1,41 @@
+import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import "#src/i18n/profile.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { useDeviceStatus } from "./device-status.ts";
+import { useDeviceOfPage } from "./device-sub-page.tsx";
+
+const GROUPS = [
+  ["device-snapshot", "device-storage"],
+  ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
+] as const;
+
+/** A device of the account, with all that can be looked at and set there. */
+export function DevicePage() {
+  const { t } = useTranslation(["deviceSettings", "profile"]);
+  const { gotoSection, back } = useSettingsNav();
+  const { deviceSn, name } = useDeviceOfPage();
+  const status = useDeviceStatus()(deviceSn);
+  useSettingsPageHeader(name, () => back("devices"));
+  return (
+    <SubViewLayout>
+      <InfoPanel>
+        <InfoRow label={t("page.status")} value={status ? t(`profile:devices.${status}`) : t("page.unknown")} />
+        <InfoRow label={t("page.serial")} value={deviceSn} last />
+      </InfoPanel>
+      {GROUPS.map((sections) => (
+        <InfoPanel key={sections[0]}>
+          {sections.map((section) => (
+            <SettingsNavigationRow
+              key={section}
+              label={t(`page.links.${section}`)}
+              onClick={() => gotoSection(section, { deviceId: deviceSn })}
+            />
+          ))}
+        </InfoPanel>
+      ))}
+    </SubViewLayout>
+  );
+}

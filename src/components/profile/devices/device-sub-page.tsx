@@ -1,0 +1,46 @@
+import { Fragment, type ReactNode } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+
+/** The device that a page of the settings is about; without a name in the address the one that is in use. */
+export function useDeviceOfPage() {
+  const { t } = useTranslation("device");
+  const { deviceId } = useSettingsSearch();
+  const client = useLocalServerClient();
+  const devices = useRelayStore((state) => state.devices);
+  const deviceSn = deviceId ?? client?.deviceSn ?? "";
+  const binding = bindingOf(devices, deviceSn);
+  const name = (binding && deviceBindingName(binding)) ?? t("outage.yourDevice");
+  // Only the device that the page works with can be asked.
+  const own = client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
+  return { deviceSn, name, client: own };
+}
+
+/** Why a page has nothing to show: its device can't be asked now. */
+export function DeviceOfflineHint() {
+  const { t } = useTranslation(["deviceSettings", "device"]);
+  const { deviceSn, name } = useDeviceOfPage();
+  const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
+  return (
+    <p role="status" className="py-16 text-center text-small text-balance text-secondary">
+      {isUpgrading ? t("device:ota.inProgressFeedback") : t("deviceOfflineHint", { device: name })}
+    </p>
+  );
+}
+
+/** A page that needs an answering device. Another device begins with nothing of this one. */
+export function DeviceSubPage({ children }: { children: (client: LocalServerClient) => ReactNode }) {
+  const { client } = useDeviceOfPage();
+  return (
+    <SubViewLayout>
+      {client ? <Fragment key={client.deviceSn}>{children(client)}</Fragment> : <DeviceOfflineHint />}
+    </SubViewLayout>
+  );
+}

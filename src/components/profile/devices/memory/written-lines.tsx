@@ -1,0 +1,47 @@
+import type { CaptureLine } from "#shared/memory/capture.ts";
+import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
+import { ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import { useTranslation } from "#src/i18n/memory.ts";
+import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { Half } from "./half.tsx";
+
+const LINES = ["keyboard"] as const satisfies readonly CaptureLine[];
+/** They come and go while the user works, and are meant to. */
+const PASSING = ["disabled", "paused", "secure-input-active", "foreground-blocked"] as const;
+type Passing = (typeof PASSING)[number];
+
+type Props = { snapshot: PortableMemorySnapshot; onChanged: (done: Promise<boolean>) => void };
+
+/** What is written down, each with a switch of its own, and why a line stays empty. */
+export function WrittenLines({ snapshot: { capture, capabilities }, onChanged }: Props) {
+  const { t } = useTranslation("memory");
+  const setCapture = usePortableMemoryStore((state) => state.setCapture);
+  const reasonOf = (line: CaptureLine) => {
+    const capability = capabilities?.[line];
+    if (!capability || capability.available) return undefined;
+    const { reason } = capability;
+    return (PASSING as readonly string[]).includes(reason)
+      ? undefined
+      : t(`reasons.${reason as Exclude<typeof reason, Passing>}`);
+  };
+  return (
+    <Half title={t("written.title")}>
+      {LINES.map((line) => (
+        <ProfileSettingRow
+          key={line}
+          compact
+          label={t(`written.${line}`)}
+          status={reasonOf(line)}
+          control={
+            <Switch
+              ariaLabel={t(`written.${line}`)}
+              checked={capture[line]}
+              onCheckedChange={(wanted) => onChanged(setCapture(line, wanted))}
+            />
+          }
+        />
+      ))}
+    </Half>
+  );
+}

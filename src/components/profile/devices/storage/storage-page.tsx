@@ -1,0 +1,115 @@
+import { ChevronRight } from "lucide-react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import "#src/i18n/profile.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  deriveEntryStorage,
+  type EntryStorage,
+  formatStorageBytes,
+  storageBlock,
+  type StorageCategory,
+  type StorageKey,
+} from "#src/utils/device-figures/storage.ts";
+import { useSettingsNav } from "../../settings/use-settings-nav.ts";
+import { DeviceSubPage } from "../device-sub-page.tsx";
+import { useDeviceTelemetry } from "../runtime/runtime-page.tsx";
+import { useDeviceStorageBreakdown } from "./use-storage-breakdown.ts";
+
+/** One hue in steps, so that the bar stays calm; what isn't the user's is grey. */
+const COLORS: Record<StorageKey, string> = {
+  image: "bg-mark",
+  video: "bg-mark/75",
+  audio: "bg-mark/55",
+  document: "bg-mark/40",
+  other: "bg-mark/25",
+  recycle: "bg-warning/60",
+  system: "bg-rest",
+};
+
+export const DeviceStoragePage = () => <DeviceSubPage>{(client) => <Storage client={client} />}</DeviceSubPage>;
+
+function Storage({ client }: { client: LocalServerClient }) {
+  const { t } = useTranslation("deviceSettings");
+  const { gotoSection } = useSettingsNav();
+  const told = useDeviceTelemetry(client);
+  const figures = deriveEntryStorage(storageBlock(told?.overview?.["storage"]));
+  const { categories, scanning, incomplete, ready, recycleSupported } = useDeviceStorageBreakdown(client, figures);
+  if (!figures && (!told || told.refreshing)) return <SkeletonText lines={6} />;
+  const status = scanning ? "scanning" : incomplete ? "incomplete" : ready ? undefined : "overviewOnly";
+  return (
+    <StorageUsageCard
+      figures={figures}
+      categories={categories.filter(({ key }) => key !== "recycle" || recycleSupported)}
+      status={status && t(`storage.${status}`)}
+      onOpen={(storageCategory) =>
+        gotoSection("device-storage-category", { deviceId: client.deviceSn, storageCategory })
+      }
+    />
+  );
+}
+
+type CardProps = {
+  figures: EntryStorage | undefined;
+  categories: readonly StorageCategory[];
+  status: string | undefined;
+  onOpen: (category: StorageKey) => void;
+};
+
+function StorageUsageCard({ figures, categories, status, onOpen }: CardProps) {
+  const { t } = useTranslation(["deviceSettings", "profile"]);
+  const size = (bytes: number) => formatStorageBytes(bytes, figures?.displayBase);
+  return (
+    <InfoPanel>
+      <div className="grid gap-3 pt-4 pb-3">
+        <p className="flex items-baseline justify-between gap-6 text-small">
+          {t("storage.used")}
+          <span className="text-secondary tabular-nums">
+            {figures ? `${size(figures.usedBytes)} / ${size(figures.totalBytes)}` : "-"}
+          </span>
+        </p>
+        <div aria-hidden className="flex h-3 gap-px overflow-hidden rounded-[3px] bg-fill-active">
+          {figures &&
+            categories.map(({ key, bytes }) => (
+              <span
+                key={key}
+                className={cn("h-full shrink-0", COLORS[key], bytes > 0 && "min-w-2")}
+                style={{ width: `${Math.min(100, (bytes / figures.totalBytes) * 100)}%` }}
+              />
+            ))}
+        </div>
+        <p role="status" className="text-footnote text-tertiary empty:hidden">
+          {status}
+        </p>
+      </div>
+      {categories.map(({ key, bytes }) => {
+        const label = key === "system" ? t("storage.system") : t(`profile:deviceStorage.categories.${key}`);
+        const row = (
+          <>
+            <span aria-hidden className={cn("size-2.5 shrink-0 rounded-[2px]", COLORS[key])} />
+            <span className="min-w-0 flex-1 truncate">{label}</span>
+            <span className="text-secondary tabular-nums">{size(bytes)}</span>
+            <ChevronRight aria-hidden className={cn("shrink-0 text-rest", key === "system" && "invisible")} />
+          </>
+        );
+        const look = "flex min-h-12 w-full items-center gap-3 border-t border-line text-left text-small";
+        return key === "system" ? (
+          <div key={key} className={look}>
+            {row}
+          </div>
+        ) : (
+          <button
+            key={key}
+            type="button"
+            className={cn(look, "cursor-pointer hover:text-accent")}
+            onClick={() => onOpen(key)}
+          >
+            {row}
+          </button>
+        );
+      })}
+    </InfoPanel>
+  );
+}

@@ -1,0 +1,131 @@
+import { screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test } from "vitest";
+import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
+import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { until } from "#test/support/until.ts";
+import { AgentConfigModal } from "./agent-config-modal.tsx";
+
+/** The settings of an agent of a simulated device. */
+async function openSettingsOf(agentId: string) {
+  const page = await connectedPage();
+  await useWorkspaceStore.getState().fetchAgents();
+  useWorkspaceStore.getState().switchAgent(agentId);
+  useWorkspaceStore.getState().openAgentConfigModal();
+  onTestFinished(() => {
+    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+    useAgentTexts.setState({ profiles: {}, files: {} }, true);
+  });
+  const router = await renderInRouter(<AgentConfigModal />, "/workspace/chat");
+  const user = userEvent.setup();
+  const go = async (name: string) => user.click(await screen.findByRole("button", { name }));
+  const isOpen = () => useWorkspaceStore.getState().agentConfigModalOpen;
+  return { ...page, router, user, go, isOpen, homes: page.device.agentHomes };
+}
+
+test("with a save held up, another edit is saved on the way out, and the agent’s own words stay", async () => {
+  const { device, home, user, go, isOpen, homes } = await openSettingsOf("keeper");
+  await go("Memory");
+  await go("Edit Bins");
+  await user.type(screen.getByRole("textbox", { name: "Bins" }), " Glass, too.");
+  homes.learn("keeper", { title: "New", body: "Learnt meanwhile" });
+  device.fail("PATCH /api/v1/agent/agents/keeper/profile", { hold: "save" });
+  await go("Done");
+  await home.world.holds.held("save");
+  await go("Edit Holidays");
+  await user.type(screen.getByRole("textbox", { name: "Holidays" }), " Water the figs.");
+  await user.keyboard("{Escape}");
+  await go("Save and leave");
+  home.world.holds.release("save");
+  await until(() => !isOpen());
+  const { memory } = homes.of("keeper").profile;
+  const ends = memory.map(({ title, body = "" }) => [title, body.slice(-16)]);
+  expect(ends.slice(-3)).toEqual([
+    ["Bins", "ing. Glass, too."],
+    ["Holidays", " Water the figs."],
+    ["New", "Learnt meanwhile"],
+  ]);
+});
+
+test("whoever leaves unsaved words is asked on every way, and comes back to the caret", async () => {
+  const { user, go, isOpen } = await openSettingsOf("keeper");
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Character" });
+  await user.type(field, "Hm, ", { initialSelectionStart: 0, initialSelectionEnd: 0 });
+  const ways = [
+    () => user.keyboard("{Escape}"),
+    () => go("Close"),
+    () => go("Diary"),
+    async () => {
+      await go("Keeper. Choose another agent");
+      await user.click(await screen.findByRole("option", { name: "Scout" }));
+    },
+  ];
+  for (const leave of ways) {
+    await leave();
+    const question = await screen.findByRole("alertdialog");
+    await user.click(within(question).getByRole("button", { name: "Cancel" }));
+    await waitFor(() => expect(document.activeElement).toBe(field));
+    expect([field.value.slice(0, 7), field.selectionStart, isOpen()]).toEqual(["Hm, You", 4, true]);
+  }
+  await go("Close");
+  await go("Leave without saving");
+  expect(isOpen()).toBe(false);
+});
+
+test("the agent that the question names is deleted, and its chat gives way", async () => {
+  const { device, user, go, isOpen, router } = await openSettingsOf("scout");
+  await go("Delete Scout");
+  const question = await screen.findByRole("alertdialog", { name: "Delete Scout?" });
+  const confirm = within(question).getByRole("button", { name: "Delete agent" });
+  await waitFor(() => expect(within(question).queryByText("…")).toBeNull());
+  await user.click(confirm);
+  await user.type(await within(question).findByRole("textbox", { description: "Type “delete” first." }), "Delete");
+  // Somebody else has come forward meanwhile, and the device is still busy with the first.
+  useWorkspaceStore.getState().switchAgent("keeper");
+  device.agentHomes.busy = ["scout"];
+  await user.click(confirm);
+  await screen.findByText(/Scout.* is at work/);
+  const names = () => useWorkspaceStore.getState().agents.map(({ name }) => name);
+  await until(() => names().length === 3);
+  expect([names(), isOpen()]).toEqual([["Tolv", "Scout", "Keeper"], true]);
+
+  device.agentHomes.busy = [];
+  await go("Delete Scout");
+  const again = await screen.findByRole("alertdialog", { name: "Delete Scout?" });
+  await waitFor(() => expect(within(again).queryByText("…")).toBeNull());
+  await user.type(within(again).getByRole("textbox"), "delete{Enter}");
+  await until(() => !isOpen());
+  expect([names(), router.state.location.pathname]).toEqual([["Tolv", "Keeper"], "/workspace/chat"]);
+});
+
+test("a new agent is made, shown and talked with", async () => {
+  const { user, go, router } = await openSettingsOf("main");
+  await go("Tolv. Choose another agent");
+  await user.click(await screen.findByRole("option", { name: "New agent" }));
+  const dialog = await screen.findByRole("dialog", { name: "New agent" });
+  await user.type(within(dialog).getByRole("textbox", { name: "Name" }), "园丁{Enter}");
+  await screen.findByRole("button", { name: "园丁. Choose another agent" });
+  const made = useWorkspaceStore.getState().agents.at(-1);
+  await until(() => router.state.location.pathname === `/workspace/chat/${made?.id}`);
+  expect(made?.name).toBe("园丁");
+});
+
+test("a skill is found, opened and switched off for this agent alone, and the chat agrees", async () => {
+  const { user, go } = await openSettingsOf("keeper");
+  await go("Skills");
+  await user.type(await screen.findByRole("textbox", { name: "Search skills" }), "photo");
+  await user.click(await screen.findByRole("switch", { name: "Type plates" }));
+  await screen.findByRole("switch", { name: "Type plates", checked: false });
+  const client = getCurrentLocalServerClient()!;
+  const skills = readLocalSkills((await client.getLocalSkillsInventory()).items);
+  const offered = (agent: string) => communitySkillsForAgent(skills, agent).some(({ slug }) => slug === "type-plates");
+  expect([offered("main"), offered("keeper")]).toEqual([true, false]);
+  await go("Type plates");
+  await user.click(await screen.findByRole("button", { name: /二零二七/ }));
+  await screen.findByText("新的一年，从一张清单开始。", { exact: false });
+});

@@ -1,0 +1,144 @@
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/agent.ts";
+import { deviceFailureText, AgentCreationOutcomeUnknownError } from "#src/services/local-server/index.ts";
+import {
+  AgentCreationBusyError,
+  type EarlierCreation,
+  lookAfterCreations,
+  makeAgent,
+} from "#src/stores/agent-creation/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+
+const LOOK_AGAIN_MS = 2000;
+
+type CreateAgentDialogProps = { open: boolean; onClose: () => void; onMade: (agentId: string) => void };
+
+/** A new agent of the device. The device makes one at a time, for all windows. */
+export function CreateAgentDialog({ open, onClose, onMade }: CreateAgentDialogProps) {
+  const { t } = useTranslation(["agent", "common"]);
+  const client = useLocalServerClient();
+  const [name, setName] = useState("");
+  const [description, setDescription] = useState("");
+  const [isMaking, setMaking] = useState(false);
+  const [busyWith, setBusyWith] = useState<string>();
+  const [error, setError] = useState("");
+  const isOpen = useRef(open);
+  useEffect(() => {
+    isOpen.current = open;
+  }, [open]);
+
+  /** What an earlier window has begun comes to its end here. */
+  const take = useEffectEvent((earlier: EarlierCreation) => {
+    setBusyWith(earlier.state === "busy" ? earlier.name : undefined);
+    if (earlier.state === "lost" && !name && !description) {
+      setName(earlier.name);
+      setDescription(earlier.description);
+    }
+    if (earlier.state !== "made") return;
+    void useWorkspaceStore.getState().fetchAgents();
+    notify.success(t("create.ready", { name: earlier.name }), { id: "agent-made" });
+    if (!name && !description) onMade(earlier.agentId);
+  });
+  useEffect(() => {
+    if (!open || !client || isMaking) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isWanted = true;
+    const look = async () => {
+      const earlier = await lookAfterCreations(client).catch((failure: unknown) => {
+        console.warn("[agents] an earlier creation couldn't be looked after:", failure);
+      });
+      if (!isWanted) return;
+      if (earlier) take(earlier);
+      if (earlier?.state === "busy") timer = setTimeout(() => void look(), LOOK_AGAIN_MS);
+    };
+    void look();
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [open, client, isMaking]);
+
+  const reasonOf = (failure: unknown) =>
+    failure instanceof AgentCreationOutcomeUnknownError
+      ? failure.message
+      : (deviceFailureText(failure) ?? t("create.failed"));
+  const make = async (event: FormEvent) => {
+    event.preventDefault();
+    const wanted = { name: name.trim(), description: description.trim() };
+    if (!client || isMaking || busyWith !== undefined) return;
+    if (!wanted.name) return setError(t("soul.nameMissing"));
+    setMaking(true);
+    setError("");
+    try {
+      const { id } = await makeAgent(client, wanted);
+      setName("");
+      setDescription("");
+      notify.success(t("create.ready", { name: wanted.name }), { id: "agent-made" });
+      if (isOpen.current) onMade(id);
+    } catch (failure) {
+      if (failure instanceof AgentCreationBusyError) setBusyWith(failure.agentName);
+      else if (isOpen.current) setError(reasonOf(failure));
+      else notify.error(reasonOf(failure), { id: "agent-made" });
+    }
+    return setMaking(false);
+  };
+  const id = "new-agent";
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      title={t("create.title")}
+      width="max-w-100"
+      footer={
+        <>
+          <Button variant="outline" onClick={onClose}>
+            {t("common:cancel")}
+          </Button>
+          <Button type="submit" form={id} busy={isMaking} disabled={!client || busyWith !== undefined}>
+            {t(isMaking ? "create.making" : "create.make")}
+          </Button>
+        </>
+      }
+    >
+      <form id={id} className="grid gap-4 pt-2" onSubmit={(event) => void make(event)}>
+        <Field label={t("soul.name")} error={error}>
+          {(control) => (
+            <Input
+              {...control}
+              dir="auto"
+              maxLength={200}
+              readOnly={isMaking}
+              value={name}
+              onChange={({ target }) => setName(target.value)}
+            />
+          )}
+        </Field>
+        <Field label={t("create.description")} note={t("create.descriptionNote")}>
+          {(control) => (
+            <textarea
+              {...control}
+              dir="auto"
+              rows={2}
+              maxLength={1000}
+              readOnly={isMaking}
+              className={cn(fieldBox, "field-sizing-content h-auto max-h-40 min-h-16 resize-none py-2")}
+              value={description}
+              onChange={({ target }) => setDescription(target.value)}
+            />
+          )}
+        </Field>
+        {busyWith !== undefined && !isMaking && (
+          <p role="status" className="text-footnote text-secondary wrap-anywhere">
+            {busyWith ? t("create.busyWith", { name: busyWith }) : t("create.busy")}
+          </p>
+        )}
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,49 @@
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
+import {
+  type AgentConnectorPolicyRow,
+  buildAgentConnectorPolicyRows,
+  connectorPolicyKeyFromPolicy,
+} from "#src/services/connectors/policies/rows.ts";
+import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
+import { runAgentConnectorPolicyMutation } from "#src/stores/connectors/policy-queue.ts";
+import { knownAgentConnectorSources, loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
+
+/** Services without an account are no connections yet. */
+const isConnected = ({ targetKind, provider }: AgentConnectorPolicyRow) =>
+  targetKind !== "app" || provider.connections.some(({ status }) => status !== "revoked");
+
+/** What an agent may use of the user's connections. All of it goes with the agent: no row of another one is ever shown. */
+export function useAgentConnectors(agentId: string) {
+  const version = useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
+  const identityKey = currentConnectorIdentityKey();
+  const [loadedFor, setLoadedFor] = useState("");
+  const key = `${identityKey} ${agentId}`;
+  const load = useCallback(async () => {
+    if (!identityKey || !agentId) return;
+    // It never overlaps a change of the same agent's rights.
+    await runAgentConnectorPolicyMutation(agentId, () => loadConnectorPolicyFreshnessSources(agentId));
+  }, [identityKey, agentId]);
+  useEffect(() => void load().then(() => setLoadedFor(key)), [load, key]);
+  const sources = useMemo(
+    () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
+    [version, agentId],
+  );
+  const rows = useMemo(() => {
+    const { providers, customConnections, policies, publications } = sources;
+    const byKey = new Map(policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy]));
+    return buildAgentConnectorPolicyRows(providers, customConnections, byKey, publications).filter(isConnected);
+  }, [sources]);
+  const { catalog, custom, policy } = sources;
+  return {
+    rows,
+    isLoading: loadedFor !== key && policy?.data === undefined,
+    hasFailed: loadedFor === key && catalog?.data === undefined && custom?.data === undefined,
+    /** What was decided for the agent is known at all. */
+    isKnown: policy?.data !== undefined,
+    /** Only what is known for certain can be changed: a change replaces all that was decided before. */
+    isWritable: policy?.status === "fresh",
+    retry: () => void load(),
+  };
+}
+export type AgentConnectors = ReturnType<typeof useAgentConnectors>;

@@ -1,0 +1,98 @@
+import { useState } from "react";
+import { useStore } from "zustand";
+import { Button } from "#src/components/ui/button.tsx";
+import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t, useTranslation } from "#src/i18n/agent.ts";
+import {
+  agentKey,
+  type AgentPlace,
+  asTyped,
+  loadAgentConfigs,
+  saveAgentFile,
+  useAgentTexts,
+} from "#src/stores/agent-texts/index.ts";
+import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { AgentPage } from "../frame/agent-page.tsx";
+import { useUnsaved } from "../frame/unsaved.ts";
+import { LoadedTexts } from "./loaded-texts.tsx";
+import { PlainError, saveFailureText } from "./reason.ts";
+import { TextEdit } from "./text-edit.ts";
+
+const LONGEST_NAME = 200;
+
+async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
+  const name = wanted.trim();
+  if (!name) throw new PlainError(t("agent:soul.nameMissing"));
+  if (!(await useWorkspaceStore.getState().renameAgent(agentId, name)))
+    throw new PlainError(t("agent:soul.renameFailed"));
+}
+
+type SoulViewProps = { agent: Agent; place: AgentPlace };
+
+/** Who the agent is: its name, and how it introduces itself to itself. */
+export function SoulView({ agent, place }: SoulViewProps) {
+  const { t } = useTranslation(["agent", "common"]);
+  const [name] = useState(() => new TextEdit((_was, now) => rename(place, now), saveFailureText));
+  const [soul] = useState(() => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText));
+  const nameState = useStore(name.store);
+  const soulState = useStore(soul.store);
+  const files = useAgentTexts((texts) => texts.files[agentKey(place)]);
+  const isDirty = () => name.isDirty || soul.isDirty;
+  const persist = async () => {
+    const saved = await Promise.all([name.save(), soul.save()]);
+    return saved.every(Boolean);
+  };
+  useUnsaved({ isDirty, save: persist });
+  const save = async () => {
+    if (await persist()) notify.success(t("config.saveSuccess"), { id: "agent-text" });
+  };
+  const isSaving = nameState.isSaving || soulState.isSaving;
+  return (
+    <AgentPage
+      title={t("nav.soul")}
+      actions={
+        files?.value && (
+          <Button size="sm" disabled={!isDirty()} busy={isSaving} onClick={() => void save()}>
+            {t(isSaving ? "config.saving" : "config.save")}
+          </Button>
+        )
+      }
+      intro={t("soul.intro", { name: agent.name })}
+    >
+      <LoadedTexts loaded={files} onRetry={() => void loadAgentConfigs(place)}>
+        {(value) => {
+          const stored = asTyped(value["SOUL"] ?? "");
+          return (
+            <div className="grid gap-5">
+              <Field label={t("soul.name")} error={nameState.error}>
+                {(control) => (
+                  <Input
+                    {...control}
+                    dir="auto"
+                    maxLength={LONGEST_NAME}
+                    value={nameState.edit?.text ?? agent.name}
+                    onChange={({ target }) => name.write(agent.name, target.value)}
+                  />
+                )}
+              </Field>
+              <Field label={t("soul.introduction")} note={t("soul.introductionNote")} error={soulState.error}>
+                {(control) => (
+                  <textarea
+                    {...control}
+                    dir="auto"
+                    rows={12}
+                    className={cn(fieldBox, "field-sizing-content h-auto min-h-60 resize-none py-2.5")}
+                    value={soulState.edit?.text ?? stored}
+                    onChange={({ target }) => soul.write(stored, target.value)}
+                  />
+                )}
+              </Field>
+            </div>
+          );
+        }}
+      </LoadedTexts>
+    </AgentPage>
+  );
+}

@@ -1,0 +1,58 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+
+type TextEditState = {
+  /** What the user has written, and the text with which that began. */
+  edit?: { was: string; text: string } | undefined;
+  isSaving: boolean;
+  error: string;
+};
+
+/** One text that the user edits. What is written while it is saved stays, and is saved the next time. */
+export class TextEdit {
+  readonly store: StoreApi<TextEditState> = createStore<TextEditState>(() => ({ isSaving: false, error: "" }));
+  readonly #send: (was: string, now: string) => Promise<unknown>;
+  readonly #reasonOf: (error: unknown) => string;
+  #saving: Promise<boolean> | undefined;
+
+  constructor(send: (was: string, now: string) => Promise<unknown>, reasonOf: (error: unknown) => string) {
+    this.#send = send;
+    this.#reasonOf = reasonOf;
+  }
+
+  get isDirty(): boolean {
+    const { edit } = this.store.getState();
+    return edit !== undefined && edit.text !== edit.was;
+  }
+
+  write(stored: string, text: string): void {
+    this.store.setState(({ edit }) => ({ edit: { was: edit?.was ?? stored, text } }));
+  }
+
+  /** False when it couldn't be saved; then the text stays, with the reason. */
+  async save(): Promise<boolean> {
+    if (this.#saving && !(await this.#saving)) return false;
+    if (!this.isDirty) return true;
+    this.#saving ??= this.#store().finally(() => {
+      this.#saving = undefined;
+    });
+    return this.#saving;
+  }
+
+  async #store(): Promise<boolean> {
+    const { was, text } = this.store.getState().edit!;
+    this.store.setState({ isSaving: true, error: "" });
+    try {
+      await this.#send(was, text);
+      this.store.setState(({ edit }) => ({
+        edit: edit && edit.text !== text ? { was: text, text: edit.text } : undefined,
+      }));
+      return true;
+    } catch (error) {
+      console.warn("[agents] a text couldn't be saved:", error);
+      this.store.setState({ error: this.#reasonOf(error) });
+      return false;
+    } finally {
+      this.store.setState({ isSaving: false });
+    }
+  }
+}

@@ -1,0 +1,91 @@
+import { expect, test, vi } from "vitest";
+import { persistVornAuthBundle } from "#src/services/account/index.ts";
+import { cloudForTest } from "#test/support/cloud.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { useAuthStore } from "../auth/index.ts";
+import { newAddressChange, type AddressChangeName } from "./address-change.ts";
+import { PasswordChange } from "./password-change.ts";
+import type { ProvenChange } from "./proven-change.ts";
+
+const email = "demo@example.com";
+const password = "tolv-demo-1";
+beginWithoutAccount();
+
+async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
+  const home = await cloudForTest(options);
+  const others = [1, 2, 3].map(() => home.cloud.signIn(email));
+  persistVornAuthBundle(home.cloud.signIn(email), true);
+  useAuthStore.setState({ isLoggedIn: true });
+  const lastCode = () => home.cloud.outbox.at(-1)?.code ?? "";
+  return { ...home, others, lastCode };
+}
+
+/** Presses again what hasn't led on, as people do. */
+async function until(change: ProvenChange, step: string, press: () => Promise<void>) {
+  for (let time = 0; time < 3 && change.state.getState().step !== step; time++) await press();
+}
+
+async function prove(change: ProvenChange, next: string) {
+  change.open();
+  await until(change, "methods", () => vi.waitFor(() => expect(change.state.getState().step).toBe("methods")));
+  if (!change.state.getState().channels.length) await change.restart();
+  const channel = change.state.getState().channels.find(({ type }) => type === "password");
+  if (channel) await change.choose(channel);
+  await until(change, next, () => change.prove(password));
+}
+
+test.each<[AddressChangeName, string, (account: Record<string, unknown> | undefined) => boolean]>([
+  ["phone", "+1 212 555 0100", (account) => account?.["phone"] === "+12125550100"],
+  ["email", "New@Example.com ", (account) => account?.["email"] === "new@example.com"],
+  ["recovery-email", "other@example.com", (account) => account?.["recoveryEmail"] === "other@example.com"],
+])(
+  "a new %s holds whatever answer is lost, and the page says so",
+  async (name, typed, holds) => {
+    const wrong = await eachCut(async () => {
+      const { cloud, world, lastCode } = await signedIn();
+      const account = cloud.account(email);
+      const change = newAddressChange(name);
+      return {
+        world,
+        play: async () => {
+          await prove(change, "target");
+          await until(change, "target-code", () => change.sendTarget(typed));
+          await until(change, "done", () => change.apply(lastCode()));
+        },
+        wrong: () => {
+          const { step, problem } = change.state.getState();
+          const codes = cloud.outbox.length;
+          return step === "done" && holds(account) && codes === 1
+            ? undefined
+            : `${step} ${problem?.what} ${codes} codes`;
+        },
+      };
+    });
+    expect(wrong).toEqual([]);
+  },
+  60_000,
+);
+
+test("a new password holds whatever answer is lost, and nobody else stays signed in", async () => {
+  const wrong = await eachCut(async () => {
+    const { cloud, world } = await signedIn();
+    const change = new PasswordChange();
+    return {
+      world,
+      play: async () => {
+        await prove(change, "new-password");
+        await until(change, "done", () => change.apply("a new one 2"));
+      },
+      wrong: () => {
+        const { step, problem } = change.state.getState();
+        const isNew = cloud.isPassword(email, "a new one 2");
+        const left = cloud.sessionsOf(email).length;
+        return step === "done" && isNew && left === 1
+          ? undefined
+          : `${step} ${problem?.what} ${isNew} ${left} sign-ins`;
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+}, 60_000);

@@ -1,0 +1,27 @@
+import { sameStanding } from "#shared/while-standing.ts";
+import { sessionStanding } from "#src/utils/session/index.ts";
+import { newAddressChange, type AddressChange, type AddressChangeName } from "./address-change.ts";
+import { PasswordChange } from "./password-change.ts";
+import type { ProvenChange } from "./proven-change.ts";
+
+export type { AddressChange, AddressChangeName } from "./address-change.ts";
+export { sendOneCode, useCooldown } from "./code-pauses.ts";
+export { endOtherSessions, endOwedSessions, useOthersEnding, type OthersEnding } from "./other-sessions.ts";
+export type { PasswordChange } from "./password-change.ts";
+export { addressOf, type ChangeState, type Place, type Problem, type ProvenChange } from "./proven-change.ts";
+export { changeProfile } from "./profile.ts";
+export { NothingChangedError, settle, UnconfirmedError } from "./settle.ts";
+
+const begun = new Map<string, ProvenChange>();
+
+/** The one change of this name that the account has under way here. */
+function changeOf<Change extends ProvenChange>(name: string, begin: () => Change): Change {
+  const known = begun.get(name) as Change | undefined;
+  if (known && sameStanding(known.standing, sessionStanding())) return known;
+  const change = begin();
+  begun.set(name, change);
+  return change;
+}
+
+export const addressChange = (name: AddressChangeName): AddressChange => changeOf(name, () => newAddressChange(name));
+export const passwordChange = (): PasswordChange => changeOf("password", () => new PasswordChange());

@@ -1,0 +1,60 @@
+import { create } from "zustand";
+import { filledText, record } from "#shared/readers.ts";
+import { normalizeAccountSessionError, revokeOtherAccountSessions } from "#src/services/account/security/index.ts";
+import {
+  deleteOwnedRecord,
+  getSessionEpoch,
+  readOwnedRecord,
+  SessionBoundaryError,
+  tokenStorage,
+  writeOwnedRecord,
+} from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { useAuthStore } from "../auth/index.ts";
+
+/** How the end of the account's other sign-ins stands. */
+export type OthersEnding = "idle" | "pending" | "success" | "partial" | "failed" | "unavailable";
+export const useOthersEnding = create<{ state: OthersEnding }>(() => ({ state: "idle" }));
+const become = (state: OthersEnding) => useOthersEnding.setState({ state });
+
+const KEY = STORAGE_KEYS.accountSessionsToEnd;
+const owed = record({ epoch: filledText(32) });
+
+/** Noted before the password changes: whoever closes the window at once must not leave a thief signed in. */
+export const oweOthersEnding = (): void => void writeOwnedRecord(KEY, { epoch: getSessionEpoch() });
+export const forgetOthersEnding = (): void => deleteOwnedRecord(KEY);
+
+let ending: Promise<void> | undefined;
+/** Signs the account out everywhere else. */
+export const endOtherSessions = (): Promise<void> => (ending ??= end().finally(() => (ending = undefined)));
+
+async function end(): Promise<void> {
+  const epoch = getSessionEpoch();
+  become("pending");
+  try {
+    const { currentSessionRevoked, partial } = await revokeOtherAccountSessions().catch((error: unknown) => {
+      // Ending them twice does no harm, and a lost request is no reason to leave somebody signed in.
+      if (!normalizeAccountSessionError(error).retryable || getSessionEpoch() !== epoch) throw error;
+      return revokeOtherAccountSessions();
+    });
+    if (getSessionEpoch() !== epoch) return become("idle");
+    if (!partial) forgetOthersEnding();
+    become(partial ? "partial" : "success");
+    if (currentSessionRevoked) useAuthStore.getState().markSessionExpired("password session revoke ended this one");
+  } catch (error) {
+    const hasOther = getSessionEpoch() !== epoch && tokenStorage.getRefreshToken() !== undefined;
+    if (error instanceof SessionBoundaryError || hasOther) return become("idle");
+    const { category, retryable } = normalizeAccountSessionError(error);
+    become(retryable ? "failed" : "unavailable");
+    if (category === "auth-terminal") useAuthStore.getState().markSessionExpired("password session revoke refused");
+  }
+}
+
+/** For a page that starts: ends what a closed window has left. */
+export function endOwedSessions(): void {
+  const left = owed(readOwnedRecord(KEY));
+  if (!left) return;
+  // A sign-in since then was made with the new password.
+  if (left.epoch === getSessionEpoch()) void endOtherSessions();
+  else forgetOthersEnding();
+}

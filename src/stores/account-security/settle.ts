@@ -1,0 +1,32 @@
+import { hasUnknownOutcome } from "#src/services/account/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+
+/** No answer came, and the cloud can't tell either. */
+export class UnconfirmedError extends Error {
+  override readonly name = "UnconfirmedError";
+}
+/** No answer came, and the cloud says that everything is as before. */
+export class NothingChangedError extends Error {
+  override readonly name = "NothingChangedError";
+}
+
+/**
+ * Makes a change once. Where no answer tells of it, what the cloud knows by now counts; `mayHaveHappened` says that an
+ * earlier try has got no answer either.
+ */
+export async function settle(
+  change: () => Promise<unknown>,
+  holds: () => Promise<boolean>,
+  mayHaveHappened = false,
+): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    const isUnknown = hasUnknownOutcome(error);
+    if (error instanceof SessionBoundaryError || !(isUnknown || mayHaveHappened)) throw error;
+    const happened = await holds().catch((failure: unknown) => {
+      throw failure instanceof SessionBoundaryError ? failure : new UnconfirmedError();
+    });
+    if (!happened) throw isUnknown ? new NothingChangedError() : error;
+  }
+}

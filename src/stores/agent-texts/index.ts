@@ -1,0 +1,137 @@
+import { create } from "zustand";
+import { snKey, snMatches } from "#shared/device-serial.ts";
+import type { AgentProfile } from "#src/services/local-server/domains/agents.ts";
+import {
+  type LocalServerClient,
+  LocalTransportError,
+  deviceFailureText,
+  httpStatusOf,
+} from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
+import { mergeTexts } from "#src/utils/merge-texts.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { withoutDay } from "./memory-log.ts";
+import { type Section, type SectionChange, withChange } from "./sections.ts";
+
+/** One agent of one device: others have the same ids. */
+export type AgentPlace = { deviceSn: string; agentId: string };
+
+/** By their keys: "SOUL", "MEMORY_LOG" and others. A file that the device doesn't have is empty. */
+type ConfigFiles = Readonly<Record<string, string>>;
+type Loaded<Value> = { value?: Value; error?: string };
+
+type AgentTexts = {
+  profiles: Readonly<Record<string, Loaded<AgentProfile>>>;
+  files: Readonly<Record<string, Loaded<ConfigFiles>>>;
+};
+const nothing: AgentTexts = { profiles: {}, files: {} };
+
+/** What agents are and know, as last read from their device. */
+export const useAgentTexts = create<AgentTexts>(() => nothing);
+subscribeSessionEpochBoundary(() => useAgentTexts.setState(nothing, true));
+
+export const agentKey = ({ deviceSn, agentId }: AgentPlace): string => `${snKey(deviceSn)}/${agentId}`;
+
+/** What was written for one device never goes to another, though its agent may have the same id. */
+export function clientOf({ deviceSn }: AgentPlace): LocalServerClient {
+  const client = getCurrentLocalServerClient();
+  if (client && snMatches(client.deviceSn, deviceSn)) return client;
+  throw new LocalTransportError("the agent's device is away", "network_unreachable", "connect", 0, false);
+}
+
+const keep = <Kind extends keyof AgentTexts>(kind: Kind, place: AgentPlace, loaded: AgentTexts[Kind][string]) =>
+  useAgentTexts.setState((texts) => ({ [kind]: { ...texts[kind], [agentKey(place)]: loaded } }));
+
+async function load<Kind extends keyof AgentTexts>(
+  kind: Kind,
+  place: AgentPlace,
+  read: (client: LocalServerClient) => Promise<AgentTexts[Kind][string]["value"]>,
+): Promise<void> {
+  try {
+    keep(kind, place, { value: await read(clientOf(place)) } as AgentTexts[Kind][string]);
+  } catch (error) {
+    console.warn(`[agents] the ${kind} of an agent couldn't be read:`, error);
+    const known = useAgentTexts.getState()[kind][agentKey(place)]?.value;
+    const reason = deviceFailureText(error) ?? "";
+    keep(kind, place, { ...(known && { value: known }), error: reason } as AgentTexts[Kind][string]);
+  }
+}
+
+/** Both never fail: what went wrong stands beside what was there before. */
+export const loadAgentProfile = (place: AgentPlace): Promise<void> =>
+  load("profiles", place, (client) => client.getAgentProfile(place.agentId));
+export const loadAgentConfigs = (place: AgentPlace): Promise<void> =>
+  load("files", place, async (client) => {
+    const rows = await client.listAgentConfigs(place.agentId);
+    return Object.fromEntries(rows.map(({ file_key, content = "" }) => [file_key, content]));
+  });
+
+/** One change after the other, in all windows: each is made in what the device has by then. */
+const inTurn = <T>(place: AgentPlace, change: () => Promise<T>) =>
+  inTurnAmongWindows(`agent-texts ${agentKey(place)}`, change);
+
+/** The sections that the agent keeps about the user, or those of its own memory. */
+export type SectionList = "user" | "memory";
+
+/** Makes one change in a list that the agent may have changed, too. Answers the list as it is then. */
+export const changeSections = (
+  place: AgentPlace,
+  list: SectionList,
+  change: SectionChange,
+): Promise<readonly Section[]> =>
+  inTurn(place, async () => {
+    const client = clientOf(place);
+    const before = await client.getAgentProfile(place.agentId);
+    keep("profiles", place, { value: before });
+    const wanted = withChange(before[list], change);
+    if (wanted === before[list]) return wanted;
+    const profile = await settled(
+      () => client.patchAgentProfile(place.agentId, { [list]: wanted }),
+      async () => {
+        const now = await client.getAgentProfile(place.agentId);
+        return withChange(now[list], change) === now[list] ? now : undefined;
+      },
+    );
+    keep("profiles", place, { value: profile });
+    return profile[list];
+  });
+
+const lineEnds = /\r\n/g;
+/** A text as a text field has it. */
+export const asTyped = (text: string): string => text.replaceAll(lineEnds, "\n");
+
+/** Writes a file anew from what the device has by then. Answers the text that it has now. */
+const changeFile = (place: AgentPlace, key: string, change: (now: string) => string): Promise<string> =>
+  inTurn(place, async () => {
+    const client = clientOf(place);
+    const read = async () => {
+      try {
+        return (await client.getAgentConfig(place.agentId, key)).content ?? "";
+      } catch (error) {
+        if (httpStatusOf(error) === 404) return "";
+        throw error;
+      }
+    };
+    const before = await read();
+    const wanted = change(before);
+    if (wanted !== before) {
+      const write = () => client.upsertAgentConfig(place.agentId, key, wanted).then(() => true);
+      await settled(write, async () => (await read()) === wanted || undefined);
+    }
+    const known = useAgentTexts.getState().files[agentKey(place)]?.value;
+    if (known) keep("files", place, { value: { ...known, [key]: wanted } });
+    return wanted;
+  });
+
+/** Saves what the user has made of the text `was`, together with what the agent has written in it meanwhile. */
+export const saveAgentFile = (place: AgentPlace, key: string, was: string, now: string): Promise<string> =>
+  changeFile(place, key, (before) => {
+    if (!before) return now;
+    const merged = mergeTexts(was, now, asTyped(before));
+    return merged === asTyped(before) ? before : before.includes("\r\n") ? merged.replaceAll("\n", "\r\n") : merged;
+  });
+
+export const deleteMemoryLogDay = (place: AgentPlace, day: string): Promise<string> =>
+  changeFile(place, "MEMORY_LOG", (log) => withoutDay(log, day));

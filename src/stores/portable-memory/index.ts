@@ -1,0 +1,2 @@
+export { startMemory } from "./start.ts";
+export { usePortableMemoryStore } from "./store.ts";

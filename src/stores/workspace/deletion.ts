@@ -1,0 +1,65 @@
+import { snMatches } from "#shared/device-serial.ts";
+import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
+import { isUnclear } from "#src/services/local-server/settled.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { writeAgentSnapshot } from "./agent-snapshot.ts";
+import { resolveLandingAgent, selectShownDevice, useWorkspaceStore } from "./index.ts";
+import { noteAgentStays, noteDeletedAgent } from "./list-corrections.ts";
+
+const MOST_LISTED = 1000;
+
+/** Why an agent isn't deleted, for a screen to say in words. */
+export class AgentDeletionRefused extends Error {
+  override readonly name = "AgentDeletionRefused";
+}
+
+function show(agents: ReturnType<typeof useWorkspaceStore.getState>["agents"], currentAgentId: string | null): void {
+  writeAgentSnapshot(selectShownDevice(useWorkspaceStore.getState()), agents, currentAgentId);
+  useWorkspaceStore.setState({ agents, currentAgentId });
+}
+
+/** What the device lists tells whether an agent is gone. A list that can't be the whole one tells nothing. */
+async function isGone(client: LocalServerClient, agentId: string): Promise<boolean> {
+  const listed = await client.getAgents().catch((error: unknown) => {
+    console.warn("[workspace] deleteAgent authoritative read-back failed:", error);
+  });
+  return listed !== undefined && listed.length <= MOST_LISTED && !listed.some(({ id }) => id === agentId);
+}
+
+/**
+ * Deletes an agent. It disappears at once, and comes back at its place when the device refuses. Answers the agent that
+ * takes the place of the current one, if it was that.
+ */
+export async function deleteAgent(agentId: string): Promise<string | null> {
+  const { agents, currentAgentId } = useWorkspaceStore.getState();
+  const client = getCurrentLocalServerClient();
+  const place = agents.findIndex(({ id }) => id === agentId);
+  const agent = agents[place];
+  if (!agent) throw new AgentDeletionRefused("agentNotExist");
+  if (agent.isMain) throw new AgentDeletionRefused("mainAgentNoDelete");
+  if (!client) throw new AgentDeletionRefused("deviceNotConnected");
+
+  const isSameDevice = () => snMatches(getCurrentLocalServerClient()?.deviceSn, client.deviceSn);
+  const remaining = agents.filter(({ id }) => id !== agentId);
+  const wasCurrent = currentAgentId === agentId;
+  const replacement = wasCurrent ? (resolveLandingAgent(remaining)?.id ?? null) : null;
+  noteDeletedAgent(agentId, Infinity);
+  show(remaining, wasCurrent ? replacement : currentAgentId);
+
+  try {
+    await client.deleteAgent(agentId);
+  } catch (error) {
+    // Whether it happened isn't known: asking again could hit another one of the same name.
+    const isOpen = isUnclear(error) || (error instanceof LocalServerError && error.code === 500);
+    if (!isOpen || !(await isGone(client, agentId))) {
+      noteAgentStays(agentId);
+      if (!isSameDevice() || (await useWorkspaceStore.getState().fetchAgents()) || !isSameDevice()) throw error;
+      const now = useWorkspaceStore.getState();
+      if (!now.agents.some(({ id }) => id === agentId)) show(now.agents.toSpliced(place, 0, agent), now.currentAgentId);
+      throw error;
+    }
+  }
+  if (isSameDevice()) await useWorkspaceStore.getState().fetchAgents();
+  noteAgentStays(agentId);
+  return replacement;
+}
