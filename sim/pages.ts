@@ -6,6 +6,7 @@ import { CLOUD_PROXY_PREFIXES, TILES_MARK } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { SIMULATED_HOSTS_MARK } from "#shared/simulated-hosts.ts";
 import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
@@ -23,8 +24,10 @@ export async function servePages(
   folder: string,
   port: number | undefined,
   gateways: Record<Region, string>,
+  rented: Record<string, string> = {},
 ): Promise<Listener> {
   const marks = {
+    [SIMULATED_HOSTS_MARK]: JSON.stringify(rented),
     [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,

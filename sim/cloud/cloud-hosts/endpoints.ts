@@ -195,7 +195,8 @@ export const rentals = family(signedAiBearer, paymentEnvelope, (route) => [
 const reachedOf = ({ hosts }: Cloud, host: RentedHost) => ({
   id: host.id,
   device_sn: host.sn,
-  cloud_host: hosts.addressOf(host),
+  // What isn't paid for stands still.
+  ...(hosts.statusOf(host) !== "expired" && { cloud_host: hosts.addressOf(host) }),
   cloud_port: 9090,
   status: hosts.statusOf(host),
   provision_step: hosts.stepOf(host),

@@ -16,7 +16,7 @@ import { CheckoutSuccessIcon, useCheckoutCelebration } from "./success-icon.tsx"
 
 export type ProviderPurchase = { title: string; details?: string; agreed: Agreed; desk: OrderDesk };
 
-type DialogProps = {
+export type ProviderDialogProps = {
   purchase: ProviderPurchase;
   open: boolean;
   onClose: () => void;
@@ -24,7 +24,7 @@ type DialogProps = {
 };
 
 /** Buys something that is paid on a provider's page in the browser. Each purchase needs a `key` of its own. */
-export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: DialogProps) {
+export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: ProviderDialogProps) {
   const { t } = useTranslation(["payments", "common"]);
   const run = usePurchaseRun(() => new ProviderRun(purchase.desk, purchase.agreed, onPaid), open);
   const { order, other, offersPaypal, isOpened, agreed, busy, error, invalidated } = useStore(run.store);

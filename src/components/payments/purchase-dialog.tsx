@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { ProviderCheckoutDialog, type ProviderPurchase } from "./provider-checkout-dialog.tsx";
+import { QuotedDialog, type QuotedPurchase } from "./quoted-dialog.tsx";
 import { ScanCheckoutDialog, type ScanPurchase } from "./scan-checkout-dialog.tsx";
 import { UpgradeDialog, type UpgradePurchase } from "./upgrade-dialog.tsx";
 
@@ -7,6 +8,7 @@ import { UpgradeDialog, type UpgradePurchase } from "./upgrade-dialog.tsx";
 export type Purchase =
   | ({ way: "scan" } & ScanPurchase)
   | ({ way: "provider" } & ProviderPurchase)
+  | ({ way: "quoted" } & QuotedPurchase)
   | ({ way: "upgrade" } & UpgradePurchase);
 
 type DialogProps = {
@@ -27,6 +29,7 @@ export function PurchaseDialog({ purchase, onClose, onDone }: DialogProps) {
     return <ScanCheckoutDialog key={number} purchase={shown} {...dialog} onComplete={onDone} />;
   if (shown?.way === "provider")
     return <ProviderCheckoutDialog key={number} purchase={shown} {...dialog} onPaid={onDone} />;
+  if (shown?.way === "quoted") return <QuotedDialog key={number} purchase={shown} {...dialog} onPaid={onDone} />;
   if (shown?.way === "upgrade") return <UpgradeDialog key={number} purchase={shown} {...dialog} onPaid={onDone} />;
   return null;
 }

@@ -66,6 +66,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
     };
     return { show, isBusy: () => run.store.getState().busy, close: end };
   }
+  if (purchase.way !== "provider") throw new Error("no plan is bought like this");
   const run = new ProviderRun(purchase.desk, purchase.agreed, () => {});
   const end = run.start();
   const pay = () => run.pay("stripe");

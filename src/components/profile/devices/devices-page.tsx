@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
-import { ChevronRight } from "lucide-react";
+import { ChevronRight, Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
@@ -57,7 +58,23 @@ export function DevicesPage() {
       ) : (
         <SkeletonText />
       )}
+      <Rentals />
     </SubViewLayout>
+  );
+}
+
+/** What is rented, with its end, and the way to another device. */
+function Rentals() {
+  const { t } = useTranslation("profile");
+  const { gotoSection } = useSettingsNav();
+  return (
+    <>
+      <RentDevice isList onConnected={() => void useRelayStore.getState().refreshDevices({ force: true })} />
+      <Button variant="outline" className="self-start" onClick={() => gotoSection("connect-device")}>
+        <Plus />
+        {t("connect.bindNew")}
+      </Button>
+    </>
   );
 }
 

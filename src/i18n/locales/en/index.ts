@@ -12,6 +12,7 @@ import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
 import payments from "./payments.json" with { type: "json" };
+import rental from "./rental.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
@@ -43,6 +44,7 @@ export default {
   connections,
   credits,
   payments,
+  rental,
   content,
   store,
   notifications,
