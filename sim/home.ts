@@ -87,6 +87,7 @@ export async function startHome(options: HomeOptions = {}) {
     folder,
     pace: options.pace ?? 1,
     addresses: addresses.hosts.slice(seededDevices.length),
+    number: addresses.block,
     cloud: () => allOf(clouds),
     clouds,
     onStart: (device) => void devices.push(device),

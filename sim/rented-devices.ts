@@ -7,14 +7,14 @@ import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import type { KeptFolder } from "./kept-folder.ts";
 import type { World } from "./world.ts";
 
-const nameAt = (at: number) => `host-${at + 1}.sim-cloud.example`;
-
 type Options = {
   world: World;
   folder: KeptFolder;
   pace: 0 | 1;
   /** Loopback addresses that no other device has. */
   addresses: readonly string[];
+  /** Keeps the names of homes apart that run side by side. */
+  number: number;
   cloud: () => CloudForDevices;
   clouds: readonly SimulatedCloud[];
   onStart: (device: SimulatedDevice) => void;
@@ -35,8 +35,10 @@ export class RentedDevices {
 
   constructor(options: Options) {
     this.#options = options;
-    this.names = Object.fromEntries(options.addresses.map((address, at) => [nameAt(at), address]));
+    this.names = Object.fromEntries(options.addresses.map((address, at) => [this.#nameAt(at), address]));
   }
+
+  #nameAt = (at: number): string => `host-${this.#options.number}-${at + 1}.sim-cloud.example`;
 
   start = (sn: string): string => {
     const known = this.#running.get(sn);
@@ -44,11 +46,11 @@ export class RentedDevices {
     const at = this.#running.size;
     const host = this.#options.addresses[at];
     // So many can't run here at once. This one has a name, and nobody answers there.
-    if (!host) return nameAt(at);
+    if (!host) return this.#nameAt(at);
     const device = this.#startAt(sn, host);
     device.catch((error: unknown) => console.error(`[home] the rented device ${sn} doesn't start:`, error));
-    this.#running.set(sn, { name: nameAt(at), device });
-    return nameAt(at);
+    this.#running.set(sn, { name: this.#nameAt(at), device });
+    return this.#nameAt(at);
   };
 
   async #startAt(sn: string, host: string): Promise<SimulatedDevice> {

@@ -7,8 +7,7 @@ import { Refusal } from "./envelopes.ts";
 import type { Account, CloudState, Session } from "./state.ts";
 
 const ACCESS_LIFE_S = 3600;
-/** Whoever comes back after a month is still signed in. */
-const REFRESH_LIFE_S = 90 * 24 * 3600;
+const REFRESH_LIFE_S = 30 * 24 * 3600;
 const MAX_REFRESH_TOKENS = 5000;
 
 const claims = record({ sub: text(), aud: text(), scope: text(), sid: text(), jti: text(), iat: count, exp: count });

@@ -31,9 +31,7 @@ export function RentDevice({ onConnected, isList = false, reopens = false }: Ren
   const [purchase, setPurchase] = useState<Purchase>();
   const [hasCode, setHasCode] = useState(false);
   const again = () => void run.retry();
-  useEffect(() => {
-    run.isBuying = purchase !== undefined;
-  }, [run, purchase]);
+  useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
   const dialog = (
     <PurchaseDialog
       // Once something is paid, the steps tell more than the dialog.

@@ -1,6 +1,7 @@
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
 import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
@@ -18,7 +19,7 @@ type RentedProps = {
 /** What the account rents: until when, and what can be done about it. */
 export function RentedDevices({ hosts, products, onBuy }: RentedProps) {
   const { t } = useTranslation("rental");
-  const now = Date.now() + cloudClockAhead() * 1000;
+  const now = useSeconds(false) + cloudClockAhead() * 1000;
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
   if (!shown.length) return null;
   const lifeOf = (host: ManagedCloudHost) => {

@@ -60,8 +60,7 @@ type Rented = Awaited<ReturnType<typeof readRented>>;
  * that is remembered here: the cloud knows what was paid and made, so each look goes on where any other one has stopped.
  */
 export class RentalRun extends PurchaseRun<RentalState> {
-  /** Something is being paid at this moment. */
-  isBuying = false;
+  #isBuying = false;
   readonly #onConnected: (deviceSn: string) => void;
   readonly #reopens: boolean;
   /** How often each device was registered without success. */
@@ -86,7 +85,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
     followWhileVisible(life, {
       look: async () => {
         const { busy, arrival, isRestoring, connected } = this.now;
-        if (busy || !(arrival || isRestoring || this.isBuying) || connected) return true;
+        if (busy || !(arrival || isRestoring || this.#isBuying) || connected) return true;
         return this.look(
           (signal) => readRented(signal),
           (read) => this.#take(read),
@@ -94,6 +93,11 @@ export class RentalRun extends PurchaseRun<RentalState> {
       },
       wait: (failed) => Math.min(30_000, 2000 * 2 ** Math.min(failed, 4)),
     });
+  }
+
+  /** While something is being paid, what comes of it is looked for. */
+  watchPayment(isBuying: boolean): void {
+    this.#isBuying = isBuying;
   }
 
   retry = (): Promise<void> =>

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import { fetchCurrentSubscription } from "#src/services/billing/index.ts";
 import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { until } from "#test/support/until.ts";
@@ -67,7 +68,10 @@ test("a month later, in the same window, the same renewal buys the next period",
     // The user goes without closing the dialog, as when the window is left open for weeks.
     if (month !== 2) run.leave();
     expect([orders().length, plan!.hasNext]).toEqual([month, true]);
-    await home.world.putForward(30 * 86_400_000);
+    for (let week = 0; week < 5; week++) {
+      await home.world.putForward(6 * 86_400_000);
+      await fetchCurrentSubscription();
+    }
     cloud.credits("13800000000");
   }
 });

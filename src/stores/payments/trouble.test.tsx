@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { randomFrom } from "#shared/random.ts";
+import { rentPurchase } from "#src/components/cloud-host/rental-purchases.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { boosterPurchase, planPurchase } from "#src/components/profile/credits/wishes.ts";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans, planChoice } from "#src/services/billing/index.ts";
+import { fetchCloudHostProducts } from "#src/services/cloud-hosts/calls.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { checkoutCompleted, isCheckoutOver } from "#src/services/payments/checkout.ts";
 import { isQuoteOver } from "#src/services/payments/subscription-upgrades.ts";
@@ -102,14 +104,18 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
 
   const wish = pick(
     region === "CN"
-      ? (["subscribe", "renew", "upgrade", "booster"] as const)
-      : (["subscribe", "upgrade", "booster"] as const),
+      ? (["subscribe", "renew", "upgrade", "booster", "rent"] as const)
+      : (["subscribe", "upgrade", "booster", "rent"] as const),
   );
   if (wish === "subscribe") delete book.plan;
   tell(`${region} ${wish}`);
 
   /** As the page offers it at this moment; undefined when it offers nothing. */
   const choose = async (): Promise<Purchase | undefined> => {
+    if (wish === "rent") {
+      const products = await fetchCloudHostProducts();
+      return rentPurchase(products[0]!, products);
+    }
     if (wish === "booster") return boosterPurchase((await fetchCreditBoosters()).packs[0]!);
     const [plans, subscription] = await Promise.all([fetchSubscriptionPlans(), fetchCurrentSubscription()]);
     const plan = plans.find(({ code }) => code === (wish === "renew" ? "home" : "family"))!;
