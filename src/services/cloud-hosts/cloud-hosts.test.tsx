@@ -148,7 +148,7 @@ test("whatever request is lost, a code gives one device, and it is registered on
       wrong: (failure: unknown) => {
         const [first, ...more] = cloud.hosts.ofAccount(owner);
         if (more.length || !first) return `${more.length + 1} devices`;
-        return failure === undefined ? undefined : String(failure);
+        return failure instanceof Error ? failure.message : undefined;
       },
     };
   };

@@ -153,7 +153,7 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
   };
   const pay = (how: "now" | "late" | "twice" | "never") => {
     const id = here.dialog?.show().order;
-    const order = orders().find((one) => one.id === id);
+    const order = orders().find((one) => one.id === id || one.no === id);
     // A phone says so when there is nothing to pay any more.
     if (order?.state === "pending") cloud.purchases.pay(order, how);
   };
