@@ -1,46 +1,18 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { scan } from "#sim/phone/phone.ts";
-import { openProfile } from "../support/pages.ts";
+import { accountPage } from "../support/account-page.ts";
 import { readQr } from "../support/read-qr.ts";
-import { homeForTest } from "../support/simulated-home.ts";
 import { composerOf } from "../support/sign-in.ts";
 
-const ACCOUNTS = { CN: "13800000000", Global: "demo@example.com" };
-
-/** The plans, as somebody sees them who has none, unless told otherwise. */
-async function plansPage(region: "CN" | "Global", options: { hasPlan?: boolean; colorScheme?: "light" | "dark" } = {}) {
-  const { hasPlan = false, colorScheme = "light" } = options;
-  const home = await homeForTest({ pages: "out/pages", port: 0 });
-  const cloud = home.clouds[region];
-  const { book } = cloud.credits(ACCOUNTS[region]);
-  if (!hasPlan) delete book.plan;
-  const profile = await openProfile({ baseURL: home.ready.url ?? "", colorScheme });
-  const page = await profile.newPage();
-  await page.addInitScript(
-    (of) => localStorage.getItem("morvane_region") ?? localStorage.setItem("morvane_region", of),
-    region,
-  );
-  await page.goto("/");
-  await page.getByText(ACCOUNTS[region]).first().click();
-  await page.getByRole("checkbox").first().click();
-  await page.getByRole("button", { name: /code/i }).first().click();
-  await page.getByRole("button", { name: "246810" }).click();
+/** The plans, as somebody sees them who has none. */
+async function plansPage(region: "CN" | "Global", options?: { colorScheme: "light" | "dark" }) {
+  const withoutPlan = ({ clouds }: Parameters<NonNullable<Parameters<typeof accountPage>[1]>>[0]) =>
+    void delete clouds[region].credits(region === "CN" ? "13800000000" : "demo@example.com").book.plan;
+  const opened = await accountPage(region, withoutPlan, options);
+  const { page, cloud, account } = opened;
   await composerOf(page).waitFor();
-  const open = (view?: string) =>
-    page.evaluate(
-      (of) => (location.hash = `#/workspace/chat?settings=credits${of}`),
-      view ? `&creditsView=${view}` : "",
-    );
-  await open("subscribe");
-  const orders = () => cloud.purchases.all.filter(({ state }) => state !== "quoted");
-  const phone = (text: string, how?: string) =>
-    scan(
-      { world: home.world, clouds: Object.values(home.clouds), devices: home.devices, peers: home.peers },
-      text,
-      how,
-    );
-  return { home, cloud, book, page, profile, open, orders, phone };
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=credits&creditsView=subscribe"));
+  return { ...opened, book: cloud.credits(account).book };
 }
 
 const codeOn = async (page: Page): Promise<string> => {

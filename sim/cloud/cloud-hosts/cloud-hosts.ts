@@ -18,6 +18,8 @@ export class CloudHosts {
   /** How long it takes to set one up, and whether that fails. */
   setUpSeconds = 6;
   fails = false;
+  /** Until when a window has the right to show a warning. */
+  readonly claims = new Map<string, number>();
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #start: StartHost | undefined;

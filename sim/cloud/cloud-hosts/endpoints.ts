@@ -14,6 +14,7 @@ const BILLING = "/api/vorn/v1/cloud/cloud-host";
 const HOSTS_API = "/v1/api/cloudhost";
 const NOTICES = "/v1/api/notifications";
 const DAY = 86_400;
+const CLAIMED_FOR = 60;
 
 const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
 
@@ -222,7 +223,7 @@ const dueNotice = (cloud: Cloud, owner: string) => {
   for (const host of cloud.hosts.ofAccount(owner)) {
     const notice = noticeOf(cloud, host);
     const id = notice && noticeId(host, notice.stage);
-    if (id && !host.shown.includes(id)) return { id, host, notice };
+    if (id && !host.shown.includes(id) && (cloud.hosts.claims.get(id) ?? 0) <= cloud.now()) return { id, host, notice };
   }
   return undefined;
 };
@@ -275,10 +276,19 @@ export const cloudHostApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) 
   route("POST", `${NOTICES}/cloud-host-popup/claim`, noBody, (_asked, { cloud, account }) => {
     const due = dueNotice(cloud, account.id);
     if (!due) return null;
-    due.host.shown.push(due.id);
+    cloud.hosts.claims.set(due.id, cloud.now() + CLAIMED_FOR);
     return { notification_id: due.id, claim_id: due.id };
   }),
-  route("POST", `${NOTICES}/cloud-host-popup/shown`, record({ claim_id: text(300) }), () => ({})),
+  route(
+    "POST",
+    `${NOTICES}/cloud-host-popup/shown`,
+    record({ claim_id: text(300) }),
+    ({ body }, { cloud, account }) => {
+      const host = cloud.hosts.ofAccount(account.id).find(({ id }) => body.claim_id.startsWith(id));
+      if (host && !host.shown.includes(body.claim_id)) host.shown.push(body.claim_id);
+      return {};
+    },
+  ),
   route("GET", `${NOTICES}/cloud-host-popup/:id`, noBody, ({ params }, { cloud, account }) => {
     const host = cloud.hosts.ofAccount(account.id).find(({ id }) => params.id.startsWith(id));
     const notice = host && noticeOf(cloud, host);

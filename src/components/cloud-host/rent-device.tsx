@@ -76,13 +76,13 @@ export function RentDevice({ onConnected, isList = false, reopens = false }: Ren
   return (
     <div className="grid gap-6">
       <RentedDevices hosts={hosts} products={products} onBuy={setPurchase} onAdd={again} />
+      {refunded && (
+        <p role="status" className="text-small text-warning">
+          {t("refunded", { amount: paymentMoney(refunded.amount, refunded.currency) })}
+        </p>
+      )}
       {!isList && (
         <>
-          {refunded && (
-            <p role="status" className="text-small text-warning">
-              {t("refunded", { amount: paymentMoney(refunded.amount, refunded.currency) })}
-            </p>
-          )}
           <p className="text-small text-secondary">{t("intro")}</p>
           <InfoPanel>
             {offers.map((product) => (

@@ -17,6 +17,7 @@ export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
+export { CloudNotificationBridge } from "#src/components/cloud-host/notices.tsx";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";

@@ -43,6 +43,8 @@ const steps: Record<string, CreationStep> = {
   ready: "ready",
 };
 const MOST_TRIES = 3;
+/** So long the user hears that money went back. */
+const TOLD_FOR_MS = 7 * 86_400_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
 
 async function readRented(signal: AbortSignal) {
@@ -120,7 +122,8 @@ export class RentalRun extends PurchaseRun<RentalState> {
       hosts.some((host) => host.orderNo === orderNo || host.instanceId === instanceId);
     const paid = orders.find((order) => orderTask(order) && !isMade(order));
     const [latest] = orders.filter(({ operation }) => operation === "create");
-    const isRefunded = latest && !isMade(latest) && (latest.refunded || latest.refundPending);
+    const isRecent = now - Date.parse(latest?.expiresAt ?? "") < TOLD_FOR_MS;
+    const isRefunded = latest && isRecent && !isMade(latest) && (latest.refunded || latest.refundPending);
     const order = coming ? orders.find(({ orderNo }) => orderNo === coming.orderNo) : paid;
     const arrival = coming || paid ? arrivalOf(coming, order) : undefined;
     const renewals = orders

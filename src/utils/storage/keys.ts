@@ -85,6 +85,7 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
+  cloudExpiryReceipts: "morvane_cloud_expiry_receipts",
   /** Followed by device and operation. */
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
