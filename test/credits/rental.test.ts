@@ -113,3 +113,20 @@ test("the end of a rent is warned of once, and again after a renewal", async () 
   await second.reload();
   await second.getByRole("dialog", { name: "Tolv Cloud ends soon" }).waitFor();
 });
+
+test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {
+  const { page, home } = await accountPage("Global", (of) => {
+    const global = of.clouds.Global;
+    global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+    const older = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-m", readyAt: 0 });
+    older.expiresAt -= 20 * 86_400;
+  });
+  await composerOf(page).waitFor();
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=devices"));
+  const bound = () =>
+    home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === "POST /api/vorn/v1/devices");
+  await expect.poll(() => bound().length).toBe(1);
+  await page.getByRole("button", { name: "Add again: Tolv Cloud M" }).click();
+  await expect.poll(() => bound().length).toBe(2);
+  await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
+});

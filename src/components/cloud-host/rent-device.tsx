@@ -19,15 +19,15 @@ type RentProps = {
   onConnected: (deviceSn: string) => void;
   /** Only what runs already, without anything new to rent. */
   isList?: boolean;
-  /** A renewed device leads back to the workspace. */
-  reopens?: boolean;
+  /** The page goes on to the workspace, with the new device or a renewed one. */
+  leadsOn?: boolean;
 };
 
 /** Renting a device in the cloud, from the choice to the first connection. What was begun anywhere goes on here. */
-export function RentDevice({ onConnected, isList = false, reopens = false }: RentProps) {
+export function RentDevice({ onConnected, isList = false, leadsOn = false }: RentProps) {
   const { t } = useTranslation(["rental", "common"]);
-  const run = usePurchaseRun(() => new RentalRun(onConnected, reopens), true);
-  const { products, hosts, arrival, refunded, connected, busy, error } = useStore(run.store);
+  const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
+  const { products, hosts, arrival, unbound, refunded, connected, busy, error } = useStore(run.store);
   const [purchase, setPurchase] = useState<Purchase>();
   const [hasCode, setHasCode] = useState(false);
   const again = () => void run.retry();
@@ -75,7 +75,13 @@ export function RentDevice({ onConnected, isList = false, reopens = false }: Ren
   const offers = products.filter(({ code }, at) => products.findIndex((one) => one.code === code) === at);
   return (
     <div className="grid gap-6">
-      <RentedDevices hosts={hosts} products={products} onBuy={setPurchase} onAdd={again} />
+      <RentedDevices
+        hosts={hosts}
+        products={products}
+        onBuy={setPurchase}
+        unbound={unbound}
+        onAdd={(host) => void run.add(host)}
+      />
       {refunded && (
         <p role="status" className="text-small text-warning">
           {t("refunded", { amount: paymentMoney(refunded.amount, refunded.currency) })}

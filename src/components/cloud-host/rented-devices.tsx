@@ -13,11 +13,13 @@ type RentedProps = {
   hosts: ManagedCloudHost[];
   products: CloudHostProduct[];
   onBuy: (purchase: Purchase) => void;
-  onAdd: () => void;
+  /** Those that the account doesn't have among its devices. */
+  unbound: readonly string[];
+  onAdd: (host: ManagedCloudHost) => void;
 };
 
 /** What the account rents: until when, and what can be done about it. */
-export function RentedDevices({ hosts, products, onBuy }: RentedProps) {
+export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: RentedProps) {
   const { t } = useTranslation("rental");
   const now = useSeconds(false) + cloudClockAhead() * 1000;
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
@@ -46,6 +48,11 @@ export function RentedDevices({ hosts, products, onBuy }: RentedProps) {
               <div className="text-small font-medium">{device}</div>
               <div className="text-footnote text-secondary">{lifeOf(host)}</div>
             </div>
+            {unbound.includes(host.instanceId) && (
+              <Button size="sm" variant="outline" aria-label={t("addNamed", { device })} onClick={() => onAdd(host)}>
+                {t("addAgain")}
+              </Button>
+            )}
             {host.canUpgrade && larger && (
               <Button
                 size="sm"

@@ -16,7 +16,7 @@ export function SetupRental({ isOpen, onOpen, onConnected }: SetupProps) {
   const { t } = useTranslation("rental");
   return (
     <div className="mt-6 grid gap-4">
-      <RentDevice key={String(isOpen)} isList={!isOpen} reopens onConnected={onConnected} />
+      <RentDevice key={String(isOpen)} isList={!isOpen} leadsOn onConnected={onConnected} />
       {!isOpen && getRegion() !== "CN" && (
         <Button variant="ghost" className="-ml-3 justify-self-start" onClick={onOpen}>
           <Cloud />

@@ -28,6 +28,8 @@ export type RentalState = {
   /** Everything that the account rents or has rented. */
   hosts: ManagedCloudHost[] | undefined;
   arrival: Arrival | undefined;
+  /** Devices that run and that the user has taken from the account, by their ids. */
+  unbound: string[];
   /** The last order for a device, when its money went back. */
   refunded: CloudHostOrder | undefined;
   /** A renewal is paid, and the device isn't back yet. */
@@ -43,6 +45,10 @@ const steps: Record<string, CreationStep> = {
   ready: "ready",
 };
 const MOST_TRIES = 3;
+const MONTH_MS = 28 * 86_400_000;
+const NEW_FOR_MS = 86_400_000;
+/** Devices that this page has seen among the account's own. */
+const wereBound = new Set<string>();
 /** So long the user hears that money went back. */
 const TOLD_FOR_MS = 7 * 86_400_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
@@ -63,23 +69,25 @@ type Rented = Awaited<ReturnType<typeof readRented>>;
  */
 export class RentalRun extends PurchaseRun<RentalState> {
   #isBuying = false;
+  #wanted: string | undefined;
   readonly #onConnected: (deviceSn: string) => void;
-  readonly #reopens: boolean;
+  readonly #leadsOn: boolean;
   /** How often each device was registered without success. */
   readonly #failed = new Map<string, number>();
 
-  /** With `reopens` a renewed device leads back to the workspace, for whom it was closed. */
-  constructor(onConnected: (deviceSn: string) => void, reopens = false) {
+  /** With `leadsOn` the page goes on to the workspace, with the new device or the one that was renewed. */
+  constructor(onConnected: (deviceSn: string) => void, leadsOn = false) {
     super({
       products: undefined,
       hosts: undefined,
       arrival: undefined,
+      unbound: [],
       refunded: undefined,
       isRestoring: false,
       connected: undefined,
     });
     this.#onConnected = onConnected;
-    this.#reopens = reopens;
+    this.#leadsOn = leadsOn;
   }
 
   protected begin(life: Scope): void {
@@ -115,9 +123,15 @@ export class RentalRun extends PurchaseRun<RentalState> {
   #take({ hosts, orders, bindings }: Rented): void {
     const now = Date.now() + cloudClockAhead() * 1000;
     const isBound = ({ deviceSn }: ManagedCloudHost) => bindings.some(({ device_sn: sn }) => snMatches(sn, deviceSn));
-    const coming = hosts.find(
+    for (const host of hosts) if (isBound(host)) wereBound.add(host.instanceId);
+    const apart = hosts.filter(
       (host) => COMING.includes(host.resourceStatus) && !isBound(host) && !isRetainedCloudHost(host, now),
     );
+    // Only what is new comes by itself: an older one was taken from the account on purpose.
+    const isNew = ({ instanceId, expiresAt = "" }: ManagedCloudHost) =>
+      instanceId === this.#wanted ||
+      (!wereBound.has(instanceId) && Date.parse(expiresAt) - now > MONTH_MS - NEW_FOR_MS);
+    const coming = apart.find((host) => host.resourceStatus !== "ready" || isNew(host));
     const isMade = ({ orderNo, instanceId }: CloudHostOrder) =>
       hosts.some((host) => host.orderNo === orderNo || host.instanceId === instanceId);
     const paid = orders.find((order) => orderTask(order) && !isMade(order));
@@ -133,9 +147,10 @@ export class RentalRun extends PurchaseRun<RentalState> {
         return { renewal, host, state: cloudRenewalState(renewal, host, now) };
       });
     const isRestoring = renewals.some(({ state }) => state === "pending" || state === "restoring");
-    this.set({ hosts, arrival, isRestoring, refunded: isRefunded ? latest : undefined, error: undefined });
+    const unbound = apart.filter((host) => host !== coming).map(({ instanceId }) => instanceId);
+    this.set({ hosts, arrival, unbound, isRestoring, refunded: isRefunded ? latest : undefined, error: undefined });
     const back = renewals.find(({ host, state }) => state === "succeeded" && host && isBound(host));
-    if (this.#reopens && back?.host) setTimeout(() => void this.#reopen(back.renewal, back.host!.deviceSn));
+    if (this.#leadsOn && back?.host) setTimeout(() => void this.#reopen(back.renewal, back.host!.deviceSn));
     const tried = this.#failed.get(coming?.instanceId ?? "") ?? 0;
     // What is made begins by itself, as soon as this look has ended.
     if (coming?.resourceStatus === "ready" && tried < MOST_TRIES) setTimeout(() => void this.finish());
@@ -151,6 +166,12 @@ export class RentalRun extends PurchaseRun<RentalState> {
         show("register");
         const reached = await fetchOnboardingCloudHost(host.instanceId, signal);
         await registerOnboardingCloudHost({ ...reached, status: "ready" });
+        if (!this.#leadsOn) {
+          // Whoever works with another device stays there.
+          this.set({ arrival: undefined });
+          setTimeout(() => void this.retry());
+          return this.#onConnected(host.deviceSn);
+        }
         show("connection");
         if (!(await refreshAndConnectCloudHostDevice(host.deviceSn, { signal })))
           throw new Error("DEVICE_CONNECTION_FAILED");
@@ -164,6 +185,12 @@ export class RentalRun extends PurchaseRun<RentalState> {
       this.set({ connected: host.deviceSn });
       this.#onConnected(host.deviceSn);
     });
+
+  /** The user wants a device back that runs and isn't the account's any more. */
+  add = ({ instanceId }: ManagedCloudHost): Promise<void> => {
+    this.#wanted = instanceId;
+    return this.retry();
+  };
 
   /** Only payment, delivery and the device itself together open the workspace again. */
   #reopen = (order: CloudHostOrder, deviceSn: string): Promise<void> =>
