@@ -10,6 +10,9 @@ import { pageRules, startHost } from "./host.ts";
 import { knowSimulatedNames } from "./life/simulated-names.ts";
 import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
+import { exportedDays } from "./portable-memory/mcp/day-source.ts";
+import { serveMemory } from "./portable-memory/mcp/server.ts";
+import { memoryRoot } from "./portable-memory/journal/places.ts";
 import { createLog } from "./log/log.ts";
 
 const log = createLog((line) => process.stderr.write(line));
@@ -23,7 +26,7 @@ process.on("uncaughtException", (error) => {
 });
 
 const { values: options } = parseArgs({
-  options: { headless: { type: "boolean" }, control: { type: "boolean" } },
+  options: { headless: { type: "boolean" }, control: { type: "boolean" }, "memory-mcp": { type: "boolean" } },
   strict: false,
 });
 forgetLostTemporaryFolder(process.env);
@@ -48,6 +51,12 @@ const folder = userDataFolder();
 function cannotStart(error: Error): never {
   log("error", `[host] the application can't start: ${error.message}`);
   process.exit(1);
+}
+
+if (options["memory-mcp"]) {
+  // Nothing else of the application runs here, and nothing else may stand on the output.
+  await serveMemory(exportedDays(memoryRoot(folder)), process.stdin, process.stdout);
+  process.exit();
 }
 
 const launch = { arguments: process.argv.slice(2), folder: workingFolder() };

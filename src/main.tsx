@@ -18,6 +18,7 @@ import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
+import { performancePageHere } from "./services/performance-metrics/pages.ts";
 import { letCaretRest } from "./services/page/resting-caret.ts";
 import { forgetPurchasesWithSession } from "./services/payments/remembered.ts";
 import { standOpen } from "./stores/chat/kept/open-windows.ts";
@@ -48,7 +49,7 @@ explainErrorsWith(resolveDeviceErrorFeedback);
 forgetPurchasesWithSession();
 initAuthStore();
 const role = desktop()?.window?.role ?? "browser";
-observePageVisibleMetric(role);
+observePageVisibleMetric(performancePageHere);
 
 const router = createPageRouter();
 const firstScreen = new Promise<void>((resolve) => void router.subscribe("onRendered", () => resolve()));
@@ -95,7 +96,10 @@ later.startFollowing();
 later.startDeviceTimezone();
 if (role === "main") {
   later.startAppGatewaySync();
+  later.startMainWindowMetrics();
+  later.startTransferMetrics();
   later.startNoticePreferences();
+  later.startServerNotices(() => void later.refreshUnread());
   later.startMemory();
 }
 later.startMeetings();
@@ -105,6 +109,7 @@ later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");
+later.startClientLogRuntime(role === "main" || role === "browser");
 if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

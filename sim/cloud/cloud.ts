@@ -9,6 +9,7 @@ import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
@@ -36,8 +37,13 @@ export type Cloud = {
   purchases: Purchases;
   hosts: CloudHosts;
   customConnections: CustomConnections;
+  notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
+  /** Of how long things took. */
+  figures: ({ raw: string } & Record<string, unknown>)[];
+  /** What users without a device have used. */
+  tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -64,6 +70,9 @@ export function newCloud(
     purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
     hosts,
     customConnections: new CustomConnections(of.state, of.now),
+    notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
+    figures: [],
+    tracked: [],
   };
 }

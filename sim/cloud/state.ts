@@ -34,6 +34,10 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** How the home's start-up announces it. */
+  announcedAs: optional(text(320)),
+  /** What the last start-up has announced holds beside what its owner had changed before. */
+  announced: optional(record({ identifier: text(320), password: optional(text(400)) })),
   /** The secret that it shares with the user's authenticator, and the hashes of codes that stand in for it. */
   totp: optional(text(200)),
   backupCodes: optional(list(text(100))),
@@ -176,6 +180,13 @@ const rentedHost = record({
   shown: list(text(200)),
 });
 export type RentedHost = ReadBy<typeof rentedHost>;
+const noticeFeed = record({
+  owner: filledText(64),
+  /** The newest first. */
+  items: list(plainRecord),
+  preferences: list(plainRecord),
+});
+export type NoticeFeed = ReadBy<typeof noticeFeed>;
 
 /** All that a cloud remembers from one run to the next. The one usable secret in it is that of authenticators. */
 export const cloudState = record({
@@ -192,6 +203,7 @@ export const cloudState = record({
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
   rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
   paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
+  noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -206,5 +218,6 @@ export const emptyState = (): CloudState => ({
   creditBooks: [],
   paymentOrders: [],
   rentedHosts: [],
+  noticeFeeds: [],
   customConnections: [],
 });

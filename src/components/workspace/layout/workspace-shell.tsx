@@ -101,9 +101,11 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.AgentSettings />
         <rest.OwedSessions />
         <rest.CloudNotificationBridge />
+        <rest.DeviceNameSync />
       </>
     )
   );
