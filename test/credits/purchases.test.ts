@@ -7,7 +7,9 @@ import { composerOf } from "../support/sign-in.ts";
 /** The plans, as somebody sees them who has none. */
 async function plansPage(region: "CN" | "Global", options?: { colorScheme: "light" | "dark" }) {
   const withoutPlan = ({ clouds }: Parameters<NonNullable<Parameters<typeof accountPage>[1]>>[0]) =>
-    void delete clouds[region].credits(region === "CN" ? "13800000000" : "demo@example.com").book.plan;
+    Object.assign(clouds[region].credits(region === "CN" ? "13800000000" : "demo@example.com").book, {
+      plan: undefined,
+    });
   const opened = await accountPage(region, withoutPlan, options);
   const { page, cloud, account } = opened;
   await composerOf(page).waitFor();
