@@ -180,6 +180,18 @@ const rentedHost = record({
   shown: list(text(200)),
 });
 export type RentedHost = ReadBy<typeof rentedHost>;
+/** How somebody has furnished the office of the agents. The content is the client's. */
+const officeLayout = record({
+  id: filledText(64),
+  owner: filledText(64),
+  name: text(400),
+  source_layout_id: optional(text(200)),
+  payload: plainRecord,
+  revision: count,
+  created_at: text(40),
+  updated_at: text(40),
+});
+export type OfficeLayoutRow = ReadBy<typeof officeLayout>;
 const noticeFeed = record({
   owner: filledText(64),
   /** The newest first. */
@@ -203,6 +215,9 @@ export const cloudState = record({
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
   rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
   paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
+  officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
+  /** Which of them an account's office has: its id by the account's. */
+  activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
@@ -220,4 +235,6 @@ export const emptyState = (): CloudState => ({
   rentedHosts: [],
   noticeFeeds: [],
   customConnections: [],
+  officeLayouts: [],
+  activeOfficeLayouts: {},
 });
