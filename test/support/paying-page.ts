@@ -1,7 +1,7 @@
 import { onTestFinished } from "vitest";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
-import { forgetPurchasesWithSession } from "#src/services/payments/remembered.ts";
+import { forgetPurchasesWithSession } from "#src/services/payments/forget-with-session.ts";
 import { setRegion } from "#src/utils/session/index.ts";
 import { signedInPage } from "./signed-in-page.ts";
 

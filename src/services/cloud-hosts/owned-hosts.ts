@@ -70,5 +70,3 @@ export async function fetchOwnedCloudHosts(deviceSns: readonly string[] = []): P
   }
   return hosts;
 }
-
-export const canUseOwnedCloudHostEndpoint = (host: OwnedCloudHost): boolean => host.cloudHost !== undefined;

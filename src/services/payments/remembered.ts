@@ -16,13 +16,13 @@ import {
   subscribeSessionEpochBoundary,
 } from "#src/utils/session/index.ts";
 import type { PaymentCheckoutRequest } from "./checkout.ts";
+import { PURCHASE_KEYS } from "./forget-with-session.ts";
 
 /*
  * What keeps one purchase from becoming two: who buys is known by a key that was stored before anything was asked. A
  * reload finds it again; other windows and later starts find the unfinished order in the cloud.
  */
 
-const PREFIX = "tolv-checkout:";
 /** What the storage of this window doesn't take. It lives as long as the page. */
 const unstored = new Map<string, string>();
 
@@ -36,7 +36,7 @@ const remembered_ = record({
 });
 export type RememberedPurchase = ReadBy<typeof remembered_>;
 
-export const cloudPurchaseScope = (): string => `${PREFIX}${getRegion()}:${getSessionEpoch()}:`;
+export const cloudPurchaseScope = (): string => `${PURCHASE_KEYS}${getRegion()}:${getSessionEpoch()}:`;
 
 /** Equal purchases have equal keys. The same one at another occasion, such as the next period, is another purchase. */
 const rememberKey = (request: PaymentCheckoutRequest, occasion = "") =>
@@ -98,16 +98,6 @@ export const shownPurchase = (): ShownPurchase | undefined => read(shownKey(), s
 export const showPurchase = (purchase: ShownPurchase | undefined): void =>
   purchase ? write(shownKey(), purchase) : remove(shownKey());
 
-function forgetAll(): void {
-  unstored.clear();
-  try {
-    const keys = Array.from({ length: sessionStorage.length }, (_, at) => sessionStorage.key(at));
-    for (const key of keys) if (key?.startsWith(PREFIX)) sessionStorage.removeItem(key);
-  } catch {}
-}
-
-/** Purchases belong to one session in one region, and go with it, wherever it ends. */
-export function forgetPurchasesWithSession(): () => void {
-  const ends = [subscribeSessionEpochBoundary(forgetAll), subscribeRegion(forgetAll)];
-  return () => ends.forEach((end) => end());
-}
+// What was stored goes with the session, too: `forget-with-session.ts` runs in every page.
+subscribeSessionEpochBoundary(() => unstored.clear());
+subscribeRegion(() => unstored.clear());
