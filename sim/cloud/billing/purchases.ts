@@ -50,6 +50,7 @@ export class Purchases {
     this.#now = now;
     this.#region = region;
     this.#billing = billing;
+    billing.deliverDue = () => this.all;
   }
 
   /** Everybody's, as they stand at this moment. */

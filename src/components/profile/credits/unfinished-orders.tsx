@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -9,8 +10,11 @@ import { isCheckoutPaid } from "#src/services/payments/checkout.ts";
 import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
 import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
+import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { checkoutAgain, paymentAgain } from "./wishes.ts";
+
+const LOOK_EVERY_MS = 5000;
 
 type Row = {
   id: string;
@@ -43,7 +47,22 @@ async function readUnfinished(): Promise<Row[]> {
   }));
 }
 
-export const useUnfinishedOrders = (): CreditResource<Row[]> => useCreditResource("unfinished-orders", readUnfinished);
+/** While something that was paid isn't there yet, the page looks for it, also when nobody touches it. */
+export function useUnfinishedOrders(): CreditResource<Row[]> {
+  const orders = useCreditResource("unfinished-orders", readUnfinished);
+  const isAwaited = orders.data?.some(({ isPaid }) => isPaid) ?? false;
+  useEffect(() => {
+    if (!isAwaited) return;
+    const look = () => window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
+    const timer = setInterval(() => document.hidden || look(), LOOK_EVERY_MS);
+    return () => {
+      clearInterval(timer);
+      // The plan may have been read a moment before it was there.
+      look();
+    };
+  }, [isAwaited]);
+  return orders;
+}
 
 type OrdersProps = {
   orders: Row[] | undefined;
