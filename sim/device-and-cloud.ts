@@ -60,6 +60,8 @@ export type DeviceOptions = {
   /** A loopback address of its own, so that every device has the true ports. */
   host: string;
   peerId?: string;
+  /** It isn't on the user's network, so it answers nobody who looks for devices there. */
+  isFar?: boolean;
   scenario?: Scenario;
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;

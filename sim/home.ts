@@ -12,6 +12,7 @@ import {
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { OUTSIDE_STAND_IN_SETTING } from "#shared/outside-stand-in.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { SIMULATED_HOSTS_SETTING } from "#shared/simulated-hosts.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
@@ -34,6 +35,7 @@ import { mapTemplates, mapTiles } from "./map-tiles.ts";
 import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
+import { RentedDevices } from "./rented-devices.ts";
 import {
   challengedAccounts,
   demoAccounts,
@@ -85,6 +87,17 @@ export async function startHome(options: HomeOptions = {}) {
   ends.defer(peers.close);
   const steerable: Steerable = { world, clouds, devices, peers };
   const [phone, tiles] = [phonePages(steerable), mapTiles(world)];
+  const rented = new RentedDevices({
+    world,
+    folder,
+    pace: options.pace ?? 1,
+    addresses: addresses.hosts.slice(seededDevices.length),
+    number: addresses.block,
+    cloud: () => allOf(clouds),
+    clouds,
+    onStart: (device) => void devices.push(device),
+  });
+  ends.defer(rented.close);
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
@@ -98,6 +111,7 @@ export async function startHome(options: HomeOptions = {}) {
         ...challengedAccounts[region],
       ],
       state,
+      startHost: rented.start,
       besides: (incoming) => phone(incoming) ?? tiles(incoming, region),
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
@@ -136,7 +150,7 @@ export async function startHome(options: HomeOptions = {}) {
   }
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
-  const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
+  const pages = options.pages ? await servePages(options.pages, options.port, gateways, rented.names) : undefined;
   if (pages) ends.defer(pages.close);
   const control = options.control ? await serveControl(steerable) : undefined;
   if (control) ends.defer(control.close);
@@ -149,7 +163,7 @@ export async function startHome(options: HomeOptions = {}) {
     peers,
     /** False when another run has the folder: what happens here then ends with this one. */
     isKept: folder.number !== undefined,
-    settings: settingsFor(gateways, peers.address),
+    settings: settingsFor(gateways, peers.address, rented.names),
     /** What the ready line says about this home. */
     ready: {
       ...(pages && { url: `${pages.url}/` }),
@@ -172,12 +186,17 @@ function planDevices(number: number, hosts: string[]) {
 }
 
 /** The settings under which the application finds the home. */
-function settingsFor(gateways: Record<Region, string>, peerServer: string): Record<string, string> {
+function settingsFor(
+  gateways: Record<Region, string>,
+  peerServer: string,
+  rented: Record<string, string>,
+): Record<string, string> {
   return {
     ...gatewaySettings(gateways),
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
+    [SIMULATED_HOSTS_SETTING]: JSON.stringify(rented),
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     ...trackingSettings(gateways.Global),
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),

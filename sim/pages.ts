@@ -12,6 +12,7 @@ import {
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { SIMULATED_HOSTS_MARK } from "#shared/simulated-hosts.ts";
 import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
 import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
@@ -31,8 +32,10 @@ export async function servePages(
   folder: string,
   port: number | undefined,
   gateways: Record<Region, string>,
+  rented: Record<string, string> = {},
 ): Promise<Listener> {
   const marks = {
+    [SIMULATED_HOSTS_MARK]: JSON.stringify(rented),
     [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,

@@ -1,6 +1,8 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
 import { Billing } from "./billing/billing.ts";
+import { Purchases } from "./billing/purchases.ts";
+import { CloudHosts, type StartHost } from "./cloud-hosts/cloud-hosts.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
@@ -32,6 +34,8 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   billing: Billing;
+  purchases: Purchases;
+  hosts: CloudHosts;
   customConnections: CustomConnections;
   notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
@@ -47,7 +51,10 @@ export type Cloud = {
 export function newCloud(
   of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp">,
   deliver: (delivery: Delivery) => void,
+  startHost?: StartHost,
 ): Cloud {
+  const billing = new Billing(of.state, of.now, of.region);
+  const hosts = new CloudHosts(of.state, of.now, startHost);
   return {
     ...of,
     signing: new SigningSessions(),
@@ -59,7 +66,9 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
-    billing: new Billing(of.state, of.now, of.region),
+    billing,
+    purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
+    hosts,
     customConnections: new CustomConnections(of.state, of.now),
     notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],

@@ -9,7 +9,10 @@ import type { World } from "../world.ts";
 import { isPassword } from "./accounts.ts";
 import type { AccountSeed } from "./accounts.ts";
 import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
+import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
+import type { StartHost } from "./cloud-hosts/cloud-hosts.ts";
+import { cloudHostApi, rentals } from "./cloud-hosts/endpoints.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
@@ -51,6 +54,7 @@ const families: Family[] = [
   security,
   secondFactor,
   deviceBindings,
+  cloudHostApi,
   remoteAssistance,
   cloudApi,
   notifications,
@@ -64,6 +68,8 @@ const families: Family[] = [
   customConnections,
   connectorCompletion,
   billing,
+  payments,
+  rentals,
   billingPortal,
   billingPages,
   servicePages,
@@ -93,6 +99,8 @@ export type CloudOptions = {
   noSignInOrUp?: boolean;
   /** A code that the cloud would have sent. */
   onDelivery?: (delivery: Delivery) => void;
+  /** Starts a device that somebody rents, and answers the name at which it is reached. */
+  startHost?: StartHost;
   /** Answers pages that belong to the whole home. */
   besides?: (incoming: Incoming) => Promise<Reply> | undefined;
   /** The state may have changed. */
@@ -129,6 +137,7 @@ export async function startCloud(options: CloudOptions) {
       outbox.push(delivery);
       options.onDelivery?.(delivery);
     },
+    options.startHost,
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
@@ -155,7 +164,8 @@ export async function startCloud(options: CloudOptions) {
       ...(reply !== "cut" && { status: reply.status }),
       ...note,
     });
-    if (note.executed && incoming.method !== "GET") options.onChange?.();
+    // What somebody answers on a page comes with its address.
+    if (note.executed && (incoming.method !== "GET" || incoming.path.endsWith("/answer"))) options.onChange?.();
     if (reply !== "cut") reply.headers = { date: new Date(cloud.now() * 1000).toUTCString(), ...reply.headers };
     return reply;
   };
@@ -220,6 +230,13 @@ export async function startCloud(options: CloudOptions) {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
       return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
     },
+    /** The book of all orders with their charges and deliveries. */
+    purchases: cloud.purchases,
+    /** Devices that are rented in the cloud. */
+    hosts: cloud.hosts,
+    accountId: (identifier: string) => cloud.accounts.find(identifier)?.id ?? "",
+    /** What has changed by other ways than a request. */
+    changed: () => options.onChange?.(),
     /** What goes wrong with plans and credits. */
     billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
@@ -320,6 +337,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isPayment(path)) return paymentEnvelope;
   if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;

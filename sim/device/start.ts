@@ -76,7 +76,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   starting.defer(tunnel.close);
   const relay = await openWay(device, "relay");
   starting.defer(relay.close);
-  await answerDiscovery(device, () => lan.on);
+  await answerDiscovery(device, () => lan.on && !options.isFar);
   if (pace > 0) keepAlive(device);
   device.power.onLoss(() => {
     stopTurns(device);

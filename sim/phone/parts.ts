@@ -1,5 +1,6 @@
 import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
+import { cashier } from "./cashier.ts";
 import { clock } from "./clock.ts";
 import { messengers, messengerScan } from "./messengers.ts";
 
@@ -20,3 +21,4 @@ export type PhonePart = {
 
 /** Each feature whose codes a phone scans adds its part. */
 export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, cashier, clock];

@@ -1,5 +1,6 @@
 import { isPlayedBy } from "#shared/outside-stand-in.ts";
 import type { Reply } from "../../http/serve.ts";
+import { paymentParties } from "../billing/provider-pages.ts";
 import type { Cloud } from "../cloud.ts";
 import { connectorParties } from "../connectors/outside-parties.ts";
 
@@ -16,6 +17,13 @@ export type OutsideParty = {
   at: string[];
   /** Who can be chosen, beside the accounts that this cloud knows. */
   identities?: (asked: Omit<OutsideChoice, "as">) => string[];
+  /** What its page says and offers, where it isn't about consent. */
+  page?: (asked: Omit<OutsideChoice, "as">) => {
+    title: string;
+    text: string;
+    choices: { label: string; as: string }[];
+    cancel: string;
+  };
   /** What follows from the choice. Without an answer the page leads back to where the address says, as most services do. */
   settle?: (choice: OutsideChoice) => Reply | void | Promise<Reply | void>;
 };
@@ -26,6 +34,7 @@ export const outsideParties: readonly OutsideParty[] = [
   { name: "Discord", at: ["discord.com"] },
   { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
   ...connectorParties,
+  ...paymentParties,
 ];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");

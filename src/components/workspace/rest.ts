@@ -22,6 +22,7 @@ export { CameraRecordingBanner } from "./camera/recording-banner.tsx";
 export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
 export { FirstTalk } from "./layout/gate/first-talk.ts";
+export { CloudNotificationBridge } from "#src/components/cloud-host/notices.tsx";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";

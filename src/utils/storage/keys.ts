@@ -91,6 +91,7 @@ export const STORAGE_KEYS = {
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
   feedbackContact: "morvane_feedback_contact",
+  cloudExpiryReceipts: "morvane_cloud_expiry_receipts",
   /** Followed by device and operation. */
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",

@@ -1,6 +1,7 @@
-import { ChevronRight } from "lucide-react";
+import { ChevronRight, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -60,7 +61,23 @@ export function DevicesPage() {
       ) : (
         <SkeletonText />
       )}
+      <Rentals />
     </SubViewLayout>
+  );
+}
+
+/** What is rented, with its end, and the way to another device. */
+function Rentals() {
+  const { t } = useTranslation("profile");
+  const { gotoSection } = useSettingsNav();
+  return (
+    <>
+      <RentDevice isList onConnected={() => void useRelayStore.getState().refreshDevices({ force: true })} />
+      <Button variant="outline" className="self-start" onClick={() => gotoSection("connect-device")}>
+        <Plus />
+        {t("connect.bindNew")}
+      </Button>
+    </>
   );
 }
 

@@ -118,6 +118,7 @@ function Handoffs() {
         <rest.AgentSettings />
         <rest.FeedbackHost />
         <rest.OwedSessions />
+        <rest.CloudNotificationBridge />
         <rest.DeviceNameSync />
       </>
     )

@@ -11,6 +11,8 @@ import agentFirst from "./agent.first.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
+import payments from "./payments.json" with { type: "json" };
+import rental from "./rental.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
@@ -42,6 +44,8 @@ export default {
   profile: joined(profileFirst, profile),
   connections,
   credits,
+  payments,
+  rental,
   content,
   store,
   notifications,
