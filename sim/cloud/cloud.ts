@@ -4,6 +4,7 @@ import { Billing } from "./billing/billing.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
+import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
@@ -36,6 +37,8 @@ export type Cloud = {
   crashReports: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
+  /** The agreement about cloud models that holds now. */
+  agreement: string;
 };
 
 export function newCloud(
@@ -56,5 +59,6 @@ export function newCloud(
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
     crashReports: [],
+    agreement: FIRST_AGREEMENT,
   };
 }

@@ -16,6 +16,7 @@ import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
 import { withoutOwner } from "./connectors/custom/custom-connections.ts";
+import { cloudConsent } from "./consent.ts";
 import { crashReports } from "./crash-reports.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
@@ -45,6 +46,7 @@ const families: Family[] = [
   profile,
   security,
   secondFactor,
+  cloudConsent,
   deviceBindings,
   remoteAssistance,
   cloudApi,
@@ -172,6 +174,10 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** As when the makers change the agreement about cloud models. */
+    renewAgreement: (version: string) => {
+      cloud.agreement = version;
+    },
     /** An account as the cloud knows it, to look at. */
     account: (identifier: string) => cloud.accounts.find(identifier),
     isPassword: (identifier: string, password: string) => {

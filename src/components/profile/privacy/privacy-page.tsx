@@ -11,6 +11,7 @@ import {
   useImprovementConsentStore,
 } from "#src/stores/improvement-consent/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { Agreements, CloudModels, YourData } from "./account-data.tsx";
 
 /** What leaves this computer for the makers, and whether it may. */
 export function PrivacyPage() {
@@ -26,6 +27,8 @@ export function PrivacyPage() {
   };
   return (
     <SubViewLayout>
+      <CloudModels />
+      <YourData />
       <InfoPanel title={t("privacy.title")}>
         <ProfileSettingRow
           label={t("privacy.reports")}
@@ -47,6 +50,7 @@ export function PrivacyPage() {
         </p>
       )}
       {!client && <p className="text-footnote text-secondary">{t("privacy.away", { device })}</p>}
+      <Agreements />
     </SubViewLayout>
   );
 }

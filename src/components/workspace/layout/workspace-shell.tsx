@@ -103,6 +103,7 @@ function Handoffs() {
         <rest.ForgottenAccounts />
         <rest.AgentSettings />
         <rest.OwedSessions />
+        <rest.CloudConsent />
         <rest.DeviceNameSync />
       </>
     )

@@ -1,0 +1,105 @@
+import { Cloud, CloudOff } from "lucide-react";
+import { useEffect, useState } from "react";
+import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
+import { useOpenAgreement } from "#src/components/profile/account/agreements/agreements.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { useTranslation } from "#src/i18n/privacy.ts";
+import { type CloudAuthorizationStatus, isCloudAuthorizationUsable } from "#src/services/cloud-consent/index.ts";
+import { sendConsent } from "#src/stores/chat/send/consent.ts";
+import { authorizeCloudModel, fetchCloudAuthorizationStatus } from "#src/stores/cloud-consent/index.ts";
+import { reviewMessage, useConsentQuestion } from "./review-consent.ts";
+
+// Before anything can be sent: whatever part of the application sends it.
+sendConsent.review = reviewMessage;
+
+/** Draws the question about cloud models. It stands once in each window. */
+export function CloudConsent() {
+  const asked = useConsentQuestion((state) => state.asked);
+  useEffect(() => () => useConsentQuestion.getState().asked?.answer(false), []);
+  return (
+    <>
+      {asked && <Question authorization={asked.authorization} onAnswer={asked.answer} />}
+      <AgreementViewer />
+    </>
+  );
+}
+
+type QuestionProps = { authorization: CloudAuthorizationStatus | undefined; onAnswer: (isAllowed: boolean) => void };
+
+function Question({ authorization: first, onAnswer }: QuestionProps) {
+  const { t } = useTranslation(["privacy", "common"]);
+  const openAgreement = useOpenAgreement();
+  const [authorization, setAuthorization] = useState(first);
+  const [busy, setBusy] = useState(false);
+  const [failures, setFailures] = useState(0);
+  const run = async (work: () => Promise<CloudAuthorizationStatus>) => {
+    setBusy(true);
+    try {
+      const next = await work();
+      if (isCloudAuthorizationUsable(next)) return onAnswer(true);
+      setAuthorization(next);
+      setFailures(0);
+    } catch (error) {
+      console.warn("[privacy] the consent to cloud models:", error);
+      setFailures((count) => count + 1);
+    }
+    setBusy(false);
+  };
+  const confirm = () =>
+    run(
+      authorization
+        ? () => authorizeCloudModel(authorization.current_agreement_version)
+        : fetchCloudAuthorizationStatus,
+    );
+  const isUpdated = authorization?.authorization_status === "agreement_outdated";
+  const Icon = authorization ? Cloud : CloudOff;
+  return (
+    <Modal
+      open
+      onClose={() => onAnswer(false)}
+      title={t("cloud.title")}
+      width="max-w-110"
+      closable={!busy}
+      maskClosable={false}
+      keyboard={!busy}
+      footer={
+        <>
+          <Button variant="outline" disabled={busy} onClick={() => onAnswer(false)}>
+            {t("common:cancel")}
+          </Button>
+          <Button busy={busy} onClick={() => void confirm()}>
+            {t(authorization ? "cloud.allow" : "common:retry")}
+          </Button>
+        </>
+      }
+    >
+      <div className="grid gap-3">
+        <Icon aria-hidden className="size-6 text-rest" />
+        {authorization ? (
+          <>
+            <p className="text-small font-semibold">{t(isUpdated ? "cloud.updated" : "cloud.heading")}</p>
+            <p className="text-small text-secondary">{t("cloud.text")}</p>
+            <p className="flex flex-wrap gap-x-4 gap-y-1">
+              <Button variant="link" size="auto" onClick={() => openAgreement("ai-feature-notice")}>
+                {t("agreements.ai-feature-notice")}
+              </Button>
+              <Button variant="link" size="auto" onClick={() => openAgreement("privacy-policy")}>
+                {t("agreements.privacy-policy")}
+              </Button>
+            </p>
+            {failures > 0 && (
+              <p key={failures} role="alert" className="text-footnote text-error">
+                {t("cloud.saveFailed")}
+              </p>
+            )}
+          </>
+        ) : (
+          <p key={failures} role={failures ? "alert" : undefined} className="text-small">
+            {t(failures ? "cloud.stillUnknown" : "cloud.unknown")}
+          </p>
+        )}
+      </div>
+    </Modal>
+  );
+}
