@@ -1,4 +1,3 @@
-import { Cloud, CloudOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
 import { useOpenAgreement } from "#src/components/profile/account/agreements/agreements.ts";
@@ -53,12 +52,11 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
         : fetchCloudAuthorizationStatus,
     );
   const isUpdated = authorization?.authorization_status === "agreement_outdated";
-  const Icon = authorization ? Cloud : CloudOff;
   return (
     <Modal
       open
       onClose={() => onAnswer(false)}
-      title={t("cloud.title")}
+      title={t(authorization ? (isUpdated ? "cloud.updated" : "cloud.heading") : "cloud.title")}
       width="max-w-110"
       closable={!busy}
       maskClosable={false}
@@ -75,10 +73,8 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
       }
     >
       <div className="grid gap-3">
-        <Icon aria-hidden className="size-6 text-rest" />
         {authorization ? (
           <>
-            <p className="text-small font-semibold">{t(isUpdated ? "cloud.updated" : "cloud.heading")}</p>
             <p className="text-small text-secondary">{t("cloud.text")}</p>
             <p className="flex flex-wrap gap-x-4 gap-y-1">
               <Button variant="link" size="auto" onClick={() => openAgreement("ai-feature-notice")}>

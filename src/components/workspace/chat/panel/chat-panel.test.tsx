@@ -8,6 +8,12 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { ChatPanel } from "./chat-panel.tsx";
 
+// There is no cloud here that could tell what its user agreed to.
+vi.mock("#src/components/privacy/review-consent.ts", () => ({
+  reviewCloudConsent: () => true,
+  reviewMessage: () => true,
+}));
+
 test("what is sent from a new chat is in sight until the device is found, and keeps nobody from beginning another", async () => {
   await chatForTest();
   const connected = useConnectionStore.getState();
