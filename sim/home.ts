@@ -17,6 +17,7 @@ import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
+import { trackingSettings } from "./cloud/tracking/gateway.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -173,6 +174,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
+    ...trackingSettings(gateways.Global),
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
@@ -210,6 +212,9 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       const token = randomUUID();
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
+    },
+    notifyOwner: (...told) => {
+      for (const cloud of clouds) cloud.notifyOwner(...told);
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),

@@ -2,7 +2,7 @@ import { request } from "node:http";
 import { readFile } from "node:fs/promises";
 import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { CLOUD_PROXY_PREFIXES, TILES_MARK } from "#shared/cloud-addresses.ts";
+import { CLOUD_PROXY_PREFIXES, PORTALS_MARK, TILES_MARK, TRACKING_MARK } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
@@ -11,6 +11,7 @@ import { pageFileHeaders } from "#shared/page-files.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
+import { simulatedGateway } from "./cloud/tracking/gateway.ts";
 import { mapTemplates } from "./map-tiles.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
 import { ownPages } from "./http/own-pages.ts";
@@ -29,6 +30,8 @@ export async function servePages(
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
     [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
+    [TRACKING_MARK]: JSON.stringify(simulatedGateway(gateways.Global)),
+    [PORTALS_MARK]: JSON.stringify(gateways),
     [TILES_MARK]: JSON.stringify(mapTemplates(gateways)),
   };
   const at = (port: number) =>

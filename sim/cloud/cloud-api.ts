@@ -23,8 +23,6 @@ export const cloudApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
     return { record: { ...details, id: entry.id, created_at: new Date(entry.createdAt * 1000).toISOString() } };
   }),
 
-  // Nobody has switched a notice off yet.
-  route("GET", "/v1/api/notifications/preferences", noBody, () => ({ items: [] })),
   // Nobody rents a device in the cloud here.
   route("GET", "/v1/api/cloudhost/my-hosts", noBody, () => ({ hosts: [] })),
   route("GET", "/v1/api/cloudhost/subscriptions", noBody, () => ({ subscriptions: [], total: 0 })),

@@ -8,6 +8,7 @@ import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
@@ -33,8 +34,13 @@ export type Cloud = {
   connectors: Connectors;
   billing: Billing;
   customConnections: CustomConnections;
+  notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
+  /** Of how long things took. */
+  figures: ({ raw: string } & Record<string, unknown>)[];
+  /** What users without a device have used. */
+  tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
   /** The agreement about cloud models that holds now. */
@@ -58,7 +64,10 @@ export function newCloud(
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
+    notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
     agreement: FIRST_AGREEMENT,
+    figures: [],
+    tracked: [],
   };
 }

@@ -121,6 +121,14 @@ const creditBook = record({
 });
 export type CreditBook = ReadBy<typeof creditBook>;
 
+const noticeFeed = record({
+  owner: filledText(64),
+  /** The newest first. */
+  items: list(plainRecord),
+  preferences: list(plainRecord),
+});
+export type NoticeFeed = ReadBy<typeof noticeFeed>;
+
 /** All that a cloud remembers from one run to the next. The one usable secret in it is that of authenticators. */
 export const cloudState = record({
   accounts: list(account),
@@ -134,6 +142,7 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -146,5 +155,6 @@ export const emptyState = (): CloudState => ({
   connections: [],
   connectionsBegun: [],
   creditBooks: [],
+  noticeFeeds: [],
   customConnections: [],
 });

@@ -23,5 +23,7 @@ export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";
+export { NoticeBell } from "./notices/notice-bell.tsx";
+export { NoticeLinks } from "./notices/notice-links.ts";
 export { RailTransfers, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";
 export { CreditsFigure } from "#src/components/profile/credits/credits-figure.tsx";

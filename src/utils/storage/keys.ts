@@ -33,6 +33,8 @@ export const STORAGE_KEYS = {
   rightWorkspaces: "morvane_right_workspaces",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   notificationPreferences: "morvane_notification_preferences",
+  improvementPlan: "morvane_improvement_plan",
+  toldNotices: "morvane_told_notices",
   lastSelectedModels: "morvane_last_selected_models",
   skillInstallNewSession: "morvane_skill_install_new_session",
   workspaceShortcutGuideSeen: "morvane_workspace_shortcut_guide_seen",

@@ -52,11 +52,15 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   ...(desktop()?.portableMemory && {
     memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+    "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
   }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
+  "notification-settings": page(
+    async () => (await import("../notifications/notification-settings-page.tsx")).NotificationSettingsPage,
+  ),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
 };
 
