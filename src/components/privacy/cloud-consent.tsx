@@ -6,7 +6,11 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/privacy.ts";
 import { type CloudAuthorizationStatus, isCloudAuthorizationUsable } from "#src/services/cloud-consent/index.ts";
 import { sendConsent } from "#src/stores/chat/send/consent.ts";
-import { authorizeCloudModel, fetchCloudAuthorizationStatus } from "#src/stores/cloud-consent/index.ts";
+import {
+  authorizeCloudModel,
+  fetchCloudAuthorizationStatus,
+  prepareForMessage,
+} from "#src/stores/cloud-consent/index.ts";
 import { reviewMessage, useConsentQuestion } from "./review-consent.ts";
 
 // Before anything can be sent: whatever part of the application sends it.
@@ -15,7 +19,16 @@ sendConsent.review = reviewMessage;
 /** Draws the question about cloud models. It stands once in each window. */
 export function CloudConsent() {
   const asked = useConsentQuestion((state) => state.asked);
-  useEffect(() => () => useConsentQuestion.getState().asked?.answer(false), []);
+  useEffect(() => {
+    const onInput = ({ target }: Event) => {
+      if (target instanceof HTMLTextAreaElement || (target as HTMLElement).isContentEditable) prepareForMessage();
+    };
+    document.addEventListener("input", onInput);
+    return () => {
+      document.removeEventListener("input", onInput);
+      useConsentQuestion.getState().asked?.answer(false);
+    };
+  }, []);
   return (
     <>
       {asked && <Question authorization={asked.authorization} onAnswer={asked.answer} />}

@@ -79,3 +79,13 @@ export function mayUseCloudModels(): boolean {
   if (age > FRESH_MS) fetchCloudAuthorizationStatus().catch(() => {});
   return true;
 }
+
+let preparedAt = -Infinity;
+/** For whoever begins to write: what the cloud says is known by the time the message is sent. */
+export function prepareForMessage(): void {
+  const { known } = useKnown.getState();
+  const now = performance.now();
+  if ((known && Date.now() - known.at < FRESH_MS) || now - preparedAt < FRESH_MS) return;
+  preparedAt = now;
+  fetchCloudAuthorizationStatus().catch(() => {});
+}
