@@ -13,10 +13,7 @@ import {
 } from "#src/stores/cloud-consent/index.ts";
 import { reviewMessage, useConsentQuestion } from "./review-consent.ts";
 
-// Before anything can be sent: whatever part of the application sends it.
-sendConsent.review = reviewMessage;
-
-/** Draws the question about cloud models. It stands once in each window. */
+/** Asks before any part of the application sends a message to a cloud model. It stands once in each window. */
 export function CloudConsent() {
   const asked = useConsentQuestion((state) => state.asked);
   useEffect(() => {
@@ -24,7 +21,10 @@ export function CloudConsent() {
       if (target instanceof HTMLTextAreaElement || (target as HTMLElement).isContentEditable) prepareForMessage();
     };
     document.addEventListener("input", onInput);
+    const { review } = sendConsent;
+    sendConsent.review = reviewMessage;
     return () => {
+      sendConsent.review = review;
       document.removeEventListener("input", onInput);
       useConsentQuestion.getState().asked?.answer(false);
     };

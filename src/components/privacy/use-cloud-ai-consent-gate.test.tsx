@@ -1,5 +1,5 @@
 import { renderHook } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
 import { authorizeCloudModel, revokeCloudModel } from "#src/stores/cloud-consent/index.ts";
 import { toChatModel } from "#src/stores/workspace/models/chat-model.ts";
@@ -65,4 +65,13 @@ test("a yes holds until it is taken back or the agreement changes, and an answer
     0,
     ["sent", "sent", "missing, sent: false", "agreement_outdated, sent: false", "unknown, sent: false"],
   ]);
+});
+
+test("a window that was closed while it got new tokens keeps no message of the others back", async () => {
+  const { cloud } = await signedIn();
+  await authorizeCloudModel("2026-10");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  cloud.fail("POST /api/vorn/v1/auth/refresh", { code: "unauthorized", reason: "INVALID_GRANT" });
+  expect(await outcome()).toBe("sent");
 });

@@ -1,7 +1,7 @@
 import { flag, isRecord, nullable, optional, or, readJson, record, text, type ReadBy } from "#shared/readers.ts";
 import { qcapFetch } from "#src/utils/qcap/index.ts";
 import { getSessionEpoch, requireSameSession } from "#src/utils/session/index.ts";
-import { getAiAccessTokenOptional } from "../account/index.ts";
+import { ensureAiCloudSession, getAiAccessTokenOptional } from "../account/index.ts";
 
 const CLOUD = "/api/vorn/v1/cloud";
 const CLOUD_AUTH_TIMEOUT_MS = 15_000;
@@ -52,7 +52,8 @@ export const isCloudAuthorizationUsable = ({ authorized, authorization_status }:
 
 async function ask(method: string, path: string, body?: Record<string, unknown>): Promise<CloudAuthorizationStatus> {
   const epoch = getSessionEpoch();
-  const token = await getAiAccessTokenOptional();
+  let token = await getAiAccessTokenOptional();
+  if (!token && (await ensureAiCloudSession())) token = await getAiAccessTokenOptional();
   const response = await qcapFetch(method, CLOUD + path, {
     headers: {
       ...(token && { Authorization: `Bearer ${token}` }),

@@ -15,13 +15,13 @@ const FRESH_MS = 60_000;
 const LONGEST_MS = 10 * 60_000;
 
 type Known = { status: CloudAuthorizationStatus; at: number } | undefined;
-const useKnown = create<{ known: Known }>(() => ({ known: undefined }));
+export const useCloudConsentStore = create<{ known: Known }>(() => ({ known: undefined }));
 
 /** Grows whenever something may have changed: what was asked for before says nothing then. */
 let generation = 0;
 const forget = () => {
   generation += 1;
-  useKnown.setState({ known: undefined });
+  useCloudConsentStore.setState({ known: undefined });
 };
 subscribeSessionEpochBoundary(forget);
 
@@ -43,7 +43,7 @@ export function fetchCloudAuthorizationStatus(): Promise<CloudAuthorizationStatu
   return reading.run(`${getSessionEpoch()} ${asked}`, async () => {
     const status = await readCloudAuthorization();
     if (generation !== asked) throw new SessionBoundaryError();
-    useKnown.setState({ known: { status, at: Date.now() } });
+    useCloudConsentStore.setState({ known: { status, at: Date.now() } });
     return status;
   });
 }
@@ -57,7 +57,7 @@ async function change(work: () => Promise<CloudAuthorizationStatus>): Promise<Cl
     if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
     // Whoever has read it meanwhile may have got the state before.
     forget();
-    useKnown.setState({ known: { status, at: Date.now() } });
+    useCloudConsentStore.setState({ known: { status, at: Date.now() } });
     return status;
   } finally {
     otherWindows.tell("changed");
@@ -69,11 +69,12 @@ export const authorizeCloudModel = (agreementVersion: string): Promise<CloudAuth
 export const revokeCloudModel = (): Promise<CloudAuthorizationStatus> => change(() => revokeCloudAuthorization());
 
 /** What is known of it, for a page. */
-export const useCloudAuthorization = (): CloudAuthorizationStatus | undefined => useKnown(({ known }) => known?.status);
+export const useCloudAuthorization = (): CloudAuthorizationStatus | undefined =>
+  useCloudConsentStore(({ known }) => known?.status);
 
 /** True when a message may leave at once. It never says so without the cloud's own word. */
 export function mayUseCloudModels(): boolean {
-  const { known } = useKnown.getState();
+  const { known } = useCloudConsentStore.getState();
   const age = known ? Date.now() - known.at : Infinity;
   if (!known || !isCloudAuthorizationUsable(known.status) || age < 0 || age > LONGEST_MS) return false;
   if (age > FRESH_MS) fetchCloudAuthorizationStatus().catch(() => {});
@@ -83,7 +84,7 @@ export function mayUseCloudModels(): boolean {
 let preparedAt = -Infinity;
 /** For whoever begins to write: what the cloud says is known by the time the message is sent. */
 export function prepareForMessage(): void {
-  const { known } = useKnown.getState();
+  const { known } = useCloudConsentStore.getState();
   const now = performance.now();
   if ((known && Date.now() - known.at < FRESH_MS) || now - preparedAt < FRESH_MS) return;
   preparedAt = now;
