@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
+import { FIRST_AGREEMENT } from "./cloud/consent.ts";
 import type { SessionSeed } from "./cloud/tokens.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
@@ -8,7 +9,11 @@ import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
-const shared = { password: "tolv-demo-1", fixedCode: "246810" };
+const shared = {
+  password: "tolv-demo-1",
+  fixedCode: "246810",
+  cloudConsent: { version: FIRST_AGREEMENT, at: "2026-10-04T08:00:00.000Z" },
+};
 
 /** Who can sign in to a fresh home. The password is no secret. */
 export const seededAccounts: Record<Region, AccountSeed & typeof shared> = {

@@ -6,6 +6,7 @@ import { CloudHosts, type StartHost } from "./cloud-hosts/cloud-hosts.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
+import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
@@ -46,6 +47,8 @@ export type Cloud = {
   tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
+  /** The agreement about cloud models that holds now. */
+  agreement: string;
 };
 
 export function newCloud(
@@ -72,6 +75,7 @@ export function newCloud(
     customConnections: new CustomConnections(of.state, of.now),
     notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
+    agreement: FIRST_AGREEMENT,
     figures: [],
     tracked: [],
   };

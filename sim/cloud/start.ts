@@ -19,6 +19,7 @@ import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
 import { withoutOwner } from "./connectors/custom/custom-connections.ts";
+import { cloudConsent } from "./consent.ts";
 import { crashReports } from "./crash-reports.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
@@ -53,6 +54,7 @@ const families: Family[] = [
   profile,
   security,
   secondFactor,
+  cloudConsent,
   deviceBindings,
   cloudHostApi,
   remoteAssistance,
@@ -194,6 +196,10 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** As when the makers change the agreement about cloud models. */
+    renewAgreement: (version: string) => {
+      cloud.agreement = version;
+    },
     /** What was used without a device, as the makers' gateway has unlocked it. */
     tracked: cloud.tracked,
     /** How long things took, as the makers were told. */

@@ -34,6 +34,8 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** The agreement about cloud models to which its owner has said yes. */
+  cloudConsent: optional(record({ version: text(100), at: text(64) })),
   /** How the home's start-up announces it. */
   announcedAs: optional(text(320)),
   /** What the last start-up has announced holds beside what its owner had changed before. */

@@ -16,6 +16,7 @@ export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
+export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";
 export { FirmwareOffers } from "#src/components/profile/devices/firmware/firmware-offers.tsx";
 export { CameraRecordingBanner } from "./camera/recording-banner.tsx";

@@ -12,6 +12,7 @@ import {
 } from "#src/stores/improvement-consent/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Agreements, CloudModels, YourData } from "./account-data.tsx";
 
 /** What leaves this computer for the makers, and whether it may. */
 export function PrivacyPage() {
@@ -28,6 +29,8 @@ export function PrivacyPage() {
   };
   return (
     <SubViewLayout>
+      <CloudModels />
+      <YourData />
       <InfoPanel title={t("privacy.title")}>
         <ProfileSettingRow
           label={t("privacy.reports")}
@@ -52,6 +55,7 @@ export function PrivacyPage() {
       <InfoPanel>
         <SettingsNavigationRow label={t("clearCache.title")} onClick={() => gotoSection("clear-cache")} />
       </InfoPanel>
+      <Agreements />
     </SubViewLayout>
   );
 }

@@ -119,6 +119,7 @@ function Handoffs() {
         <rest.FeedbackHost />
         <rest.OwedSessions />
         <rest.CloudNotificationBridge />
+        <rest.CloudConsent />
         <rest.DeviceNameSync />
       </>
     )

@@ -8,6 +8,7 @@ import chat from "./chat.json" with { type: "json" };
 import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import agentFirst from "./agent.first.json" with { type: "json" };
+import privacy from "./privacy.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
@@ -41,6 +42,7 @@ export default {
   auth: joined(authFirst, auth),
   chat: joined(chatFirst, chat),
   agent: joined(agentFirst, agent),
+  privacy,
   profile: joined(profileFirst, profile),
   connections,
   credits,
