@@ -176,6 +176,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get messengers() {
       return messengersOf(device);
+    },
     get logs() {
       return logsOf(device);
     },

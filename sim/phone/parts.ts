@@ -20,5 +20,4 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, clock];
-export const phoneParts: readonly PhonePart[] = [authenticator, cashier, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, cashier, clock];
