@@ -48,6 +48,11 @@ export type TileSourceName = keyof typeof TILE_SETTINGS;
 /** What a page in a plain browser reads of them. */
 export const TILES_MARK = "map-tiles";
 
+/** Below this name every device has its public address. */
+export const TUNNEL_DOMAIN_SETTING = "MORVANE_TUNNEL_DOMAIN";
+/** What a page in a plain browser reads of it. */
+export const TUNNEL_DOMAIN_MARK = "tunnel-domain";
+
 const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
 
 const setting = (service: "GATEWAY" | "API" | "AI" | "IOT" | "PORTAL", region: Region) =>
@@ -102,6 +107,7 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   demoAccounts?: DemoAccounts;
   /** In place of the usual services. */
   tiles?: Partial<Record<TileSourceName, string>>;
+  tunnelDomain?: string;
   /** Absent where nothing is sent there. */
   tracking?: TrackingGateway;
 };
@@ -116,10 +122,12 @@ export function cloudsForPages(settings: Settings): PageClouds {
     const template = settings[key]?.trim();
     return template ? [[name, template]] : [];
   });
+  const tunnelDomain = settings[TUNNEL_DOMAIN_SETTING]?.trim().toLowerCase();
   const tracking = readTracking(
     Object.fromEntries(Object.entries(TRACKING_SETTINGS).map(([name, key]) => [name, settings[key]?.trim()])),
   );
   return {
+    ...(tunnelDomain && { tunnelDomain }),
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),

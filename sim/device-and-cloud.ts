@@ -6,6 +6,8 @@ import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
 import type { PcNodes } from "./device/pc-node/nodes.ts";
+import type { Onboarding } from "./device/messengers/sessions.ts";
+import type { Messengers } from "./device/messengers/store.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
@@ -61,6 +63,8 @@ export type DeviceOptions = {
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
   schedules?: boolean;
+  /** Whether they answer on messengers from the start. */
+  messengers?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -131,6 +135,10 @@ export type SimulatedDevice = {
   readonly computer: PcNodes;
   /** A site that only the owner's computer reaches. */
   librarySite: () => Promise<string>;
+  /** On which messengers its agents answer. */
+  readonly messengers: Messengers;
+  /** Messengers that are being set up by a scan. */
+  readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -6,6 +6,7 @@ import {
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
   TILE_SETTINGS,
+  TUNNEL_DOMAIN_SETTING,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
@@ -21,6 +22,7 @@ import { trackingSettings } from "./cloud/tracking/gateway.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
+import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
 import { layFiles } from "./device/files/folder.ts";
@@ -177,6 +179,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     ...trackingSettings(gateways.Global),
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
+    [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",

@@ -60,6 +60,7 @@ type DeviceSeed = {
   clientAccess?: boolean;
   meetings?: number;
   schedules?: boolean;
+  messengers?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
@@ -75,6 +76,7 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     meetings: 3000,
     schedules: true,
+    messengers: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
     madeFiles: { ...familyFiles, ...documents },
@@ -84,5 +86,6 @@ export const seededDevices: DeviceSeed[] = [
     scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
     lan: false,
     clientAccess: false,
+    messengers: true,
   },
 ];

@@ -24,6 +24,8 @@ import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
 import { librarySiteOf } from "./pc-node/library-site.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
+import { onboardingOf } from "./messengers/sessions.ts";
+import { messengersOf } from "./messengers/store.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -50,6 +52,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
     schedules: options.schedules ?? false,
+    messengers: options.messengers ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -160,6 +163,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get onboarding() {
+      return onboardingOf(device);
+    },
+    get messengers() {
+      return messengersOf(device);
     },
     get agentHomes() {
       return agentHomesOf(device);

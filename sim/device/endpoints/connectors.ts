@@ -52,6 +52,4 @@ export const connectorEndpoints: Endpoint[] = [
     return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
   }),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
-  endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
-  endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
 ];

@@ -7,6 +7,7 @@ import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
+import { channelEndpoints } from "./channels.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
@@ -36,6 +37,7 @@ import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
+import { tunnelGrantEndpoints } from "./tunnel-grant.ts";
 
 /** Answered to anybody. */
 export const openEndpoints: readonly Endpoint[] = gatewayEndpoints;
@@ -47,7 +49,9 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...connectorEndpoints,
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
+  ...tunnelGrantEndpoints,
   ...channelSetupEndpoints,
+  ...channelEndpoints,
   ...albumEndpoints,
   ...platformActionEndpoints,
   ...nativeAppEndpoints,

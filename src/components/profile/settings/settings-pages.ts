@@ -50,8 +50,13 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
+  im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
   ...(desktop()?.portableMemory && {
     memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+    "memory-apps": page(async () => (await import("../devices/memory/exclusions/apps-page.tsx")).ExcludedAppsPage),
+    "memory-titles": page(
+      async () => (await import("../devices/memory/exclusions/titles-page.tsx")).ExcludedTitlesPage,
+    ),
     "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
   }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),

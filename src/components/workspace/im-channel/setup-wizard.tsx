@@ -1,0 +1,41 @@
+import { useState } from "react";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import { keysOf } from "#src/utils/im-channel/keys/platform-keys.ts";
+import type { PlatformConfig } from "#src/utils/im-channel/platforms.ts";
+import { serviceForPlatform } from "#src/utils/im-channel/scan/services.ts";
+import type { ChannelAgent } from "#src/utils/im-channel/states.ts";
+import { KeyWizard } from "./keys/key-wizard.tsx";
+import { ScanFirstWizard } from "./scan/scan-first-wizard.tsx";
+
+type SetupWizardProps = {
+  platform: PlatformConfig;
+  agent: ChannelAgent;
+  /** The channel that is signed in anew. */
+  channel?: IMChannel | undefined;
+  onClose: () => void;
+};
+
+export const canSetUp = (platform: PlatformConfig): boolean =>
+  serviceForPlatform(platform) !== undefined || keysOf(platform.id) !== undefined;
+
+/** The way in which this messenger is connected. */
+export function SetupWizard({ platform, agent, channel, onClose }: SetupWizardProps) {
+  const service = serviceForPlatform(platform);
+  const [isTyped, setTyped] = useState(service === undefined || needsOwnerOnly(platform, channel));
+  if (isTyped || !service) {
+    const target = { platform, agentId: agent.id, agentName: agent.name, channel };
+    return <KeyWizard target={target} onClose={onClose} />;
+  }
+  return (
+    <ScanFirstWizard
+      target={{ service, agentId: agent.id, channel }}
+      agentName={agent.name}
+      onType={keysOf(platform.id) && (() => setTyped(true))}
+      onClose={onClose}
+    />
+  );
+}
+
+/** Its key works. Only a code is missing with which the bot gets to know its owner. */
+const needsOwnerOnly = ({ pairing }: PlatformConfig, channel: IMChannel | undefined): boolean =>
+  pairing === "code" && channel?.status === "online" && !channel.paired_owner;
