@@ -7,6 +7,7 @@ export { auth } from "./auth/auth.ts";
 export { authorizationPages } from "./connectors/authorization-pages.ts";
 export { connectors } from "./connectors/deep-link.ts";
 export { connectorWebSessions } from "./connectors/web-sign-in/feature.ts";
+export { computerControl } from "./computer-control/feature.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { diagnostics } from "./diagnostics/feature.ts";

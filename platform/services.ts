@@ -29,6 +29,10 @@ export type MessageQuestion = {
   parent?: ShellWindow | undefined;
   /** What the user has to read whole before the answer; scrolls in a box of its own. */
   text?: string | undefined;
+  /**
+   * For what can't be taken back: no button stands out, and all but `cancel` wait until the end of the text was in view.
+   */
+  cautious?: boolean | undefined;
   /** When this is aborted the question goes away and counts as cancelled. */
   signal?: AbortSignal | undefined;
 };

@@ -8,6 +8,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { PcNodes } from "./device/pc-node/nodes.ts";
 import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
 import type { logsOf } from "./device/endpoints/diagnostics.ts";
@@ -149,6 +150,10 @@ export type SimulatedDevice = {
   /** What it knows of its first talk with its owner, and how it leads that. */
   readonly guide: ReturnType<typeof guideOf>;
   readonly schedules: ScheduleStore;
+  /** The owner's computer, as the device's agents reach it. */
+  readonly computer: PcNodes;
+  /** A site that only the owner's computer reaches. */
+  librarySite: () => Promise<string>;
   /** On which messengers its agents answer. */
   readonly messengers: Messengers;
   /** Messengers that are being set up by a scan. */

@@ -214,6 +214,9 @@ function settingsFor(
 
 /** Stand-ins for what an installation brings along, unless somebody has the real ones. */
 const outsidePrograms = () => ({
+  // Agents run scripts and use other programs by the ways of this system, which Linux has, too.
+  MORVANE_DESKTOP_SYSTEM:
+    process.env["MORVANE_DESKTOP_SYSTEM"] ?? (process.platform === "linux" ? "darwin" : process.platform),
   MORVANE_QUARN_BIN: process.env["MORVANE_QUARN_BIN"] ?? join(import.meta.dirname, "agents/quarn.ts"),
   MORVANE_AGENT_EXPORT_BIN:
     process.env["MORVANE_AGENT_EXPORT_BIN"] ?? join(import.meta.dirname, "agents/agent-export.ts"),

@@ -10,7 +10,9 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 export type Part = { name: string; from: string[]; build: () => Promise<unknown> };
 
 const hostEntries = () =>
-  globSync(["main/main.ts", "main/**/*.worker.ts", "transfer-sidecar/transfer-sidecar.ts"], { cwd: root });
+  globSync(["main/main.ts", "main/**/*.worker.ts", "platform/**/*.worker.ts", "transfer-sidecar/transfer-sidecar.ts"], {
+    cwd: root,
+  });
 
 const parts: Part[] = [
   {

@@ -10,6 +10,7 @@ const programs: Record<string, string> = {
   pulseaudio: "pulseaudio",
   pactl: "pulseaudio-utils",
   xterm: "xterm",
+  zsh: "zsh",
   // Brings what programs show to assistive ones. It lies beside the folders that are searched.
   "../libexec/at-spi-bus-launcher": "at-spi2-core",
 };

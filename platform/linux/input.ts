@@ -14,13 +14,34 @@ const UNICODE = 0x1000000;
 /** Programs need a moment to learn of new keys, and would type the old letter before. */
 const KEYS_LEARNT = 200;
 
+/** Keys that the first keyboards didn't have, by their numbers here. */
+const LATER_KEYS: Record<string, number> = {
+  Home: 102,
+  ArrowUp: 103,
+  PageUp: 104,
+  ArrowLeft: 105,
+  ArrowRight: 106,
+  End: 107,
+  ArrowDown: 108,
+  PageDown: 109,
+  Insert: 110,
+  Delete: 111,
+  Meta: 125,
+};
+
+/** Hears of each thing that is sent, and ends the work by an error when something else came between. */
+export type InputGuard = { sends(kind: number, detail: number): void; check(): void };
+
 /** Moves the mouse and types, as the user would. */
-export async function xInput(server: XServer): Promise<Input> {
+export async function xInput(server: XServer, guard?: InputGuard): Promise<Input> {
   const test = await server.extension("xtest");
-  const send = (kind: number, detail: number, { x, y }: Point = { x: 0, y: 0 }) =>
+  const send = (kind: number, detail: number, { x, y }: Point = { x: 0, y: 0 }) => {
+    guard?.sends(kind, detail);
     test["FakeInput"]?.(kind, detail, 0, server.root, x, y);
+  };
   const sent = () => server.ask("GetInputFocus");
   const moveTo = async (at: Point) => {
+    guard?.check();
     send(MOVE, 0, at);
     await sent();
     await pause(30);
@@ -71,10 +92,11 @@ export async function xInput(server: XServer): Promise<Input> {
     },
     async press(names) {
       const keys = names.map((name) => {
-        const code = keyCode(name);
+        const code = keyCode(name) ?? LATER_KEYS[name];
         if (code === undefined) throw new Error(`there is no key "${name}"`);
         return code + X_KEY_OFFSET;
       });
+      guard?.check();
       for (const key of keys) send(KEY_DOWN, key);
       for (const key of keys.toReversed()) send(KEY_UP, key);
       await sent();
@@ -93,6 +115,7 @@ export async function xInput(server: XServer): Promise<Input> {
         await sent();
         if (lent.size) await pause(KEYS_LEARNT);
         for (const { key, isUpper } of keys) {
+          guard?.check();
           tap(key, isUpper ? shift : undefined);
           await sent();
           await pause(10);

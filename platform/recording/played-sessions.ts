@@ -13,7 +13,9 @@ export class PlayedForeignPage implements ForeignPage {
   readonly size: Size | undefined;
   readonly session: PlayedSession;
   /** What the browser answers to commands; others answer an empty record. */
-  readonly answers = new Map<string, (parameters: Parameters) => unknown>();
+  readonly answers = new Map<string, (parameters: Parameters) => unknown>([
+    ["Page.getFrameTree", () => ({ frameTree: { frame: { id: "main", loaderId: "1" } } })],
+  ]);
   readonly #events = new Emitter<Events>(() => {});
   readonly #protocolEvents = new Emitter<Record<string, Parameters>>(() => {});
   readonly #note: Note;

@@ -8,6 +8,7 @@ export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
 export { authorizationCalls, connectorCallbackCalls, connectorWebSessionCalls } from "./connector-calls.ts";
 export { credentialCalls } from "./credential-calls.ts";
+export { browserHostCalls, pcFileHostCalls, pcTaskHostCalls, pcUIHostCalls } from "./computer-calls.ts";
 export { crashReportCalls } from "./diagnostic-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";

@@ -91,6 +91,30 @@ const operations = [
       return done;
     },
   ),
+  // What an agent asks of the owner's computer. Answers what that said.
+  route(
+    "POST",
+    "/computer",
+    record({
+      sn: given(filledText()),
+      action: filledText(64),
+      params: given(plainRecord),
+      session: given(filledText()),
+      withinMs: given(count),
+    }),
+    async ({ body: { sn, action, ...wish } }, { devices }) => {
+      const device = sn === null ? devices.find(({ computer }) => computer.node) : devices.find((one) => one.sn === sn);
+      if (!device?.computer.node) return refused(404, "no computer is connected");
+      const { params = {}, ...how } = withoutNulls(wish);
+      const site = await device.librarySite();
+      const named = JSON.parse(JSON.stringify(params).replaceAll("{library}", site)) as Record<string, unknown>;
+      return { status: 200, json: await device.computer.command(action, { ...how, params: named }) };
+    },
+  ),
+  route("GET", "/computer", noBody, (_asked, { devices }) => ({
+    status: 200,
+    json: devices.flatMap(({ sn, computer }) => (computer.node ? [{ sn, ...computer.node, sent: computer.sent }] : [])),
+  })),
   // What an agent writes down by itself, and how the device makes and deletes agents.
   route(
     "POST",

@@ -24,6 +24,8 @@ import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
 import { guideOf } from "./guide.ts";
 import { recall } from "./memory.ts";
+import { librarySiteOf } from "./pc-node/library-site.ts";
+import { pcNodesOf } from "./pc-node/nodes.ts";
 import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
 import { firmwareOf } from "./firmware/service.ts";
@@ -189,6 +191,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     get schedules() {
       return schedulesOf(device);
     },
+    computer: pcNodesOf(device),
+    librarySite: () => librarySiteOf(device),
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);
       if (!session || session.live) return false;

@@ -2,10 +2,12 @@ import { FIRMWARE_PORT } from "#shared/device-ports.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener, Service } from "../http/serve.ts";
+import { watchersOf } from "./browser/sessions.ts";
 import { acceptSockets } from "./chat/accept.ts";
 import type { Device, Way } from "./device.ts";
 import { firmwareGate } from "./firmware/gate.ts";
 import { gate } from "./gate.ts";
+import { pcNodesOf } from "./pc-node/nodes.ts";
 
 /** Packages with apps are long. */
 const LONGEST_BODY = 512 * 1024 * 1024;
@@ -50,6 +52,8 @@ export async function openWay(device: Device, way: Way): Promise<OpenWay> {
         socket.close(1000);
         socket.terminate();
       }
+      for (const [socket, taken] of watchersOf(device)) if (taken === way) socket.terminate();
+      pcNodesOf(device).leave(way);
       await Promise.all([api.close(), firmware.close()]);
     },
   };

@@ -228,14 +228,27 @@ test("a browser tab that the agent hands over can be seen and used, until the us
   await composer.fill("book it");
   await page.keyboard.press("Enter");
   const screen = beside.locator("canvas");
-  /** The colour of a pixel on the button, which only the first page has. */
-  const button = () =>
-    screen.evaluate((canvas: HTMLCanvasElement) =>
-      canvas.getContext("2d")!.getImageData(50, 610, 1, 1).data.slice(0, 3).join(),
-    );
+  /** Where a place of the drawn page is now: it fills the panel from its top, whatever that measures. */
+  const place = async (x: number, y: number) => {
+    const { x: left, y: top, width, height } = (await screen.boundingBox())!;
+    const scale = Math.max(width / 560, height / 880);
+    const at = { x: x * scale - (560 * scale - width) / 2, y: y * scale };
+    return { at, onScreen: [left + at.x, top + at.y] as const };
+  };
+  /** The colour of a pixel on the button, which only the first page has. Undefined unless it is drawn pixel by pixel. */
+  const button = async () => {
+    const { at } = await place(120, 610);
+    return screen.evaluate((canvas: HTMLCanvasElement, { x, y }) => {
+      if (canvas.width !== canvas.parentElement!.clientWidth) return undefined;
+      return canvas.getContext("2d")!.getImageData(x, y, 1, 1).data.slice(0, 3).join();
+    }, at);
+  };
   await expect.poll(button).toBe("47,93,80");
-  const box = (await screen.boundingBox())!;
-  await page.mouse.click(box.x + box.width * 0.2, box.y + (box.height * 625) / 880);
+  home.devices[0]!.drop({ how: "cut", socket: "all" });
+  await page.getByText("The picture broke off").waitFor();
+  await page.setViewportSize({ width: 1100, height: 700 });
+  await expect.poll(button).toBe("47,93,80");
+  await page.mouse.click(...(await place(120, 625)).onScreen);
   await expect.poll(button).toBe("247,245,239");
 
   await page.reload();

@@ -1,23 +1,13 @@
 import { cp, mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { PHONE_PHOTO } from "../support/phone-photo.ts";
 import { openPhotos } from "./open-photos.ts";
-
-/** As phones write them: the left half is red, the right one blue. */
-const PHONE_PHOTO = [
-  "AAAAHGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZgAAAa1tZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAA",
-  "AAAAACAAAAEGlkYXQAAAAAAEAAMAAAADhpbG9jAQAAAERAAAIAAQAAAAAAAAHRAAEAAAAAAAAAUgACAAEAAAAAAAAAAQAAAAAAAAAIAAAAOGlp",
-  "bmYAAAAAAAIAAAAVaW5mZQIAAAEAAQAAaHZjMQAAAAAVaW5mZQIAAAAAAgAAZ3JpZAAAAADYaXBycAAAALZpcGNvAAAAdmh2Y0MBA3AAAAAAAA",
-  "AAAAAe8AD8/fj4AAAPAyAAAQAYQAEMAf//A3AAAAMAkAAAAwAAAwAeugJAIQABACpCAQEDcAAAAwCQAAADAAADAB6gIIEFlurkprm4EBAwIAAA",
-  "AwAgAAADACEiAAEABkQBwXPAiQAAABRpc3BlAAAAAAAAAEAAAABAAAAAFGlzcGUAAAAAAAAAQAAAADAAAAAQcGl4aQAAAAADCAgIAAAAGmlwbW",
-  "EAAAAAAAAAAgABAoECAAICA4QAAAAaaXJlZgAAAAAAAAAOZGltZwACAAEAAQAAAFptZGF0AAAATigBrxOA9SeBP//QFR/+8jnh+QHsxP/6/SqP",
-  "6ECX/5jDHbgMadPZ88g5+n5ZKFWoQ7B1guKO9qJK6HgXb2CJyJOirRjIVA0I+ujIFtCduA==",
-].join("");
 
 test("a photo of a phone shows without the device's copy; the one in view goes into albums and folders, and leads to those like it", async () => {
   const { page, grid, folder } = await openPhotos(1000);
   page.setDefaultTimeout(20_000);
   for (const name of ["Photos", "Videos"]) await mkdir(`${folder}/data/user/${name}`, { recursive: true });
-  await writeFile(`${folder}/data/user/Photos/phone.heic`, Buffer.from(PHONE_PHOTO, "base64"));
+  await writeFile(`${folder}/data/user/Photos/phone.heic`, PHONE_PHOTO);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await grid.getByRole("button", { name: "phone.heic" }).click();
   const colours = () =>

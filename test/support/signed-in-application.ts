@@ -7,14 +7,18 @@ import { homeForTest } from "./simulated-home.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** The application beside a simulated home, with the home's user signed in. */
-export async function signedInApplication(options: HomeOptions = {}, environment: Record<string, string> = {}) {
+export async function signedInApplication(
+  options: HomeOptions = {},
+  environment: Record<string, string> = {},
+  headless = true,
+) {
   const home = await homeForTest(options);
   const folder = temporaryFolder();
   // In place of the program by which a Linux desktop opens addresses.
   const opened = join(folder, "opened");
   writeFileSync(join(folder, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
   const settings = { ...home.settings, ...environment, PATH: `${folder}:${process.env["PATH"]}` };
-  const application = await startApplication(folder, settings);
+  const application = await startApplication(folder, settings, headless);
   const page = await application.page();
   await signIn(page);
   const signOut = async () => {
@@ -24,5 +28,11 @@ export async function signedInApplication(options: HomeOptions = {}, environment
   };
   /** Addresses that the application has handed to the system. */
   const openedOutside = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
-  return { home, application, page, signOut, openedOutside };
+  /** The application begins again on the same computer. */
+  const startAgain = async () => {
+    await application.end();
+    const next = await startApplication(folder, settings, headless);
+    return { application: next, page: await next.page() };
+  };
+  return { home, application, page, signOut, openedOutside, startAgain };
 }

@@ -12,6 +12,7 @@ export const look = `
   button { min-width: 80px; min-height: 36px; padding: 7px 16px; border: 0; border-radius: 8px; background: var(--fill); color: inherit; font: inherit; font-weight: 500; }
   button:hover { background: var(--fill-hover); }
   button.preferred { background: var(--brand); color: #ffffff; }
+  button:disabled { opacity: 0.5; }
   button.preferred:hover { background: var(--brand-hover); }
   :focus-visible { outline: 3px solid var(--ring); outline-offset: 1px; }
 `;

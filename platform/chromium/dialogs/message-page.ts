@@ -23,39 +23,69 @@ const signs: Record<MessageQuestion["kind"], string> = {
 };
 
 export function messagePage(question: MessageQuestion, locale: string): string {
-  const { kind, title, message, detail, text, buttons, preferred = 0 } = question;
+  const { kind, title, message, detail, text, buttons, preferred = 0, cancel, cautious = false } = question;
+  const refuses = cancel ?? buttons.length - 1;
   const button = (label: string, at: number) =>
-    `<button${at === preferred ? ' class="preferred" autofocus' : ""}>${plain(label)}</button>`;
+    `<button${at === preferred ? ` ${cautious ? "" : 'class="preferred" '}autofocus` : ""}${
+      cautious && at !== refuses ? " data-waits" : ""
+    }>${plain(label)}</button>`;
   const words = [
     `<h1 id="message">${plain(message)}</h1>`,
-    detail && `<p>${plain(detail)}</p>`,
+    detail && `<p id="detail">${plain(detail)}</p>`,
     // A first line break would be taken for the markup's own.
-    text && `<pre tabindex="0" aria-labelledby="message">\n${plain(text)}</pre>`,
+    text && `<pre id="text" tabindex="0" role="region" aria-labelledby="message">\n${plain(text)}</pre>`,
   ].filter(Boolean);
   return dialogPage(
     locale,
     title,
     style,
-    `<main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg>
-<div role="alertdialog" aria-labelledby="message">${words.join("")}</div></main>
-<footer>${buttons.map(button).join("")}</footer>`,
+    // With the focus on a button all of it is read out.
+    `<div role="alertdialog" aria-labelledby="message" aria-describedby="detail text">
+<main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg><div>${words.join("")}</div></main>
+<footer>${buttons.map(button).join("")}</footer></div>`,
   );
 }
 
 // The part of a page's world that is used below.
-type Element = { addEventListener(name: string, listener: () => void): void };
-declare const document: { body: { scrollHeight: number }; querySelectorAll(of: string): Iterable<Element> };
+type Element = {
+  disabled: boolean;
+  readonly scrollHeight: number;
+  readonly scrollTop: number;
+  readonly clientHeight: number;
+  addEventListener(name: string, listener: () => void): void;
+};
+declare const document: {
+  body: { scrollHeight: number };
+  querySelector(of: string): Element | null;
+  querySelectorAll(of: string): Iterable<Element>;
+};
 declare const innerHeight: number;
+declare const outerHeight: number;
 declare const addEventListener: (name: string, listener: (event: { key: string }) => void) => void;
 
 /** Runs in the page of a question. */
 export function askInPage(port: PagePort): void {
-  const tellHeight = () => port.tell("missing-height", document.body.scrollHeight - innerHeight);
+  // While the window comes up, the page is told sizes that no window has: only a likely frame counts.
+  const tellHeight = () => {
+    const frame = outerHeight - innerHeight;
+    port.tell("height", document.body.scrollHeight + (frame > 0 && frame < 80 ? frame : 0));
+  };
   addEventListener("DOMContentLoaded", () => {
     [...document.querySelectorAll("button")].forEach((button, at) =>
       button.addEventListener("click", () => port.tell("chosen", at)),
     );
     tellHeight();
+    const text = document.querySelector("pre");
+    const waiting = [...document.querySelectorAll("[data-waits]")];
+    const look = () => {
+      const isRead = !text || text.scrollTop + text.clientHeight >= text.scrollHeight - 4;
+      for (const button of waiting) button.disabled &&= !isRead;
+    };
+    for (const button of waiting) button.disabled = true;
+    text?.addEventListener("scroll", look);
+    // What had to be scrolled while the window came up may fit now.
+    addEventListener("resize", look);
+    look();
   });
   addEventListener("resize", tellHeight);
   addEventListener("keydown", ({ key }) => {

@@ -19,13 +19,14 @@ export function ask(dialogs: OwnDialogs, question: MessageQuestion): Promise<num
     html: messagePage(question, dialogs.locale),
     script: askInPage,
     answer: (channel, value, window) => {
-      if (channel !== "missing-height") {
+      if (channel !== "height") {
         answer.resolve(channel === "chosen" ? (finite(value) ?? cancel) : cancel);
         window.destroy();
         return;
       }
-      const more = finite(value) ?? 0;
-      if (more !== 0) window.setBounds({ height: window.state.normalBounds.height + more });
+      const height = finite(value) ?? FIRST_HEIGHT;
+      // Systems round: a point more or less would be mended for ever.
+      if (Math.abs(height - window.state.normalBounds.height) > 1) window.setBounds({ height });
       window.show();
     },
     closed: () => {

@@ -2,11 +2,13 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { boundedId, CHAT_UI_CONTRACT_VERSION_QUERY } from "#shared/chat-protocol.ts";
+import { PC_NODE_PATH } from "#shared/pc-node.ts";
 import { joinApp } from "../apps/app-sockets.ts";
 import { appAddress, mayShowApp } from "../apps/serve-app.ts";
 import { showBrowser } from "../browser/live-view.ts";
-import { watchedSession } from "../browser/sessions.ts";
+import { watchedSession, watchersOf } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
+import { pcNodesOf } from "../pc-node/nodes.ts";
 import { type Grant, grantOf } from "../tokens.ts";
 import { onClientFrame } from "./client-frames.ts";
 import { type Connection, greet } from "./connections.ts";
@@ -32,6 +34,12 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
       else raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
       return;
     }
+    if (path === PC_NODE_PATH) {
+      if (!grantOf(device, query.get("token")) || device.services !== "up")
+        raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
+      else sockets.handleUpgrade(request, raw, head, (socket) => pcNodesOf(device).join(socket, way));
+      return;
+    }
     const kind = KINDS.get(path as "/ws/chat");
     const grant = grantOf(device, query.get("token"));
     const watched = watchedSession(device, path, query);
@@ -50,7 +58,9 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     if (watched) {
       sockets.handleUpgrade(request, raw, head, (socket) => {
         socket.on("error", () => socket.terminate());
-        showBrowser(socket, watched.tab);
+        watchersOf(device).set(socket, way);
+        socket.on("close", () => watchersOf(device).delete(socket));
+        showBrowser(socket, watched);
       });
       return;
     }

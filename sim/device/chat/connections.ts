@@ -1,5 +1,6 @@
 import type { WebSocket } from "ws";
 import { type ChatEvent, CONTRACT_MISMATCH_CLOSE_CODE } from "#shared/chat-protocol.ts";
+import { watchersOf } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
 import type { Drop } from "../scenario/steps.ts";
 import type { Grant } from "../tokens.ts";
@@ -106,7 +107,9 @@ export function keepAlive(device: Device): void {
   device.scope.add(device.world.every(SNAPSHOT_MS, snapshot));
 }
 
-export function dropConnections({ chat }: Device, { how, socket = "chat", code = 1012, refuse = 0 }: Drop): void {
+export function dropConnections(device: Device, { how, socket = "chat", code = 1012, refuse = 0 }: Drop): void {
+  const { chat } = device;
+  if (socket === "all" && how === "cut") for (const watcher of watchersOf(device).keys()) watcher.terminate();
   for (const kind of ["chat", "events"] as const) {
     if (socket !== "all" && socket !== kind) continue;
     chat.refusals[kind] += refuse;

@@ -1,5 +1,6 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Device } from "../device.ts";
+import { workOnComputer } from "../pc-node/play.ts";
 import { playTurn } from "../scenario/play.ts";
 import type { Step } from "../scenario/steps.ts";
 import { type Beat, openTurn, type Play, type Turn, type UserMessage } from "../scenario/turn.ts";
@@ -46,7 +47,12 @@ function playOn(device: Device, session: ChatSession, live: LiveTurn, answer?: s
       if ("answer" in beat) return;
       if ("frame" in beat) tell(device, session, live, beat);
       else if ("drop" in beat) dropConnections(device, beat.drop);
-      else if ("hold" in beat) {
+      else if ("computer" in beat) {
+        void workOnComputer(device, session.view.id, beat.computer).then((told) =>
+          advance(device, session, live, told),
+        );
+        return;
+      } else if ("hold" in beat) {
         void device.world.holds.hold(beat.hold).then(() => advance(device, session, live));
         return;
       } else if (device.pace > 0 && beat.pause > 0) {

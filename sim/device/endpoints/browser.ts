@@ -16,7 +16,7 @@ export const browserEndpoints: Endpoint[] = [
       engine: "simulated",
       browser_running: running > 0,
       active_sessions: running,
-      capabilities: ["manual", "takeover", "live_view.foreground.v1"],
+      capabilities: ["manual", "takeover", "live_view.foreground.v1", "live_view.first_fit.v1"],
     });
   }),
   endpoint("POST", SESSIONS, plainRecord, ({ body }, device) =>

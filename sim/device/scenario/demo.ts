@@ -1,3 +1,4 @@
+import { computerTurns } from "./demo-computer.ts";
 import { connectorTurns } from "./demo-connectors.ts";
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
@@ -149,6 +150,7 @@ export const demoScenario: Scenario = {
   turns: [
     ...startTurns,
     ...cardTurns,
+    ...computerTurns,
     ...connectorTurns,
     {
       when: "plan",

@@ -47,7 +47,16 @@ function* playStep(turn: Turn, step: Step): Play {
     yield* callTool(turn, { tool: step.action, provider: step.uses, result: step.result });
   } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
-  else if ("todo" in step) yield* updateTodo(turn, step.todo);
+  else if ("computer" in step) {
+    const told = yield { computer: step };
+    const { computer, params = {}, label } = step;
+    const isDone = told !== undefined && (JSON.parse(told) as { ok?: boolean }).ok === true;
+    yield* enterPhase(turn, "tool", computer);
+    const tool = `computer_${computer.replace(/[.-]/g, "_")}`;
+    const args = { ...params, ...(step.on !== undefined && { on: step.on }) };
+    const status = isDone ? "success" : "error";
+    yield* callTool(turn, { tool, args, result: (told ?? "").slice(0, 4000), status, ...(label && { label }) });
+  } else if ("todo" in step) yield* updateTodo(turn, step.todo);
   else if ("delegate" in step) yield* delegate(turn, step);
   else if ("card" in step) yield* showCard(turn, step.card);
   else if ("show" in step) yield* showReplyCards(turn, step.show);

@@ -57,6 +57,13 @@ const replyCards: Reader<ReplyCards> = (value) =>
 const kinds: Record<string, Reader<Step>> = {
   think: record({ think: text(), ...streamed }),
   say: record({ say: text(10_000_000), omit: optional(flag), ...streamed }),
+  computer: record({
+    computer: text(64),
+    params: optional(plainRecord),
+    on: optional(text()),
+    within: optional(count),
+    label: optional(text()),
+  }),
   tool: record({
     tool: text(),
     args: optional(plainRecord),

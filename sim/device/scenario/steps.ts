@@ -17,6 +17,15 @@ type DropStep = { drop: Drop["how"] } & Omit<Drop, "how">;
 /** A task for a sub-agent. Its log comes line by line while it takes its time; a hold stops in the middle of it. */
 type Delegated = { goal: string; takes?: number; status?: string; preview?: string; log?: string[]; hold?: string };
 
+/** Something on the owner's computer. `on` names what is meant there; "{library}" stands for a site that only it reaches. */
+export type ComputerStep = {
+  computer: string;
+  params?: Record<string, unknown>;
+  on?: string;
+  within?: number;
+  label?: string;
+};
+
 export type Step =
   | ({ think: string } & Streamed)
   /** With `omit` the item completes without its text, which only the finished message carries. */
@@ -38,6 +47,7 @@ export type Step =
   | { uses: string; action: string; args?: Record<string, unknown>; result: string }
   /** Looks through a camera that the chat was given. Without one it goes on with other steps. */
   | { sees: string; otherwise: Step[] }
+  | ComputerStep
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
   | { delegate: Delegated[]; by?: "delegation" | "agent_call" }
   /** The turn goes on with the steps of the answer, in lower case, or with those of "else". A card can say what is at stake. */

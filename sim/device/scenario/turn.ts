@@ -1,7 +1,7 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import type { Batch } from "./batches.ts";
-import type { Drop } from "./steps.ts";
+import type { ComputerStep, Drop } from "./steps.ts";
 
 export type TurnIds = {
   sessionId: string;
@@ -29,7 +29,9 @@ export type Beat =
   | { pause: number }
   | { hold: string }
   | { answer: "approval" | "clarify"; choices: string[] }
-  | { drop: Drop };
+  | { drop: Drop }
+  /** Resumed with what the computer says, as JSON. */
+  | { computer: ComputerStep };
 
 /** A turn played beat by beat. An `answer` beat is resumed with the answer's text. */
 export type Play = Generator<Beat, void, string | undefined>;

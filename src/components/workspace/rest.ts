@@ -15,6 +15,7 @@ export { ForgottenAccounts } from "./connectors/forgotten-accounts.tsx";
 export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
+export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";

@@ -40,6 +40,7 @@ const SECONDARY_SECTION_HEADERS = {
   "device-ambient-light": { titleKey: "ambientLight.title", fallback: "device" },
   "connector-obsidian": { titleKey: "obsidian.title", fallback: "connectors" },
   "coding-agents": { titleKey: "agentTools.title", fallback: "connectors" },
+  "this-computer": { titleKey: "thisComputer.title", fallback: "connectors" },
   "connect-device": { titleKey: "connect.bindNew", fallback: "devices" },
   "clear-cache": { titleKey: "clearCache.title", fallback: "privacy" },
   "help-submit": { titleKey: "help.submit.title", fallback: "help" },

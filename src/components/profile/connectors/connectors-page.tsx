@@ -209,6 +209,12 @@ function ServiceList(props: ServiceListProps) {
           ))}
         {!query && desktop()?.aiHosts && (
           <InfoPanel title={t("profile:agentTools.onThisComputer")} className="not-first:mt-7">
+            {desktop()?.pcFileHost && (
+              <SettingsNavigationRow
+                label={t("profile:thisComputer.rights")}
+                onClick={() => gotoSection("this-computer")}
+              />
+            )}
             <SettingsNavigationRow label={t("profile:agentTools.title")} onClick={() => gotoSection("coding-agents")} />
           </InfoPanel>
         )}

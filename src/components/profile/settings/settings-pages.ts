@@ -63,6 +63,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
     "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
   }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
+  "this-computer": page(async () => (await import("../this-computer/this-computer-page.tsx")).ThisComputerPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   help: page(async () => (await import("../help/help-page.tsx")).HelpPage),
   "help-submit": page(async () => (await import("../help/help-feedback-submit-page.tsx")).HelpFeedbackSubmitPage),

@@ -113,6 +113,7 @@ function Handoffs() {
             <rest.FirstTalk />
           </>
         )}
+        <rest.BrowserHostRuntimeProvider />
         {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.FirmwareOffers />
         <rest.AgentSettings />

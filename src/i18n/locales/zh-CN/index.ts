@@ -15,6 +15,7 @@ import credits from "./credits.json" with { type: "json" };
 import payments from "./payments.json" with { type: "json" };
 import rental from "./rental.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
+import computer from "./computer.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import notifications from "./notifications.json" with { type: "json" };
@@ -48,6 +49,7 @@ export default {
   credits,
   payments,
   rental,
+  computer,
   content,
   store,
   notifications,

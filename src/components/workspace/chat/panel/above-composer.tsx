@@ -11,6 +11,7 @@ import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
+import { ComputerStrip } from "./computer-strip.tsx";
 import { GoalBanner } from "../turn-panels/goal-banner.tsx";
 
 type AboveComposerProps = {
@@ -28,23 +29,27 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
   const state = useComposerState(conversationId);
   if (isReadOnly)
     return (
-      <Strip icon={<Info />}>
-        {t("composer.otherVersion")}
-        <Button
-          variant="link"
-          size="auto"
-          className="ml-auto text-footnote"
-          onClick={() => void requestAppUpgradeForContractMismatch()}
-        >
-          {t("composer.update")}
-        </Button>
-      </Strip>
+      <>
+        <ComputerStrip />
+        <Strip icon={<Info />}>
+          {t("composer.otherVersion")}
+          <Button
+            variant="link"
+            size="auto"
+            className="ml-auto text-footnote"
+            onClick={() => void requestAppUpgradeForContractMismatch()}
+          >
+            {t("composer.update")}
+          </Button>
+        </Strip>
+      </>
     );
   return (
     <>
       <ActiveTodoPill />
       {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />}
+      <ComputerStrip />
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {/* Who can't see the list hears that what has left the composer isn't sent yet. */}

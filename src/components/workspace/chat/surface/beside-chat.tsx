@@ -3,6 +3,7 @@ import type { FilePreviewOpener } from "#src/components/preview/file-preview-con
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { SHEET_MIN, SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
+import { useFollowedPage } from "#src/components/workspace/right-workspace/browser/host/followed-page.ts";
 import { useRightWorkspaceController } from "#src/components/workspace/right-workspace/controller.ts";
 import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-workspace/memory.tsx";
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
@@ -91,7 +92,10 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
     [takeOverBrowser, isTight],
   );
   useFollowedBrowser(agentId, isTabbed ? conversationId : null, onHandedOver);
-  const { showConnectors } = controller;
+  const { showBrowser, showConnectors } = controller;
+  useFollowedPage(isTabbed ? conversationId : null, () => {
+    if (!isTight || !isWriting()) showBrowser();
+  });
   const isAsked = useConnectorsRequest(({ isWaiting }) => isWaiting);
   // In a window without tabs a drawer shows them, until it is closed.
   useEffect(() => {

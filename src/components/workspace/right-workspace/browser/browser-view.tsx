@@ -3,7 +3,9 @@ import { useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useBrowserHostStore } from "#src/stores/pc-node/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
+import { BrowserHostBridge } from "./host/browser-host-bridge.tsx";
 import { LiveTab } from "./live-tab.tsx";
 import { useConversationBrowser } from "./use-conversation-browser.ts";
 
@@ -17,6 +19,10 @@ export function BrowserView({ agentId, conversationId, target }: BrowserViewProp
   const [known, setKnown] = useState(backend);
   // One question that fails, or a change of the way to the device, doesn't take away what is being looked at.
   if ((backend === "camofox" || backend === "desktop") && known !== backend) setKnown(backend);
+  const hasPageHere = useBrowserHostStore(
+    ({ pages }) => conversationId !== null && pages[conversationId] !== undefined,
+  );
+  if (hasPageHere && conversationId && !target) return <BrowserHostBridge sessionId={conversationId} />;
   if (known === "camofox" && target)
     return <LiveTab key={JSON.stringify(target)} target={target} deviceSn={client?.deviceSn} />;
   if (backend === "loading") return null;

@@ -1,7 +1,7 @@
 import { cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
-import { liveViewAddress } from "./live-view-address.ts";
+import { liveViewAddress } from "#src/services/browser-target/live-view-address.ts";
 import { useConversationBrowser } from "./use-conversation-browser.ts";
 
 afterEach(cleanup);

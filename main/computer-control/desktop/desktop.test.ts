@@ -1,0 +1,163 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import type { Refusal } from "../answers.ts";
+import {
+  assertWithin,
+  validateCoordinatePair,
+  validateDeliveryAndModifiers,
+  validateVerifyExpect,
+} from "./parameters.ts";
+import {
+  findJSONObject,
+  parsePCUIDriverPermission,
+  redactSnapshotText,
+  sanitizedScreenshot,
+  sanitizePCUIElements,
+  sanitizePCUIWindows,
+  stateFingerprint,
+} from "./payload.ts";
+import { PCUITaskControlPlane } from "./task-control.ts";
+
+const codeOf = async (work: () => unknown) => {
+  try {
+    await work();
+    return "done";
+  } catch (error) {
+    return (error as Refusal).message;
+  }
+};
+
+test.each([
+  ['log line\n{"a":1}\nlast words', { a: 1 }],
+  ['{\n  "a": 1\n}', { a: 1 }],
+  ["[1]", undefined],
+])("the driver's answer is found in %j", async (output, expected) => {
+  const read = () => findJSONObject(output);
+  if (expected) expect(read()).toEqual(expected);
+  else expect(read).toThrow("PC UI driver returned invalid JSON");
+});
+
+test.each([
+  [{ accessibility: "granted", screen_recording: "denied" }, "denied"],
+  [{ accessibility: true }, "granted"],
+  [{ accessibility: true, screen_recording: "unknown" }, "unknown"],
+  [{ structuredContent: { permissions: { status: "Authorized" } } }, "granted"],
+])("the system's word %j means %s", (payload, expected) => {
+  expect(parsePCUIDriverPermission(payload)).toBe(expected);
+});
+
+test("fields for secrets are seen in no language, and change what counts as unchanged", () => {
+  const fields = [
+    "Password",
+    "Passwort",
+    "Contraseña",
+    "Mot de passe",
+    "Codice di sicurezza",
+    "密码",
+    "密碼",
+    "パスワード",
+    "비밀번호",
+  ];
+  const named = fields.map((name, at) => ({ index: at + 1, role: "entry", name, value: "hunter2", focused: at === 0 }));
+  const payload = { elements: [...named, { index: 99, role: "entry", name: "City", value: "Velen" }] };
+  const { elements, sensitive, focusedSensitive } = sanitizePCUIElements(payload);
+  expect([sensitive.size, focusedSensitive, elements.at(-1)]).toEqual([
+    9,
+    true,
+    { index: 99, role: "entry", name: "City", value: "Velen" },
+  ]);
+  expect(JSON.stringify(elements)).not.toContain("hunter2");
+  expect(redactSnapshotText(fields.map((name) => `${name}: hunter2`).join("\n"))).not.toContain("hunter2");
+  const focused = (at: number) =>
+    stateFingerprint({ elements: named.map((one) => ({ ...one, focused: one.index === at })) });
+  expect(focused(1)).toBe(focused(2));
+  expect(focused(1)).not.toBe(focused(50));
+});
+
+test("only what can be named is told of windows, and a picture comes whole or not at all", () => {
+  const window = { app_name: "Notes", title: "a", pid: 1, window_id: 1, z_index: 1 };
+  const windows = [
+    window,
+    window,
+    { ...window, window_id: 2, z_index: 5, bounds: { x: 0, y: 0, width: 0, height: 4 } },
+    { ...window, window_id: 3, off_screen: true },
+    { ...window, window_id: 4, app_name: "Notes 2" },
+    { ...window, window_id: -1 },
+  ];
+  expect(sanitizePCUIWindows({ data: { windows } }, "notes").map(({ window_id: id, bounds }) => [id, bounds])).toEqual([
+    [2, undefined],
+    [1, undefined],
+  ]);
+  const picture = { screenshot_jpeg_b64: "AAAA", screenshot_width: 16_384, screenshot_height: 1 };
+  expect(sanitizedScreenshot(picture)?.screenshot_mime_type).toBe("image/jpeg");
+  expect(sanitizedScreenshot({ ...picture, screenshot_width: 16_385 })).toBeUndefined();
+  expect(sanitizedScreenshot({ ...picture, screenshot_jpeg_b64: "A<" })).toBeUndefined();
+});
+
+test.each([
+  ["half a place", () => validateCoordinatePair({ x: 1 }), "invalid x/y"],
+  ["no place", () => validateCoordinatePair({}, "from_x", "from_y", true), "invalid from_x/from_y"],
+  ["the edge", () => assertWithin({ x: 800, y: 600 }, 800, 600), "done"],
+  ["beyond it", () => assertWithin({ to_y: 601 }, 800, 600), "invalid to_y"],
+  ["capitals", () => validateDeliveryAndModifiers({ modifiers: ["CMD", "Shift"] }), "done"],
+  ["another key", () => validateDeliveryAndModifiers({ modifiers: ["hyper"] }), "invalid modifiers"],
+  ["nothing expected", () => validateVerifyExpect([]), "invalid verify expectation"],
+  ["no selector", () => validateVerifyExpect([{ element: {} }]), "invalid verify selector"],
+  ["absence", () => validateVerifyExpect([{ element: { selector: {}, exists: false } }]), "invalid verify exists"],
+  [
+    "a wide slack",
+    () => validateVerifyExpect([{ window: { bounds: { x: 0, y: 0, width: 1, height: 1, tolerance_px: 101 } } }]),
+    "invalid verify bounds",
+  ],
+])("an agent's wish with %s", async (_, check, expected) => {
+  expect(await codeOf(check)).toBe(expected);
+});
+
+const PARTITION = `morvane-browser-${"a".repeat(32)}`;
+
+test("a step is done once, nobody but the user ends a pause, and a restart knows what it doesn't know", async () => {
+  const folder = temporaryFolder();
+  const begin = async () => {
+    const plane = new PCUITaskControlPlane(folder, () => {});
+    await plane.initialize();
+    return plane;
+  };
+  const plane = await begin();
+  // An answer that never came ends with the way to the device.
+  plane.create(PARTITION, "s");
+  await plane.connectionChanged(PARTITION, false);
+  await plane.connectionChanged(PARTITION, true);
+  expect(plane.activeTask(PARTITION)).toBeUndefined();
+
+  const task = plane.create(PARTITION, "s");
+  await plane.authorize(task, "notes");
+  await plane.recordObservation(task, { app: "Notes" });
+  await plane.admit(task, "1", "ui.click", "f");
+  expect(await codeOf(() => plane.admit(task, "1", "ui.click", "f"))).toContain("nobody knows yet");
+  await plane.takeover(PARTITION);
+  expect(await codeOf(() => plane.beginMutation(task, "1"))).toBe("the user has taken over");
+  expect(await codeOf(() => plane.recordObservation(task, {}))).toBe("the user has taken over");
+  expect(task.state).toBe("paused_by_user");
+  await plane.userAction(PARTITION, "resume");
+  await plane.beginMutation(task, "1");
+
+  // The host is gone in the middle of it.
+  const next = await begin();
+  const after = next.activeTask(PARTITION)!;
+  expect([after.state, next.receipt("1")?.status]).toEqual(["recovering", "outcome_unknown"]);
+  expect(await codeOf(() => next.userAction(PARTITION, "resume"))).toContain("nobody knows yet");
+  expect(await codeOf(() => next.completeTask(after))).toContain("nobody knows yet");
+  await next.settle(after, "1", true);
+  expect((await next.completeTask(after)).state).toBe("completed");
+
+  // A damaged file is replaced by its copy, and two damaged ones by nothing.
+  const path = join(folder, "pc-ui-task-control.json");
+  writeFileSync(path, "{");
+  expect((await begin()).receipt("1")).toBeTruthy();
+  for (const file of [path, `${path}.bak`]) writeFileSync(file, "{");
+  const blind = await begin();
+  await blind.authorize(blind.create(PARTITION, "s"), "notes");
+  expect(readFileSync(path, "utf8")).toBe("{");
+});

@@ -1,0 +1,233 @@
+import { isRecord } from "#shared/readers.ts";
+import { sha256 } from "../tasks/request.ts";
+import { CONFIRM_TEXT, SECURE_ROLE, SECURE_TEXT } from "./words.ts";
+
+export type Payload = Record<string, unknown>;
+export const MAX_SNAPSHOT_ELEMENTS = 600;
+const MAX_APPLICATIONS = 200;
+const MAX_WINDOWS = 200;
+const MAX_SNAPSHOT_CHARS = 120_000;
+const MAX_SCREENSHOT_BASE64_CHARS = 7_000_000;
+const HIDDEN = "[secure control hidden]";
+
+const records = (value: unknown): Payload[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+const inner = (payload: Payload, name: string): Payload => (isRecord(payload[name]) ? payload[name] : {});
+const within = (value: unknown, most: number): string | undefined =>
+  typeof value === "string" && value.length <= most ? value : undefined;
+const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
+const cut = (value: unknown, most: number): string => (typeof value === "string" ? value.slice(0, most) : "");
+
+/** The last object that a program has printed; before it there may be words of any kind. */
+export function findJSONObject(output: string): Payload {
+  const whole = output.trim();
+  for (const candidate of [whole, ...whole.split(/\r?\n/).toReversed()]) {
+    if (!candidate.trimStart().startsWith("{")) continue;
+    try {
+      const value: unknown = JSON.parse(candidate);
+      if (isRecord(value)) return value;
+    } catch {
+      // A line that only begins like one.
+    }
+  }
+  throw new Error("PC UI driver returned invalid JSON");
+}
+
+const listed = (payload: Payload, name: string): Payload[] => {
+  const [structured, data] = [inner(payload, "structuredContent")[name], inner(payload, "data")[name]];
+  return records([structured, data, payload[name], payload["data"]].find(Array.isArray));
+};
+export const driverWindows = (payload: Payload): Payload[] => listed(payload, "windows");
+export const driverApplications = (payload: Payload): Payload[] => listed(payload, "apps");
+
+export type PermissionVerdict = "granted" | "denied" | "unknown";
+const GRANTED: unknown[] = [true, "granted", "authorized", "allowed"];
+const DENIED: unknown[] = [false, "denied", "restricted", "blocked"];
+
+export function parsePCUIDriverPermission(payload: Payload): PermissionVerdict {
+  const structured = inner(payload, "structuredContent");
+  const permissions = isRecord(payload["permissions"]) ? payload["permissions"] : inner(structured, "permissions");
+  const first = (name: string) => [payload, structured, permissions].map((one) => one[name]).find((one) => one != null);
+  const [accessibility, screen] = [first("accessibility"), first("screen_recording")];
+  if (DENIED.includes(accessibility) || DENIED.includes(screen)) return "denied";
+  if (GRANTED.includes(accessibility) && GRANTED.includes(screen)) return "granted";
+  const status = first("status");
+  const word = typeof status === "string" ? status.toLowerCase() : status;
+  if (GRANTED.includes(word)) return "granted";
+  if (DENIED.includes(word)) return "denied";
+  return GRANTED.includes(accessibility) && screen === undefined ? "granted" : "unknown";
+}
+
+export function sanitizePCUIApplications(payload: Payload) {
+  const seen = new Set<string>();
+  return driverApplications(payload)
+    .flatMap((item) => {
+      const name = within(item["name"], 256);
+      const bundle = item["bundle_id"] === undefined ? "" : within(item["bundle_id"], 256);
+      if (name === undefined || bundle === undefined || seen.has(`${bundle}\0${name}`)) return [];
+      seen.add(`${bundle}\0${name}`);
+      const states = { running: item["running"] === true, active: item["active"] === true };
+      return [{ name, ...(bundle && { bundle_id: bundle }), ...states }];
+    })
+    .slice(0, MAX_APPLICATIONS);
+}
+
+export const isVisible = (item: Payload): boolean => item["off_screen"] !== true && item["is_on_screen"] !== false;
+export const appNameOf = (item: Payload): unknown => item["app_name"] ?? item["name"];
+
+export type PCUIWindow = {
+  app: string;
+  title: string;
+  pid: number;
+  window_id: number;
+  active: boolean;
+  z_index: number;
+  role?: string;
+  bounds?: { x: number; y: number; width: number; height: number };
+};
+
+/** Windows that can be named, the one in front first. Without an application, those of all. */
+export function sanitizePCUIWindows(payload: Payload, app: string | undefined, withHidden = false): PCUIWindow[] {
+  const seen = new Set<string>();
+  const kept: PCUIWindow[] = [];
+  for (const item of driverWindows(payload)) {
+    if (kept.length >= MAX_WINDOWS) break;
+    if (!withHidden && !isVisible(item)) continue;
+    const name = within(appNameOf(item), 256);
+    const title = within(item["title"] ?? "", 512);
+    const role = item["subrole"] ?? item["role"];
+    const { pid, window_id } = item;
+    if (name === undefined || title === undefined || !isId(pid) || !isId(window_id)) continue;
+    if (role !== undefined && within(role, 128) === undefined) continue;
+    if (app !== undefined && name.toLowerCase() !== app.toLowerCase()) continue;
+    if (seen.has(`${pid} ${window_id}`)) continue;
+    seen.add(`${pid} ${window_id}`);
+    const z = Number(item["z_index"]);
+    const bounds = boundsOf(item["bounds"]);
+    kept.push({
+      app: name,
+      title,
+      pid,
+      window_id,
+      active: [item["active"], item["is_active"], item["focused"]].includes(true),
+      z_index: Number.isFinite(z) && Math.abs(z) <= 1_000_000 ? z : 0,
+      ...(typeof role === "string" && { role }),
+      ...(bounds && { bounds }),
+    });
+  }
+  return kept.toSorted((a, b) => Number(b.active) - Number(a.active) || b.z_index - a.z_index);
+}
+
+function boundsOf(value: unknown): PCUIWindow["bounds"] {
+  const { x, y, width, height } = isRecord(value) ? value : {};
+  const numbers = [x, y, width, height].map((one) => (typeof one === "number" && Number.isFinite(one) ? one : NaN));
+  const [left = NaN, top = NaN, w = NaN, h = NaN] = numbers;
+  return w >= 1 && h >= 1 && !Number.isNaN(left + top) ? { x: left, y: top, width: w, height: h } : undefined;
+}
+
+export type Screenshot = {
+  screenshot_b64: string;
+  screenshot_mime_type: "image/png" | "image/jpeg";
+  screenshot_width: number;
+  screenshot_height: number;
+};
+const IMAGES = ["screenshot_png_b64", "screenshot_jpeg_b64", "screenshot_b64"];
+
+export function sanitizedScreenshot(payload: Payload): Screenshot | undefined {
+  const sources = [inner(payload, "structuredContent"), inner(payload, "data"), payload];
+  const source = sources.find((one) => IMAGES.some((name) => typeof one[name] === "string"));
+  const data = source && IMAGES.map((name) => source[name]).find((one) => typeof one === "string" && one);
+  if (!source || typeof data !== "string" || data.length > MAX_SCREENSHOT_BASE64_CHARS) return undefined;
+  const guessed = source["screenshot_jpeg_b64"] ? "image/jpeg" : "image/png";
+  const kind = source["screenshot_mime_type"] ?? guessed;
+  const sides = [source["screenshot_width"], source["screenshot_height"]];
+  const areSides = sides.every((side) => isId(side) && side <= 16_384);
+  if ((kind !== "image/png" && kind !== "image/jpeg") || !areSides || !/^[A-Za-z0-9+/=]+$/.test(data)) return undefined;
+  return {
+    screenshot_b64: data,
+    screenshot_mime_type: kind,
+    screenshot_width: sides[0] as number,
+    screenshot_height: sides[1] as number,
+  };
+}
+
+export type ElementSet = {
+  elements: Payload[];
+  known: Set<number>;
+  sensitive: Set<number>;
+  confirmation: Set<number>;
+  tokens: Map<number, string>;
+  focusedSensitive: boolean;
+};
+
+/** What agents see of a window's things. Of a field for secrets they learn that it is there, and no more. */
+export function sanitizePCUIElements(payload: Payload): ElementSet {
+  const set: ElementSet = {
+    elements: [],
+    known: new Set(),
+    sensitive: new Set(),
+    confirmation: new Set(),
+    tokens: new Map(),
+    focusedSensitive: false,
+  };
+  const structured = inner(payload, "structuredContent")["elements"];
+  const raw = Array.isArray(structured) ? structured : payload["elements"];
+  for (const item of records(Array.isArray(raw) ? raw.slice(0, MAX_SNAPSHOT_ELEMENTS) : [])) {
+    const index = item["index"] ?? item["element_index"];
+    if (!isId(index)) continue;
+    const [role, subrole] = [cut(item["role"], 128), cut(item["subrole"], 128)];
+    const name = cut(item["name"] ?? item["label"], 512);
+    const words = [role, subrole, name, item["title"], item["description"], item["placeholder"]];
+    const descriptor = words
+      .map((word) => cut(word, 2048))
+      .join(" ")
+      .slice(0, 2048);
+    const token = within(item["element_token"], 4096);
+    set.known.add(index);
+    if (token !== undefined) set.tokens.set(index, token);
+    if (SECURE_ROLE.test(`${role} ${subrole}`) || SECURE_TEXT.test(descriptor)) {
+      set.sensitive.add(index);
+      set.focusedSensitive ||= item["focused"] === true;
+      set.elements.push({ index, role: "secure", name: HIDDEN, disabled: true });
+      continue;
+    }
+    if (CONFIRM_TEXT.test(name)) set.confirmation.add(index);
+    const { value, enabled } = item;
+    set.elements.push({
+      index,
+      role,
+      name,
+      ...(typeof value === "string" && { value: value.slice(0, 2048) }),
+      ...(typeof enabled === "boolean" && { enabled }),
+    });
+  }
+  return set;
+}
+
+export function redactSnapshotText(value: unknown): string {
+  if (typeof value !== "string") return "";
+  const kept: string[] = [];
+  let length = 0;
+  for (const line of value.split(/\r?\n/)) {
+    const shown = SECURE_TEXT.test(line) || SECURE_ROLE.test(line) ? HIDDEN : line;
+    length += shown.length + 1;
+    if (length > MAX_SNAPSHOT_CHARS) break;
+    kept.push(shown);
+  }
+  return kept.join("\n");
+}
+
+export function snapshotTextOf(payload: Payload): string {
+  const data = payload["data"];
+  const trees = [inner(payload, "structuredContent"), inner(payload, "data"), payload].map(
+    (one) => one["tree_markdown"],
+  );
+  return redactSnapshotText(
+    trees.find((tree) => tree !== undefined) ?? (typeof data === "string" ? data : inner(payload, "data")["text"]),
+  );
+}
+
+/** Says whether a window is still as it was when the agent looked at it. */
+export function stateFingerprint(payload: Payload): string {
+  const { elements, focusedSensitive } = sanitizePCUIElements(payload);
+  return sha256(JSON.stringify({ tree: snapshotTextOf(payload), elements, focused_sensitive: focusedSensitive }));
+}

@@ -1,0 +1,216 @@
+import { join } from "node:path";
+import { jsonStateFile } from "#platform/state-file.ts";
+import { pcUIHostCalls } from "#shared/bridge/computer-calls.ts";
+import { isBrowserHostPartition, type PCUIHostStatus } from "#shared/pc-node.ts";
+import { constant, list, record } from "#shared/readers.ts";
+import { Refusal } from "../answers.ts";
+import type { ComputerControl } from "../around.ts";
+import { readCommand, serveCommand } from "../commands.ts";
+import { computerTexts } from "../texts.ts";
+import { shownName, visibleText } from "../visible-text.ts";
+import { DESKTOP, PCUIHostController } from "./controller.ts";
+import { type Driver, DriverCalls, resolveDriver } from "./driver.ts";
+import type { PermissionVerdict } from "./payload.ts";
+import { PCUITaskControlPlane } from "./task-control.ts";
+import { noUserInput, PolledInput, type UserInput, WatchedInput } from "./user-input.ts";
+
+const MAX_AUTHORIZED_OWNERS = 64;
+const TOOLS_KEPT_MS = 5 * 60_000;
+const VERDICT_KEPT_MS = 30_000;
+
+/** The driver's tools without which an agent can't have an ability. */
+const NEEDS: Record<string, readonly string[]> = {
+  "list-apps": ["list_apps"],
+  "list-windows": ["list_windows"],
+  launch: ["launch_app"],
+  snapshot: ["list_windows", "get_window_state"],
+  "desktop-snapshot": ["get_desktop_state"],
+  focus: ["bring_to_front"],
+  invoke: ["click"],
+  click: ["click"],
+  "move-cursor": ["move_cursor"],
+  drag: ["drag"],
+  "type-text": ["type_text"],
+  "set-value": ["set_value"],
+  scroll: ["scroll"],
+  keystroke: ["hotkey", "press_key"],
+  "invoke-menu": ["invoke_menu"],
+  verify: ["get_window_state"],
+  zoom: ["get_window_state"],
+  "set-window-frame": ["set_window_frame"],
+  "clipboard-read": ["clipboard_read"],
+  "clipboard-write": ["clipboard_write"],
+  "kill-app": ["kill_app"],
+  "task-complete": [],
+};
+/** Looking alone, where nobody could tell that the user takes over. */
+const ONLY_LOOKS = ["list-apps", "list-windows", "snapshot", "desktop-snapshot", "verify", "zoom", "task-complete"];
+
+const owners = record({
+  version: constant(1),
+  enabled_owners: list((value) => (isBrowserHostPartition(value) ? value : undefined), MAX_AUTHORIZED_OWNERS),
+});
+
+/** Lets agents use other programs of this computer, while the user watches and may take over at any moment. */
+export function serveDesktop(around: ComputerControl): { stop: () => Promise<void> } {
+  const { host, system, owner, questions, log } = around;
+  const { serve, folder, settings, tray, quit, main } = host;
+  const calls = new DriverCalls(settings);
+  questions.hands = calls;
+  const file = jsonStateFile(join(folder, "pc-ui-host-owners.json"), owners, log);
+  const enabled = new Set(file.read()?.enabled_owners);
+  const persist = () => file.write({ version: 1, enabled_owners: [...enabled].slice(-MAX_AUTHORIZED_OWNERS) });
+  const driver = (): Driver | null => resolveDriver(system, settings);
+
+  let input: UserInput | undefined;
+  const inputOf = (): UserInput => {
+    const found = driver();
+    if (!found) return noUserInput;
+    // Our own driver hears the devices; others only the system can be asked about.
+    const listens = found.before.length > 0;
+    input ??= listens ? new WatchedInput(found) : process.platform === "darwin" ? new PolledInput() : noUserInput;
+    return input;
+  };
+
+  const tell = (partition: string) => {
+    const task = control.projection(partition);
+    if (!task) input?.end();
+    events.onTask(task, main.current);
+  };
+  const control = new PCUITaskControlPlane(folder, tell);
+  const ready = control.initialize();
+  const monitor = setInterval(() => void control.prune().catch(() => {}), 1000);
+  monitor.unref();
+
+  const controller = new PCUIHostController({
+    calls,
+    driver,
+    control,
+    input: inputOf,
+    log,
+    confirmTask: async (app, signal) => {
+      const texts = computerTexts(tray.locale);
+      const { wants, wantsAll, detail, refuse, allow } = texts.programs;
+      const message = app === DESKTOP ? wantsAll : wants.replace("{app}", () => shownName(app));
+      const buttons = [refuse, allow] as const;
+      return (await questions.ask({ kind: "warning", title: texts.title, message, detail, buttons, signal })) === 1;
+    },
+    confirmAction: async (app, { action }, what, signal) => {
+      const texts = computerTexts(tray.locale);
+      const { steps, inApp, stepDetail, refuse, once } = texts.programs;
+      const step = steps[action as keyof typeof steps] ?? steps["ui.click"];
+      const message = app && app !== DESKTOP ? `${step} ${inApp.replace("{app}", () => shownName(app))}` : step;
+      const text = visibleText(what);
+      const buttons = [refuse, once] as const;
+      const asked = { kind: "warning" as const, title: texts.title, message, detail: stepDetail, buttons, signal };
+      return (await questions.ask({ ...asked, ...(text && { text }) })) === 1;
+    },
+  });
+
+  let tools: { file: string; names: readonly string[]; until: number } | undefined;
+  const capabilities = async (found: Driver): Promise<string[]> => {
+    if (!tools || tools.file !== found.file || tools.until <= Date.now()) {
+      const names = await calls.tools(found).catch(() => []);
+      tools = names.length ? { file: found.file, names, until: Date.now() + TOOLS_KEPT_MS } : undefined;
+    }
+    const names = tools?.names ?? [];
+    const mayAct = inputOf().isThere;
+    return Object.entries(NEEDS)
+      .filter(([name, needs]) => (mayAct || ONLY_LOOKS.includes(name)) && needs.every((tool) => names.includes(tool)))
+      .filter(([name]) => name !== "launch" || system === "darwin")
+      .map(([name]) => `pc.ui.${name}`);
+  };
+  // Each question is a start of the driver.
+  const versions = new Map<string, Promise<string>>();
+  const versionOf = (found: Driver) => {
+    const known = versions.get(found.file) ?? calls.version(found);
+    versions.set(found.file, known);
+    return known;
+  };
+  let verdict: { permission: PermissionVerdict; until: number } | undefined;
+  const permissionOf = async (found: Driver): Promise<PermissionVerdict> => {
+    if (!verdict || verdict.until <= Date.now())
+      verdict = { permission: await calls.permission(found), until: Date.now() + VERDICT_KEPT_MS };
+    return verdict.permission;
+  };
+  const status = async (partition: string): Promise<PCUIHostStatus> => {
+    await ready;
+    const none = { available: false, authorized: false, capabilities: [] };
+    const found = driver();
+    if (!found) return { ...none, permission: system === "linux" ? "unsupported" : "driver_missing" };
+    if (system !== "darwin" && system !== "win32") return { ...none, permission: "unsupported" };
+    const permission = system === "darwin" ? await permissionOf(found) : "granted";
+    const authorized = permission === "granted" && enabled.has(partition);
+    const task = control.projection(partition);
+    return {
+      available: true,
+      authorized,
+      permission,
+      capabilities: authorized ? await capabilities(found) : [],
+      driver_version: await versionOf(found),
+      ...(task && { task }),
+    };
+  };
+
+  const events = serve(pcUIHostCalls, {
+    status: ({ partition }) => (owner(partition), status(partition)),
+    authorize: async ({ partition }) => {
+      const { scope } = owner(partition);
+      const found = driver();
+      const texts = computerTexts(tray.locale);
+      const { enable, enableDetail, refuse, turnOn } = texts.programs;
+      const buttons = [refuse, turnOn] as const;
+      const asked = { kind: "warning" as const, title: texts.title, message: enable, detail: enableDetail, buttons };
+      if (found && (await questions.ask(asked)) === 1 && scope.isCurrent()) {
+        verdict = undefined;
+        if (system === "darwin" && (await permissionOf(found)) !== "granted") await calls.grantPermission(found);
+        verdict = undefined;
+        enabled.add(partition);
+        persist();
+      }
+      return status(partition);
+    },
+    revoke: async ({ partition }) => {
+      owner(partition);
+      enabled.delete(partition);
+      persist();
+      await Promise.all([calls.stopAll(), control.userAction(partition, "cancel")]);
+      return status(partition);
+    },
+    connection: async ({ partition, connected }) => {
+      owner(partition);
+      await ready;
+      if (!connected) await calls.stopAll();
+      return control.connectionChanged(partition, connected);
+    },
+    decide: async ({ partition, decision }) => {
+      owner(partition);
+      // The user's word comes first, and the driver's hand is off the keys before it is written down.
+      if (decision === "pause" || decision === "cancel") await calls.stopAll();
+      const task = await control.userAction(partition, decision);
+      if (decision === "resume") await inputOf().settle();
+      return task;
+    },
+    executeCommand: (value, partition) =>
+      serveCommand(around, value, partition, async () => {
+        await ready;
+        const command = readCommand(value, Date.now());
+        if (!enabled.has(partition)) throw new Refusal("pc_ui_not_authorized", "other programs are closed to agents");
+        if (questions.isAsking) throw new Refusal("pc_ui_local_approval_pending", "the user is being asked");
+        if (!(await status(partition)).capabilities.includes(`pc.${command.action}`))
+          throw new Refusal("unsupported_command", "this computer can't do that");
+        return controller.execute(partition, command);
+      }),
+  });
+  quit.addStep("others", () => {
+    clearInterval(monitor);
+    input?.end();
+    return calls.stopAll();
+  });
+  return {
+    stop: async () => {
+      await Promise.all([calls.stopAll(), ready]);
+      await control.endAll();
+    },
+  };
+}

@@ -1,0 +1,194 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { createInterface } from "node:readline";
+import { isRecord, readJson } from "#shared/readers.ts";
+import type { Driver } from "./driver.ts";
+import type { Payload } from "./payload.ts";
+
+/** Tells when the user touches mouse or keyboard, and never takes the driver's own hand for theirs. */
+export type UserInput = {
+  /** False where nothing can be told; then agents may look, and no more. */
+  readonly isThere: boolean;
+  /** Listens from now on. What was touched before is known. */
+  begin(onTouched: () => void): Promise<void>;
+  end(): void;
+  /** Everything until now is known: the user has just answered, or has gone on. */
+  settle(): Promise<void>;
+  /** Resolves once all that was touched until now has been heard. */
+  look(): Promise<void>;
+  /** What the driver sends meanwhile isn't the user's. */
+  during(work: () => Promise<Payload>): Promise<Payload>;
+};
+
+export const noUserInput: UserInput = {
+  isThere: false,
+  begin: async () => {},
+  end: () => {},
+  settle: async () => {},
+  look: async () => {},
+  during: (work) => work(),
+};
+
+const PATIENCE_MS = 5000;
+type Span = readonly [from: number, to: number];
+
+/**
+ * Listens to the devices themselves. Touches and the driver's own keys carry the time of the same clock, so nothing
+ * depends on how long a busy computer takes to tell of them.
+ */
+export class WatchedInput implements UserInput {
+  readonly isThere = true;
+  readonly #driver: Driver;
+  #watch: ChildProcess | undefined;
+  #onTouched = () => {};
+  #heard: number[] = [];
+  #spans: Span[] = [];
+  #working = 0;
+  #looks = 0;
+  readonly #looking = new Map<number, () => void>();
+
+  constructor(driver: Driver) {
+    this.#driver = driver;
+  }
+
+  async begin(onTouched: () => void): Promise<void> {
+    this.#onTouched = onTouched;
+    if (this.#watch) return;
+    const watch = spawn(this.#driver.file, [...this.#driver.before, "watch"], { stdio: ["pipe", "pipe", "ignore"] });
+    this.#watch = watch;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    watch.stdin.on("error", () => {});
+    createInterface({ input: watch.stdout }).on("line", (line) => {
+      const told = readJson(line, (value) => (isRecord(value) ? value : undefined));
+      if (told?.["ready"] === true) resolve();
+      if (typeof told?.["time"] === "number") {
+        this.#heard.push(told["time"]);
+        this.#judge();
+      }
+      if (typeof told?.["look"] === "number") this.#looking.get(told["look"])?.();
+    });
+    const gone = () => {
+      if (this.#watch !== watch) return;
+      this.#watch = undefined;
+      resolve();
+      // Who can't see the user's hand keeps still.
+      this.#onTouched();
+    };
+    watch.once("error", gone).once("exit", gone);
+    await promise;
+  }
+
+  end(): void {
+    const watch = this.#watch;
+    this.#watch = undefined;
+    watch?.kill();
+    this.#heard = [];
+    this.#spans = [];
+  }
+
+  async settle(): Promise<void> {
+    this.#working++;
+    await this.look();
+    this.#working--;
+    this.#heard = [];
+  }
+
+  async look(): Promise<void> {
+    const stdin = this.#watch?.stdin;
+    if (!stdin) return;
+    const id = ++this.#looks;
+    await new Promise<void>((resolve) => {
+      const late = setTimeout(resolve, PATIENCE_MS);
+      this.#looking.set(id, () => {
+        clearTimeout(late);
+        resolve();
+      });
+      stdin.write(`${id}\n`);
+    });
+    this.#looking.delete(id);
+  }
+
+  async during(work: () => Promise<Payload>): Promise<Payload> {
+    this.#working++;
+    try {
+      const payload = await work();
+      const [from, to] = Array.isArray(payload["input_times"]) ? (payload["input_times"] as number[]) : [];
+      if (from && to) this.#spans = [...this.#spans.slice(-50), [from, to]];
+      // The driver's last keys may still be on their way here.
+      await this.look();
+      return payload;
+    } finally {
+      this.#working--;
+      this.#judge();
+    }
+  }
+
+  #judge(): void {
+    if (this.#working > 0) return;
+    const own = (time: number) => this.#spans.some(([from, to]) => time >= from && time <= to);
+    const isTouched = this.#heard.some((time) => !own(time));
+    this.#heard = [];
+    if (isTouched) this.#onTouched();
+  }
+}
+
+const TICK_MS = 1000;
+const SLACK_MS = 5;
+
+/** When a Mac was last touched, between two bounds: asking takes time, too. */
+export function macInput(now: () => number = Date.now): Promise<Span | undefined> {
+  const before = now();
+  return new Promise((resolve) => {
+    const options = { timeout: 2000, maxBuffer: 65_536, env: { PATH: "/usr/bin:/bin:/usr/sbin:/sbin" } };
+    execFile("/usr/sbin/ioreg", ["-r", "-c", "IOHIDSystem", "-d", "1"], options, (error, output) => {
+      const idle = error ? undefined : /"HIDIdleTime"\s*=\s*(\d+)/.exec(output)?.[1];
+      const ms = idle === undefined ? NaN : Math.floor(Number(idle) / 1_000_000);
+      resolve(Number.isFinite(ms) ? [before - ms, now() - ms] : undefined);
+    });
+  });
+}
+
+/** Asks a system that only tells how long nobody has touched it. */
+export class PolledInput implements UserInput {
+  readonly isThere = true;
+  readonly #read: () => Promise<Span | undefined>;
+  #known = 0;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  #onTouched = () => {};
+
+  constructor(read: () => Promise<Span | undefined> = macInput) {
+    this.#read = read;
+  }
+
+  async begin(onTouched: () => void): Promise<void> {
+    this.#onTouched = onTouched;
+    if (this.#timer) return;
+    await this.settle();
+    this.#timer = setInterval(() => void this.look(), TICK_MS);
+  }
+
+  end(): void {
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+
+  async settle(): Promise<void> {
+    const reading = await this.#read();
+    if (reading) this.#known = Math.max(this.#known, reading[1]);
+  }
+
+  async look(): Promise<void> {
+    const reading = await this.#read();
+    // Without a word from the system nobody acts blindly.
+    if (reading && reading[0] <= this.#known + SLACK_MS) return;
+    if (reading) this.#known = reading[1];
+    this.#onTouched();
+  }
+
+  async during(work: () => Promise<Payload>): Promise<Payload> {
+    try {
+      return await work();
+    } finally {
+      this.#known = Math.max(this.#known, Date.now());
+    }
+  }
+}

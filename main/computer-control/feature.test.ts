@@ -1,0 +1,61 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hostForTest } from "#test/support/host.ts";
+import { browserHostPartitionName } from "#shared/pc-node.ts";
+
+const partitionOf = (owner: string) => browserHostPartitionName(createHash("sha256").update(owner).digest("hex"));
+const [ADA, BOB] = [partitionOf("ada"), partitionOf("bob")];
+let commands = 0;
+const command = (action: string, params: object = {}) => ({
+  type: "command",
+  v: 1,
+  id: `command-${++commands}`,
+  action,
+  session_id: "morvane:u:a:1",
+  deadline_ms: Date.now() + 60_000,
+  params,
+});
+
+test("rights belong to the account that is signed in, and nothing outlives its session", async () => {
+  const { host, open, foreign } = hostForTest();
+  const page = await open();
+  const { browserHost, pcFileHost, accountSession } = page;
+  const signIn = (ownerId: string, sessionEpoch: number) =>
+    accountSession?.is?.({ state: "active", ownerId, sessionEpoch });
+  const configure = (partition: string | null) => browserHost?.configureProfile?.({ partition });
+
+  // Nobody is signed in.
+  expect(await configure(ADA)).toBe(false);
+  signIn("ada", 1);
+  expect([await configure(BOB), await configure(ADA)]).toEqual([false, true]);
+  await expect(pcFileHost?.status?.({ partition: BOB })).rejects.toThrow("this account isn't signed in here");
+
+  const creation_id = (await browserHost?.requestGuestCreation?.({ session_id: "morvane:u:a:1", partition: ADA }))!;
+  const web_contents_id = await browserHost?.guestAttached?.(creation_id);
+  const registration = { creation_id, session_id: "morvane:u:a:1", web_contents_id };
+  expect(await browserHost?.registerGuest?.({ ...registration, web_contents_id: 99 })).toBe(false);
+  expect(await browserHost?.registerGuest?.(registration)).toBe(true);
+  expect(await browserHost?.registerGuest?.(registration)).toBe(false);
+  const guest = foreign[0]!.pages[0]!;
+  expect(foreign[0]!.name).toBe(ADA);
+
+  const folder = join(host.folder, "letters");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "note"), "for agents");
+  const read = (partition: string) => pcFileHost?.executeCommand?.(command("file.list"), partition);
+  expect(await read(ADA)).toMatchObject({ success: false, code: "pc_file_unauthorized" });
+
+  // A command under way when the account changes tells its device nothing.
+  const answer = Promise.withResolvers<object>();
+  guest.answers.set("Page.getNavigationHistory", () => answer.promise);
+  const running = browserHost?.executeCommand?.(command("back"), ADA);
+  await expect.poll(() => guest.closed).toBe(false);
+  signIn("bob", 2);
+  answer.resolve({ currentIndex: 0, entries: [{ id: 1, url: "https://private.example", title: "Private" }] });
+  expect(await running).toMatchObject({ success: false, code: "pc_account_changed" });
+  await expect.poll(() => guest.closed).toBe(true);
+  expect(await read(ADA)).toMatchObject({ success: false, code: "pc_account_changed" });
+  expect(await configure(ADA)).toBe(false);
+});

@@ -1,0 +1,170 @@
+import { randomBytes } from "node:crypto";
+import { lstat, open, opendir, readdir, realpath, rename, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { Refusal } from "../answers.ts";
+import { privateComputerPath } from "../private-paths.ts";
+import { type ComputerEnvironment, rulesOf } from "./computer-request.ts";
+import { type ComputerTaskPlan, LONGEST_SENT } from "./plan.ts";
+import { sha256 } from "./request.ts";
+import { type ComputerTarget, inspectComputerPath, pathChanged, readPart, unsafe, withPlannedFile } from "./target.ts";
+
+const MOST_LOOKED_AT = 50_000;
+
+export type FileTools = {
+  /** Into the system's bin, from which the user can take it back. */
+  discard: (path: string) => Promise<void>;
+  fetch: typeof fetch;
+};
+
+/** Does what was planned and agreed to, or nothing. */
+export async function executeComputerFile(
+  { payload, target }: ComputerTaskPlan,
+  environment: ComputerEnvironment,
+  tools: FileTools,
+  signal: AbortSignal,
+): Promise<Record<string, unknown>> {
+  if (!target) throw unsafe();
+  const { action, arguments: given } = payload;
+  const { path } = target;
+  signal.throwIfAborted();
+  if (action === "files.read") {
+    return withPlannedFile(target, environment, async (handle, size) => {
+      const offset = given.offset ?? 0;
+      const bytes = await readPart(handle, offset, Math.max(0, Math.min(given.length!, size - offset)));
+      if (sha256(bytes.toString("base64")) !== target.content_digest) throw pathChanged();
+      return { path, size, offset, next_offset: offset + bytes.length, data: bytes.toString("base64") };
+    });
+  }
+  if (action === "files.send") return send(target, environment, given.url!, given.recipient!, tools, signal);
+  if (action === "files.create") return create(target, given.content!);
+  await stillPlanned(target, environment);
+  if (action === "files.delete") {
+    await tools.discard(path);
+    return { path, deleted: true };
+  }
+  if (action === "files.write") return write(target, environment, given.content!);
+  if (!target.directory) throw unsafe();
+  if (action === "files.list") return list(target, given.limit!, given.after);
+  return search(target, environment, given.query!, given.limit!, given.max_depth!, signal);
+}
+
+async function stillPlanned(target: ComputerTarget, environment: ComputerEnvironment): Promise<void> {
+  const now = await inspectComputerPath(target.path, environment, true);
+  if (now.path !== target.path || now.identity !== target.identity) throw pathChanged();
+}
+
+/** The very bytes that were agreed to, to the very address: a redirection would be another one. */
+async function send(
+  target: ComputerTarget,
+  environment: ComputerEnvironment,
+  url: string,
+  recipient: string,
+  tools: FileTools,
+  signal: AbortSignal,
+): Promise<Record<string, unknown>> {
+  const bytes = await withPlannedFile(target, environment, (handle, size) =>
+    readPart(handle, 0, Math.min(size, LONGEST_SENT)),
+  );
+  if (sha256(bytes.toString("base64")) !== target.content_digest) throw pathChanged();
+  const name = encodeURIComponent(rulesOf(environment.platform).basename(target.path));
+  const response = await tools.fetch(url, {
+    method: "POST",
+    body: new Uint8Array(bytes),
+    redirect: "error",
+    signal,
+    headers: {
+      "content-type": "application/octet-stream",
+      "x-file-name": name,
+      "x-recipient": encodeURIComponent(recipient),
+    },
+  });
+  await response.body?.cancel();
+  if (!response.ok) throw new Refusal("pc_powershell_file_send_refused", "the file wasn't taken");
+  return { path: target.path, sent: bytes.length, status: response.status };
+}
+
+async function create({ path }: ComputerTarget, content: string): Promise<Record<string, unknown>> {
+  const file = await open(path, "wx", 0o600).catch((error: unknown) => {
+    const isThere = (error as NodeJS.ErrnoException).code === "EEXIST";
+    throw isThere ? new Refusal("pc_powershell_file_exists", "there is a file of this name") : error;
+  });
+  try {
+    // A link may have taken the place of the folder since the user was asked.
+    if ((await realpath(path)) !== path) throw pathChanged();
+    await file.writeFile(content);
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  } finally {
+    await file.close();
+  }
+  return { path, written: Buffer.byteLength(content) };
+}
+
+/** Written beside it first, so that there is always a whole file. */
+async function write(target: ComputerTarget, environment: ComputerEnvironment, content: string) {
+  const { path } = target;
+  const temporary = `${path}.${randomBytes(4).toString("hex")}.tmp`;
+  const { mode, nlink } = await lstat(path);
+  if (nlink !== 1) throw pathChanged();
+  const file = await open(temporary, "wx", mode & 0o777);
+  try {
+    await file.writeFile(content);
+    await file.sync();
+    await file.close();
+    await stillPlanned(target, environment);
+    await rename(temporary, path);
+  } catch (error) {
+    await file.close().catch(() => {});
+    await rm(temporary, { force: true });
+    throw error;
+  }
+  return { path, written: Buffer.byteLength(content) };
+}
+
+async function describe(path: string, name: string) {
+  const found = await lstat(path).catch(() => undefined);
+  const kind = found?.isDirectory() ? "directory" : found?.isFile() ? "file" : "other";
+  return { name, kind, ...(kind === "file" && { size: found!.size }) };
+}
+
+async function list({ path }: ComputerTarget, limit: number, after: string | undefined) {
+  const names = (await readdir(path)).toSorted((a, b) => (a < b ? -1 : 1));
+  const left = after === undefined ? names : names.filter((name) => name > after);
+  const page = left.slice(0, limit);
+  const entries = await Promise.all(page.map((name) => describe(join(path, name), name)));
+  return { path, entries, ...(left.length > page.length && { next_after: page.at(-1) }) };
+}
+
+/** By name. Private places are passed over, unless the search began in one. */
+async function search(
+  target: ComputerTarget,
+  environment: ComputerEnvironment,
+  query: string,
+  limit: number,
+  deepest: number,
+  signal: AbortSignal,
+) {
+  const wanted = query.toLowerCase();
+  const found: Record<string, unknown>[] = [];
+  let looked = 0;
+  let folders = [target.path];
+  for (let depth = 0; depth <= deepest && folders.length && found.length < limit; depth++) {
+    const below: string[] = [];
+    for (const folder of folders) {
+      const entries = await opendir(folder).catch(() => undefined);
+      if (!entries) continue;
+      for await (const { name } of entries) {
+        signal.throwIfAborted();
+        if (found.length >= limit || ++looked > MOST_LOOKED_AT) break;
+        const path = join(folder, name);
+        if (!target.private && privateComputerPath(path, environment.controlRoot)) continue;
+        const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory() ?? false;
+        if (isFolder) below.push(path);
+        if (name.toLowerCase().includes(wanted)) found.push({ path, kind: isFolder ? "directory" : "file" });
+      }
+    }
+    folders = below;
+  }
+  return { path: target.path, entries: found, complete: found.length < limit && looked <= MOST_LOOKED_AT };
+}

@@ -1,0 +1,73 @@
+import { spawn } from "node:child_process";
+import { win32 } from "node:path";
+import { Refusal } from "../answers.ts";
+import type { Launch, ShellTaskExit } from "./task-host.ts";
+
+const PASSED_ON = new Set(
+  [
+    "systemroot windir path pathext temp tmp userprofile appdata localappdata homedrive homepath programfiles",
+    "programfiles(x86) programw6432 commonprogramfiles os",
+  ].flatMap((names) => names.split(" ")),
+);
+
+export const powerShellEnvironment = (all: Readonly<Record<string, string | undefined>>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(all).filter(
+      (entry): entry is [string, string] => PASSED_ON.has(entry[0].toLowerCase()) && typeof entry[1] === "string",
+    ),
+  );
+
+/** The script is never source of what surrounds it, only data in it. */
+export function encodedPowerShellScript(script: string): string {
+  const data = Buffer.from(script).toString("base64");
+  const wrapper = [
+    "$ErrorActionPreference = 'Stop'",
+    "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
+    "$OutputEncoding = [Console]::OutputEncoding",
+    "$global:LASTEXITCODE = 0",
+    "try {",
+    `  & ([ScriptBlock]::Create([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${data}'))))`,
+    "  if (-not $?) { exit 1 }",
+    "  exit $global:LASTEXITCODE }",
+    "catch { [Console]::Error.WriteLine($_.ToString()); exit 1 }",
+  ].join("\n");
+  return Buffer.from(wrapper, "utf16le").toString("base64");
+}
+
+/** Starts the script below itself, in a job that ends with this process and takes everything in it along. */
+const WINDOWS_POWERSHELL_SUPERVISOR = [
+  "$r = [Console]::In.ReadToEnd() | ConvertFrom-Json",
+  `Add-Type -TypeDefinition 'using System; using System.Runtime.InteropServices; public static class Job {
+[DllImport("kernel32.dll")] static extern IntPtr CreateJobObject(IntPtr a, string n);
+[DllImport("kernel32.dll")] static extern bool SetInformationJobObject(IntPtr j, int c, IntPtr i, uint l);
+[DllImport("kernel32.dll")] static extern bool AssignProcessToJobObject(IntPtr j, IntPtr p);
+public static void Begin() { IntPtr j = CreateJobObject(IntPtr.Zero, null); int l = IntPtr.Size == 8 ? 144 : 112;
+IntPtr i = Marshal.AllocHGlobal(l); for (int k = 0; k < l; k++) Marshal.WriteByte(i, k, 0); Marshal.WriteInt32(i, 16, 0x2000);
+if (!SetInformationJobObject(j, 9, i, (uint)l) || !AssignProcessToJobObject(j, new IntPtr(-1))) throw new Exception("no job"); } }'`,
+  "[Job]::Begin()",
+  "Set-Location -LiteralPath $r.cwd",
+  "& (Join-Path $PSHOME 'powershell.exe') -NoLogo -NoProfile -NonInteractive -OutputFormat Text -EncodedCommand $r.encoded_command",
+  "exit $LASTEXITCODE",
+].join("\n");
+
+export const launchWindowsPowerShell =
+  (system: string, variables: Readonly<Record<string, string | undefined>>): Launch =>
+  ({ script, cwd }, onOutput) => {
+    if (system !== "win32") throw new Refusal("pc_powershell_windows_required", "scripts don't run here");
+    const env = powerShellEnvironment(variables);
+    const root = Object.entries(env).find(([name]) => name.toLowerCase() === "systemroot")?.[1];
+    if (!root || !win32.isAbsolute(root))
+      throw new Refusal("pc_powershell_systemroot_missing", "Windows doesn't say where it is");
+    const program = win32.join(root, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+    const given = ["-NoLogo", "-NoProfile", "-NonInteractive", "-OutputFormat", "Text", "-Command"];
+    const child = spawn(program, [...given, WINDOWS_POWERSHELL_SUPERVISOR], { cwd, env, windowsHide: true });
+    child.stdout.on("data", (bytes: Buffer) => onOutput("stdout", bytes));
+    child.stderr.on("data", (bytes: Buffer) => onOutput("stderr", bytes));
+    child.stdin.on("error", () => {});
+    child.stdin.end(JSON.stringify({ encoded_command: encodedPowerShellScript(script), cwd }));
+    const closed = new Promise<ShellTaskExit>((resolve, reject) => {
+      child.once("error", reject);
+      child.once("close", (exitCode) => resolve({ exitCode }));
+    });
+    return { closed, stop: () => void child.kill() };
+  };

@@ -1,0 +1,281 @@
+/**
+ * Steers other programs of a Linux desktop from a command line: `call TOOL JSON`, `list-tools`, `permissions status`, and
+ * `watch`, which tells each touch of mouse or keyboard. Every call is a process of its own, and ends with it.
+ */
+import { basename } from "node:path";
+import { createInterface } from "node:readline";
+import { xClipboard } from "../linux/clipboard.ts";
+import { xInput } from "../linux/input.ts";
+import { XWindows } from "../linux/other-windows.ts";
+import { xPictures } from "../linux/pictures.ts";
+import { windowTexts } from "../linux/window-texts.ts";
+import { XServer } from "../linux/x-server.ts";
+import type { Point } from "../shell.ts";
+import type { MouseButton, OtherWindow, WindowElement } from "./desktop.ts";
+import { guardInput, onRawInput, UserActed } from "./input-guard.ts";
+
+type Given = Record<string, unknown>;
+type Tool = (given: Given) => Promise<Given>;
+
+const print = (value: unknown) => process.stdout.write(`${JSON.stringify(value)}\n`);
+const [command = "", tool = "", json = "{}"] = process.argv.slice(2);
+
+const server = XServer.isThere ? await XServer.connect().catch(() => undefined) : undefined;
+if (!server) {
+  if (command === "permissions") print({ accessibility: "denied", screen_recording: "denied" });
+  process.exit(command === "permissions" ? 0 : 1);
+}
+server.life.add(() => process.exit(1));
+
+const windows = new XWindows(server);
+const pictures = xPictures(server);
+const appOf = ({ program }: OtherWindow) => basename(program);
+
+const find = async ({ pid, window_id: id }: Given): Promise<OtherWindow> => {
+  const found = (await windows.all()).find((window) => window.id === id && (pid === undefined || window.pid === pid));
+  if (!found) throw new Error("the window is gone");
+  return found;
+};
+
+async function screenshot(window?: OtherWindow): Promise<Given> {
+  const taken = await pictures.take(window);
+  if (!taken) return {};
+  const { width, height, rgb } = taken;
+  // Most calls draw nothing, and would wait for it.
+  const { default: sharp } = await import("sharp");
+  const jpeg = await sharp(rgb, { raw: { width, height, channels: 3 } })
+    .jpeg({ quality: 80 })
+    .toBuffer();
+  const size = { screenshot_width: width, screenshot_height: height, screenshot_mime_type: "image/jpeg" };
+  return { screenshot_jpeg_b64: jpeg.toString("base64"), ...size };
+}
+
+const tokenOf = ({ place }: WindowElement) => JSON.stringify(place);
+
+async function windowState(given: Given): Promise<Given> {
+  const window = await find(given);
+  const texts = await windowTexts();
+  try {
+    const most = typeof given["max_elements"] === "number" ? given["max_elements"] : 400;
+    const elements = (await texts?.elements(window, most)) ?? [];
+    const read = await texts?.read(window, most);
+    return {
+      app_name: appOf(window),
+      window_title: window.title,
+      tree_markdown: read?.text ?? "",
+      elements: elements.map((element, at) => ({
+        index: at + 1,
+        role: element.secure ? "secure text field" : element.role,
+        name: element.name,
+        ...(!element.secure && element.value !== undefined && { value: element.value }),
+        ...(element.secure && { focused: read?.secure === true }),
+        element_token: tokenOf(element),
+      })),
+      ...(given["include_screenshot"] === true && (await screenshot(window))),
+    };
+  } finally {
+    texts?.end();
+  }
+}
+
+const guard = await guardInput(server);
+const input = await xInput(server, guard);
+const KEYS: Record<string, string> = {
+  cmd: "Control",
+  command: "Control",
+  ctrl: "Control",
+  control: "Control",
+  shift: "Shift",
+  alt: "Alt",
+  option: "Alt",
+  return: "Enter",
+  enter: "Enter",
+  esc: "Escape",
+  escape: "Escape",
+  tab: "Tab",
+  space: "Space",
+  backspace: "Backspace",
+  delete: "Delete",
+  up: "ArrowUp",
+  down: "ArrowDown",
+  left: "ArrowLeft",
+  right: "ArrowRight",
+  home: "Home",
+  end: "End",
+  pageup: "PageUp",
+  pagedown: "PageDown",
+  super: "Meta",
+};
+const keyNamed = (name: unknown): string => {
+  const key = String(name);
+  return KEYS[key.toLowerCase()] ?? (/^f\d{1,2}$/i.test(key) ? key.toUpperCase() : key);
+};
+
+/** Where on the screen this is: in the pixels of a window when one is named. */
+async function pointOf(given: Given, x = "x", y = "y"): Promise<Point | undefined> {
+  if (typeof given[x] !== "number" || typeof given[y] !== "number") return undefined;
+  const from = given["scope"] === "desktop" ? { x: 0, y: 0 } : (await find(given)).bounds;
+  return { x: Math.round(from.x + given[x]), y: Math.round(from.y + given[y]) };
+}
+
+/** The element again by its token, as it is now. */
+async function elementOf(given: Given): Promise<WindowElement | undefined> {
+  const token = given["element_token"];
+  if (typeof token !== "string") return undefined;
+  const texts = await windowTexts();
+  const found = (await texts?.elements(await find(given), 2000))?.find((element) => tokenOf(element) === token);
+  texts?.end();
+  if (!found) throw new Error("the element is gone");
+  return found;
+}
+const middleOf = ({ bounds: { x, y, width, height } }: WindowElement): Point => ({
+  x: Math.round(x + width / 2),
+  y: Math.round(y + height / 2),
+});
+
+/** What is typed goes to the window in front, so it has to be the one that was meant, and none that is closed to agents. */
+async function toTheFront(given: Given): Promise<void> {
+  if (given["scope"] !== "desktop") await windows.bringForward(await find(given));
+  const front = await windows.front();
+  const closed = Array.isArray(given["closed_pids"]) ? (given["closed_pids"] as unknown[]) : [];
+  if (front && closed.includes(front.pid)) throw new Error("this window is closed to agents");
+}
+
+const mouse = (given: Given) => (given["button"] ?? "left") as MouseButton;
+async function click(given: Given): Promise<Given> {
+  const element = await elementOf(given);
+  const at = element ? middleOf(element) : await pointOf(given);
+  if (given["scope"] !== "desktop") await windows.bringForward(await find(given));
+  if (at) await input.click(at, mouse(given), typeof given["count"] === "number" ? given["count"] : 1);
+  return {};
+}
+
+const tools: Record<string, Tool> = {
+  async list_apps() {
+    const all = await windows.all();
+    const front = await windows.front();
+    const names = new Map(all.toReversed().map((window) => [appOf(window), window.id === front?.id]));
+    return { apps: [...names].map(([name, active]) => ({ name, running: true, active })) };
+  },
+  async list_windows() {
+    const [all, front] = await Promise.all([windows.all(), windows.front()]);
+    return {
+      windows: all.map((window, at) => ({
+        app_name: appOf(window),
+        title: window.title,
+        pid: window.pid,
+        window_id: window.id,
+        z_index: all.length - at,
+        bounds: window.bounds,
+        is_on_screen: true,
+        active: window.id === front?.id,
+      })),
+    };
+  },
+  get_desktop_state: () => screenshot(),
+  get_window_state: windowState,
+  async bring_to_front(given) {
+    return { status: (await windows.bringForward(await find(given))) ? "done" : "refused" };
+  },
+  click,
+  async move_cursor(given) {
+    const at = await pointOf(given);
+    if (at) await input.wheel(at, { x: 0, y: 0 });
+    return {};
+  },
+  async drag(given) {
+    const [from, to] = [await pointOf(given, "from_x", "from_y"), await pointOf(given, "to_x", "to_y")];
+    if (from && to) await input.drag(from, to);
+    return {};
+  },
+  async type_text(given) {
+    if (given["x"] !== undefined || given["element_token"] !== undefined) await click({ ...given, count: 1 });
+    await toTheFront(given);
+    await input.type(String(given["text"]));
+    return {};
+  },
+  async set_value(given) {
+    await click({ ...given, count: 1 });
+    await toTheFront(given);
+    await input.press(["Control", "A"]);
+    await input.type(String(given["value"]));
+    return {};
+  },
+  async scroll(given) {
+    const steps = typeof given["amount"] === "number" ? given["amount"] : 3;
+    const ways: Record<string, Point> = {
+      up: { x: 0, y: -1 },
+      down: { x: 0, y: 1 },
+      left: { x: -1, y: 0 },
+      right: { x: 1, y: 0 },
+    };
+    const way = ways[String(given["direction"])];
+    const at = (await pointOf(given)) ?? (given["scope"] === "desktop" ? undefined : await centreOf(given));
+    if (way && at) await input.wheel(at, { x: way.x * steps, y: way.y * steps });
+    return {};
+  },
+  async hotkey(given) {
+    await toTheFront(given);
+    await input.press((given["keys"] as unknown[]).map(keyNamed));
+    return {};
+  },
+  async press_key(given) {
+    await toTheFront(given);
+    await input.press([keyNamed(given["key"])]);
+    return {};
+  },
+  async clipboard_read(given) {
+    const clipboard = await xClipboard(server);
+    const text = await clipboard.text();
+    return { types: text === undefined ? [] : ["text/plain"], ...(given["include_text"] === true && { text }) };
+  },
+  async kill_app(given) {
+    process.kill(given["pid"] as number, "SIGTERM");
+    return {};
+  },
+  end_session: async () => ({}),
+  check_permissions: async () => ({ accessibility: "granted", screen_recording: "granted" }),
+};
+
+async function centreOf(given: Given): Promise<Point> {
+  const { x, y, width, height } = (await find(given)).bounds;
+  return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
+}
+
+/** A stop comes between two letters, never while a key is held down. */
+process.on("SIGTERM", () => {
+  guard.check = () => {
+    print({ isError: true, status: "stopped", input_times: guard.times() });
+    process.exit(0);
+  };
+});
+
+if (command === "list-tools")
+  process.stdout.write(
+    Object.keys(tools)
+      .map((name) => `${name}: here\n`)
+      .join(""),
+  );
+else if (command === "permissions") print({ accessibility: "granted", screen_recording: "granted" });
+else if (command === "--version") process.stdout.write("1.0.0\n");
+else if (command === "watch") {
+  await onRawInput(server, ({ time }) => print({ time }));
+  print({ ready: true });
+  // Whoever asks has heard all that was touched before.
+  for await (const line of createInterface({ input: process.stdin })) {
+    await server.ask("GetInputFocus");
+    print({ look: Number(line) });
+  }
+  process.exit();
+} else {
+  try {
+    const answer = await tools[tool]?.(JSON.parse(json) as Given);
+    await server.ask("GetInputFocus");
+    print({ ...answer, ...(answer ? {} : { isError: true }), input_times: guard.times() });
+  } catch (error) {
+    const status = error instanceof UserActed ? "interrupted" : "failed";
+    print({ isError: true, status, input_times: guard.times() });
+  }
+}
+server.end();
+process.exit();

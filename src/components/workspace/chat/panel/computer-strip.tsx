@@ -1,0 +1,70 @@
+import { Monitor } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/computer.ts";
+import { decideProgramTask, stopComputerTask, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { BEHIND_COMPOSER } from "../behind-composer.ts";
+
+/** What agents do on this computer just now. It stays in every chat: the way to end it must always be near. */
+export function ComputerStrip() {
+  const { t } = useTranslation("computer");
+  const task = useBrowserHostStore(({ task }) => task);
+  const isAsked = task?.state === "awaiting_approval";
+  return (
+    <>
+      <ProgramStrip />
+      {task && (
+        <Strip text={t(isAsked ? "task.asks" : `task.${task.kind}`)} line={task.line}>
+          <Button variant="ghost" size="sm" onClick={stopComputerTask}>
+            {t("task.stop")}
+          </Button>
+        </Strip>
+      )}
+    </>
+  );
+}
+
+const MINUTE = 60_000;
+/** Nobody is allowed in for longer, whatever a clock says that is looked at now and then. */
+const LONGEST = 10;
+
+function ProgramStrip() {
+  const { t } = useTranslation("computer");
+  const task = useBrowserHostStore(({ pcUIStatus }) => pcUIStatus?.task);
+  const minutes = useMinutesUntil(task?.expires_at);
+  if (!task || ["requested", "awaiting_task_authorization"].includes(task.state)) return null;
+  const isPaused = task.state === "paused_by_user";
+  const using = task.app ? t("task.using", { app: task.app, minutes }) : t("task.usingAll", { minutes });
+  return (
+    <Strip text={isPaused ? t("task.paused") : using} line="">
+      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask(isPaused ? "resume" : "pause")}>
+        {t(isPaused ? "task.resume" : "task.pause")}
+      </Button>
+      <Button variant="ghost" size="sm" onClick={() => void decideProgramTask("cancel")}>
+        {t("task.stop")}
+      </Button>
+    </Strip>
+  );
+}
+
+function useMinutesUntil(time = 0): number {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    if (time === 0) return;
+    const timer = setInterval(() => setNow(Date.now()), MINUTE / 4);
+    return () => clearInterval(timer);
+  }, [time]);
+  return Math.min(LONGEST, Math.max(1, Math.ceil((time - now) / MINUTE)));
+}
+
+const Strip = ({ text, line, children }: { text: string; line: string; children: ReactNode }) => (
+  <div className={cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footnote text-secondary")}>
+    <Monitor className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+    <div className="min-w-0 flex-1">
+      <p role="status">{text}</p>
+      {line && <p className="truncate font-mono text-caption text-tertiary">{line}</p>}
+    </div>
+    {children}
+  </div>
+);

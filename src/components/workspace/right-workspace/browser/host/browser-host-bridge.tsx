@@ -1,0 +1,191 @@
+import { ArrowLeft, LoaderCircle, RotateCw, X } from "lucide-react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/computer.ts";
+import { type AgentPage, closePage, presentPage, useBrowserHostStore } from "#src/stores/pc-node/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { normalizeBrowserAddress } from "./address.ts";
+import { PageScreen } from "./page-screen.tsx";
+import { browserHostZoomOf, forgetBrowserHostZoom, rememberBrowserHostZoom, suggestedBrowserHostZoom } from "./zoom.ts";
+
+/** A page of this computer in which the agent works, to look at and to use. */
+export function BrowserHostBridge({ sessionId }: { sessionId: string }) {
+  const page = useBrowserHostStore(({ pages }) => pages[sessionId]);
+  useEffect(() => {
+    presentPage(sessionId, true);
+    return () => presentPage(sessionId, false);
+  }, [sessionId]);
+  return page && <Shown page={page} />;
+}
+
+const originOf = (address: string): string => (URL.canParse(address) ? new URL(address).origin : "");
+
+function Shown({ page }: { page: AgentPage }) {
+  const { session_id: sessionId, contentWidth } = page;
+  const addressBar = useRef<HTMLInputElement>(null);
+  const [width, setWidth] = useState(0);
+  const owner = tokenStorage.getUserSub() ?? "";
+  const origin = originOf(page.address);
+  const [, setChosen] = useState(0);
+  const kept = browserHostZoomOf(owner, origin);
+  const zoom = kept?.target ?? 1;
+  const suggested = kept?.dismissed ? undefined : suggestedBrowserHostZoom(width, contentWidth, zoom);
+  const change = (work: () => void) => {
+    work();
+    setChosen((count) => count + 1);
+  };
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <AddressBar key={sessionId} page={page} input={addressBar} />
+      {(suggested !== undefined || zoom !== 1) && (
+        <ZoomLine
+          suggested={suggested}
+          onSuggested={(target) => change(() => rememberBrowserHostZoom(owner, origin, { target }))}
+          onUsual={() => change(() => forgetBrowserHostZoom(owner, origin))}
+          onDismiss={() => change(() => rememberBrowserHostZoom(owner, origin, { dismissed: true }))}
+        />
+      )}
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        {page.isThere && <PageScreen sessionId={sessionId} zoom={zoom} onWidth={setWidth} addressBar={addressBar} />}
+        <AgentBrowserActivityBanner sessionId={sessionId} />
+      </div>
+    </div>
+  );
+}
+
+type ZoomLineProps = {
+  suggested: number | undefined;
+  onSuggested: (zoom: number) => void;
+  onUsual: () => void;
+  onDismiss: () => void;
+};
+
+function ZoomLine({ suggested, onSuggested, onUsual, onDismiss }: ZoomLineProps) {
+  const { t } = useTranslation("computer");
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-b border-line px-4 py-1.5 text-footnote text-secondary">
+      {suggested === undefined ? (
+        <Button variant="link" size="auto" className="text-footnote" onClick={onUsual}>
+          {t("page.usual")}
+        </Button>
+      ) : (
+        <>
+          <span>{t("page.wide")}</span>
+          <Button variant="link" size="auto" className="text-footnote" onClick={() => onSuggested(suggested)}>
+            {t("page.smaller", { percent: Math.round(suggested * 100) })}
+          </Button>
+          <Button variant="link" size="auto" className="text-footnote" onClick={onDismiss}>
+            {t("page.dismiss")}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}
+
+type AddressBarProps = { page: AgentPage; input: React.RefObject<HTMLInputElement | null> };
+
+function AddressBar({ page, input }: AddressBarProps) {
+  const { t } = useTranslation("computer");
+  const { session_id: sessionId, address, loading, canGoBack } = page;
+  const [typed, setTyped] = useState<string>();
+  const [trouble, setTrouble] = useState<"invalidUrl" | "navigationFailed">();
+  const host = desktop()?.browserHost;
+
+  const navigateFromAddressBar = async (event: FormEvent) => {
+    event.preventDefault();
+    const wanted = normalizeBrowserAddress(typed ?? address);
+    setTrouble(wanted ? undefined : "invalidUrl");
+    if (!wanted) return;
+    setTyped(wanted);
+    const isLoaded = await host?.load?.({ session_id: sessionId, address: wanted });
+    if (isLoaded) setTyped(undefined);
+    else setTrouble("navigationFailed");
+  };
+
+  return (
+    <form
+      className="shrink-0 border-b border-line px-2 py-1.5"
+      onSubmit={(event) => void navigateFromAddressBar(event)}
+    >
+      <div className="flex items-center gap-1">
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t("page.back")}
+          disabled={!canGoBack}
+          onClick={() => host?.go?.(sessionId, "back")}
+        >
+          <ArrowLeft className="size-4" strokeWidth={1.75} />
+        </Button>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t("page.reload")}
+          onClick={() => host?.go?.(sessionId, "reload")}
+        >
+          {loading ? (
+            <LoaderCircle className="size-4 animate-spin" strokeWidth={1.75} />
+          ) : (
+            <RotateCw className="size-4" strokeWidth={1.75} />
+          )}
+        </Button>
+        <input
+          ref={input}
+          type="text"
+          inputMode="url"
+          aria-label={t("page.address")}
+          aria-invalid={trouble !== undefined}
+          spellCheck={false}
+          value={typed ?? address}
+          className="h-8 min-w-0 flex-1 rounded-control bg-fill px-3 text-footnote"
+          onChange={(event) => setTyped(event.target.value)}
+          onFocus={(event) => event.target.select()}
+          onBlur={() => trouble === undefined && setTyped(undefined)}
+          onKeyDown={(event) => {
+            if (event.key === "Escape") {
+              setTyped(undefined);
+              setTrouble(undefined);
+            }
+            if (event.key !== "F6") return;
+            event.preventDefault();
+            event.currentTarget.form?.parentElement?.querySelector("textarea")?.focus();
+          }}
+        />
+        <Button variant="ghost" size="icon-sm" aria-label={t("page.close")} onClick={() => closePage(sessionId)}>
+          <X className="size-4" strokeWidth={1.75} />
+        </Button>
+      </div>
+      {trouble && (
+        <p role="alert" className="px-2 pt-1.5 text-footnote text-error">
+          {t(`page.${trouble}`)}
+        </p>
+      )}
+    </form>
+  );
+}
+
+/** Says that the agent is at work in the page. It lies on it, so the page never moves under the user's mouse. */
+export function AgentBrowserActivityBanner({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("computer");
+  const isBusy = useBrowserHostStore(({ pages }) => pages[sessionId]?.busy ?? false);
+  // Between two steps of an agent it stays.
+  const [isShown, setShown] = useState(isBusy);
+  if (isBusy && !isShown) setShown(true);
+  useEffect(() => {
+    if (isBusy) return;
+    const timer = setTimeout(() => setShown(false), 2500);
+    return () => clearTimeout(timer);
+  }, [isBusy]);
+  if (!isShown) return null;
+  return (
+    <p
+      role="status"
+      className="pointer-events-none absolute bottom-2 left-2 flex items-center gap-2 rounded-control bg-elevated px-2 py-1 text-caption text-secondary shadow-control"
+    >
+      <span aria-hidden className="size-1.5 bg-lamp" />
+      {t("page.working")}
+    </p>
+  );
+}

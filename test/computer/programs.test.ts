@@ -1,0 +1,88 @@
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+import { displayForTest, missing } from "../support/virtual-desktop.ts";
+import { agree, connectedComputer } from "./computer.ts";
+
+const isReady = !missing("Xvfb", "openbox", "xterm");
+
+test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops at the first touch", async () => {
+  await displayForTest();
+  const { page, device, run, question } = await connectedComputer({
+    headless: false,
+    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
+  });
+  const file = join(temporaryFolder(), "typed");
+  // Each letter is written as it comes.
+  const listens = `stty -icanon -echo min 1; cat > '${file}'`;
+  const terminal = spawn("xterm", ["-u8", "-geometry", "60x10+0+0", "-e", listens], { stdio: "ignore" });
+  onTestFinished(() => void terminal.kill());
+  const user = await openDesktop();
+  onTestFinished(() => user.end());
+  const typed = () => (existsSync(file) ? readFileSync(file, "utf8") : "");
+  const press = async (name: string, asked: Promise<Page>) => agree(await asked, name);
+  const ask = { withinMs: 50_000 };
+
+  // Nobody has let agents ask yet.
+  expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_not_authorized" });
+  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.evaluate(() => void (location.hash += "?settings=this-computer"));
+  await page.getByRole("button", { name: "Turn on…" }).click();
+  await press("Let them ask", question());
+  await page.getByText("Agents may ask to use other programs").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("Weekend at the lake").first().click();
+  await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
+
+  const refused = run("ui.snapshot", { app: "xterm" }, ask);
+  await press("Don't allow it", question());
+  expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
+  const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
+  await press("Allow for 10 minutes", question());
+  expect(await seen).toMatchObject({ ok: true, app: "xterm", screenshot_mime_type: "image/jpeg" });
+  await page.getByText(/The agent may use xterm for another \d+ min/).waitFor();
+
+  // A terminal can do everything, so each step in it is asked about, with all that would be typed.
+  const wanted = run("ui.type-text", { text: "Dear Mia" }, ask);
+  const asked = await question();
+  await asked.getByText("Dear Mia").waitFor();
+  // Meanwhile no other hand is near the keys.
+  expect(await run("ui.keystroke", { key: "enter" })).toMatchObject({ code: "pc_ui_local_approval_pending" });
+  await press("Allow it once", Promise.resolve(asked));
+  expect(await wanted).toMatchObject({ ok: true });
+  const enter = run("ui.keystroke", { key: "enter" }, ask);
+  await press("Allow it once", question());
+  expect(await enter).toMatchObject({ ok: true });
+  await expect.poll(typed).toBe("Dear Mia\n");
+
+  // In the middle of a long text the user touches the mouse.
+  const long = run("ui.type-text", { text: "a".repeat(4000) }, ask);
+  await press("Allow it once", question());
+  await expect.poll(() => typed().length).toBeGreaterThan(100);
+  await user.input!.wheel({ x: 700, y: 500 }, { x: 0, y: 1 });
+  await pause(50);
+  const { length } = typed();
+  expect(await long).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+  await pause(300);
+  expect(typed().length).toBe(length);
+  expect(length).toBeLessThan(4000);
+  await page.getByText("You have taken over. The agent waits").waitFor();
+  expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+  await page.getByRole("button", { name: "Go on" }).click();
+  const after = await run("ui.snapshot", { app: "xterm" }, ask);
+  expect(after).toMatchObject({ ok: true });
+
+  // Our own windows are no target, by whatever way.
+  const all = run("ui.desktop-snapshot", {}, ask);
+  await press("Allow for 10 minutes", question());
+  expect(await all).toMatchObject({ ok: true, scope: "desktop" });
+  expect(await run("ui.click", { scope: "desktop", x: 900, y: 600 }, ask)).toMatchObject({ code: "pc_ui_own_window" });
+
+  await page.getByRole("button", { name: "Stop", exact: true }).first().click();
+  await page.getByText("The agent may use").waitFor({ state: "detached" });
+});

@@ -1,0 +1,59 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+import { displayForTest, missing } from "../support/virtual-desktop.ts";
+import { agree, connectedComputer } from "./computer.ts";
+
+const isReady = !missing("Xvfb", "openbox", "zsh");
+
+test.skipIf(!isReady)("a script runs when the user has read it and said yes, and stops when they say so", async () => {
+  await displayForTest();
+  const { page, device, run, question } = await connectedComputer({
+    headless: false,
+    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
+  });
+  const folder = temporaryFolder();
+  expect(device.computer.node?.capabilities).toContain("pc.ps.shell");
+  const submit = (script: string) => {
+    const expires_at = device.computer.now() + 60_000;
+    return run("ps.submit", { task_id: randomUUID(), expires_at, script, cwd: folder }, { withinMs: 4500 });
+  };
+  const ended = async (task_id: unknown) => {
+    for (;;) {
+      const { receipt } = await run("ps.query", { task_id, wait_ms: 1000 }, { withinMs: 4500 });
+      const { state } = receipt as { state: string };
+      if (!["awaiting_approval", "starting", "running"].includes(state)) return receipt as Record<string, unknown>;
+    }
+  };
+  await page.getByText("Weekend at the lake").first().click();
+
+  // Enter and Escape say no, and so does closing.
+  const refused = await submit("echo no > ran");
+  const first = await question();
+  expect(await first.getByRole("button", { name: "Don't do it" }).evaluate((e) => e === document.activeElement)).toBe(
+    true,
+  );
+  await first.keyboard.press("Enter").catch(() => {});
+  expect(await ended(refused["task_id"])).toMatchObject({ state: "denied" });
+
+  // The whole of a long script has to have been in view.
+  const lines = Array.from({ length: 60 }, (_, at) => `echo ${at} >> ran`);
+  const long = await submit([...lines, "echo \u202Eend"].join("\n"));
+  const second = await question();
+  const yes = second.getByRole("button", { name: "Run it once" });
+  expect(await yes.isEnabled()).toBe(false);
+  await second.getByText("⟦U+202E⟧end").scrollIntoViewIfNeeded();
+  await agree(second, "Run it once");
+  expect(await ended(long["task_id"])).toMatchObject({ state: "succeeded" });
+  expect(readFileSync(join(folder, "ran"), "utf8").split("\n")).toHaveLength(61);
+
+  const endless = await submit("while true; do date +%s%N > beat; echo beat; sleep 0.05; done");
+  await agree(await question(), "Run it once");
+  await expect.poll(() => existsSync(join(folder, "beat"))).toBe(true);
+  await page.getByText("A script runs on this computer").waitFor();
+  await page.getByRole("button", { name: "Stop", exact: true }).first().click();
+  expect(await ended(endless["task_id"])).toMatchObject({ state: "outcome_unknown" });
+  await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+});
