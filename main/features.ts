@@ -19,6 +19,7 @@ export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { portableMemory } from "./portable-memory/feature.ts";
 export { producedFiles } from "./produced-files/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
+export { homeLogin } from "./home-login/feature.ts";
 export { socialAuth } from "./social-auth/feature.ts";
 export { globalShortcut } from "./shortcuts/global-shortcut.ts";
 export { tunnels } from "./tunnels/feature.ts";

@@ -24,6 +24,7 @@ export { producedFileCalls } from "./produced-file-calls.ts";
 export { recordingWidgetCalls } from "./recording-widget-calls.ts";
 export { meetingRecordingCalls, meetingSoundCalls, recordingCalls } from "./recording-calls.ts";
 export { shortcutCalls } from "./shortcut-calls.ts";
+export { homeLoginCalls } from "./home-login-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
 export { notificationCalls } from "./notification-calls.ts";

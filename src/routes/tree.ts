@@ -9,7 +9,14 @@ import { contextRoute } from "./context.tsx";
 import { guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
-import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
+import {
+  forgotPasswordRoute,
+  homeAssistantCallbackRoute,
+  signInCnRoute,
+  signInRoute,
+  wechatCallbackRoute,
+  wechatPhoneRoute,
+} from "./sign-in.tsx";
 import { schedulesRoute } from "./schedules.tsx";
 import { storeRoute } from "./store.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
@@ -25,6 +32,7 @@ export const routeTree = rootRoute.addChildren([
   forgotPasswordRoute,
   wechatPhoneRoute,
   wechatCallbackRoute,
+  homeAssistantCallbackRoute,
   workspaceRoute.addChildren([
     workspaceStartRoute,
     chatRoute.addChildren([newChatRoute, agentChatRoute]),

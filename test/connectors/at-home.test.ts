@@ -160,3 +160,25 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
   await mayUse.click();
   await expect.poll(() => mayUse.getAttribute("aria-checked")).toBe("false");
 }, 60_000);
+
+test("somebody else's Home Assistant is signed in to, refused or left alone", async () => {
+  const { page } = await chatPage({ turns: [] });
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("button", { name: "Look for them" }).click();
+  const signIn = dialog.getByRole("button", { name: /^Sign in to/ });
+  const login = async () => (await Promise.all([page.waitForEvent("popup"), signIn.click()]))[0];
+  await (await login()).close();
+  await expect.poll(() => signIn.isEnabled()).toBe(true);
+  await (await login()).getByRole("link", { name: "Refuse" }).click();
+  await dialog.getByRole("alert").waitFor();
+  const last = await login();
+  await last.getByRole("link", { name: "Allow" }).click();
+  await dialog.getByText("Porch").click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("1 device", { exact: true }).waitFor();
+  expect(last.isClosed()).toBe(true);
+}, 60_000);

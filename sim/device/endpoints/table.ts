@@ -36,7 +36,7 @@ import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { skillEndpoints } from "./skills.ts";
-import { smartHomeEndpoints } from "./smart-home.ts";
+import { homeAssistantPage, smartHomeEndpoints } from "./smart-home.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
@@ -44,7 +44,7 @@ import { systemEndpoints } from "./system.ts";
 import { tunnelGrantEndpoints } from "./tunnel-grant.ts";
 
 /** Answered to anybody. */
-export const openEndpoints: readonly Endpoint[] = gatewayEndpoints;
+export const openEndpoints: readonly Endpoint[] = [...gatewayEndpoints, homeAssistantPage];
 
 /** Answered to clients with a device token. A new family of endpoints joins here. */
 export const tokenEndpoints: readonly Endpoint[] = [

@@ -4,6 +4,11 @@ import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
+  authorizeHomeAssistant,
+  discoverHomeAssistant,
+  type HomeAssistantDiscoveryCandidate,
+} from "#src/services/hardware/home-assistant-login.ts";
+import {
   commissionHomeAssistantMatter,
   type HomeAssistantDevice,
   isValidHomeAssistantMatterCode,
@@ -22,7 +27,7 @@ type Props = { client: LocalServerClient; onChanged: () => void; onClose: () => 
 /** Home Assistant on the device itself: it takes in lamps and the like, and the user says which of them agents get. */
 export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   const { t } = useTranslation("connections");
-  const { busy, failure, run } = useStep<"look" | "start" | "stop" | "add" | "scan" | "save">();
+  const { busy, failure, run } = useStep<"look" | "find" | "sign-in" | "start" | "stop" | "add" | "scan" | "save">();
   const [bridge, setBridge] = useState<string>();
   const [devices, setDevices] = useState<HomeAssistantDevice[]>([]);
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
@@ -38,6 +43,22 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     setChosen((before) => new Set([...before, ...found.flatMap((one) => (one.imported ? one.source_id : []))]));
   };
   // Whether it runs, only its answer tells.
+  const [found, setFound] = useState<HomeAssistantDiscoveryCandidate[]>();
+  const find = () => void run("find", async () => setFound(await discoverHomeAssistant(client)));
+  const signIn = (origin: string) =>
+    void run("sign-in", async (isCurrent) => {
+      const id = await authorizeHomeAssistant(client, origin);
+      if (id === undefined || !isCurrent()) return;
+      await client.syncSmartHomeBridge(id);
+      const lights = (await listHomeAssistantDevices(client)).filter(
+        ({ bridge_id, domain }) => bridge_id === id && domain === "light",
+      );
+      setBridge(id);
+      setDevices(lights);
+      setChosen(new Set(lights.flatMap((one) => (one.imported ? one.source_id : []))));
+      setOutside(true);
+    });
+  const [isOutside, setOutside] = useState(false);
   const look = useEffectEvent(() => run("look", () => sync().catch(() => setBridge(undefined))));
   useEffect(() => void look(), []);
 
@@ -86,14 +107,38 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       submit={isOn ? { label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save } : undefined}
       onClose={onClose}
     >
-      <PermissionRow
-        title={t("atHome.smartHome.on")}
-        description={t("atHome.smartHome.onNote")}
-        checked={isOn}
-        disabled={busy !== undefined}
-        loading={busy === "start" || busy === "stop" || busy === "look"}
-        onChange={turn}
-      />
+      {!isOutside && (
+        <PermissionRow
+          title={t("atHome.smartHome.on")}
+          description={t("atHome.smartHome.onNote")}
+          checked={isOn}
+          disabled={busy !== undefined}
+          loading={busy === "start" || busy === "stop" || busy === "look"}
+          onChange={turn}
+        />
+      )}
+      {!isOn && (
+        <div className="grid justify-items-start gap-2">
+          <p className="text-small text-secondary">{t("atHome.smartHome.other")}</p>
+          {found?.map(({ candidate_id: id, display_name: name, origin }) => (
+            <Button
+              key={id}
+              variant="outline"
+              busy={busy === "sign-in"}
+              disabled={busy !== undefined}
+              onClick={() => signIn(origin)}
+            >
+              {t("atHome.smartHome.signIn", { name })}
+            </Button>
+          ))}
+          {found?.length === 0 && <p className="text-footnote">{t("home.nothing")}</p>}
+          {!found?.length && (
+            <Button variant="outline" busy={busy === "find"} disabled={busy !== undefined} onClick={find}>
+              {t("home.look")}
+            </Button>
+          )}
+        </div>
+      )}
       {isOn && (
         <>
           {devices.length > 0 && (
@@ -108,31 +153,33 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
               ))}
             </fieldset>
           )}
-          <div className="flex items-end gap-2">
-            <Field label={t("atHome.smartHome.code")} className="min-w-0 flex-1">
-              {(control) => (
-                <Input
-                  {...control}
-                  value={code}
-                  spellCheck={false}
-                  autoComplete="off"
-                  disabled={busy !== undefined}
-                  onChange={({ target }) => setCode(target.value)}
-                />
-              )}
-            </Field>
-            <Button variant="outline" busy={busy === "scan"} onClick={() => file.current?.click()}>
-              {t("atHome.smartHome.scan")}
-            </Button>
-            <Button
-              variant="outline"
-              busy={busy === "add"}
-              disabled={busy !== undefined || !isValidHomeAssistantMatterCode(code)}
-              onClick={add}
-            >
-              {t("own.add")}
-            </Button>
-          </div>
+          {!isOutside && (
+            <div className="flex items-end gap-2">
+              <Field label={t("atHome.smartHome.code")} className="min-w-0 flex-1">
+                {(control) => (
+                  <Input
+                    {...control}
+                    value={code}
+                    spellCheck={false}
+                    autoComplete="off"
+                    disabled={busy !== undefined}
+                    onChange={({ target }) => setCode(target.value)}
+                  />
+                )}
+              </Field>
+              <Button variant="outline" busy={busy === "scan"} onClick={() => file.current?.click()}>
+                {t("atHome.smartHome.scan")}
+              </Button>
+              <Button
+                variant="outline"
+                busy={busy === "add"}
+                disabled={busy !== undefined || !isValidHomeAssistantMatterCode(code)}
+                onClick={add}
+              >
+                {t("own.add")}
+              </Button>
+            </div>
+          )}
           <input
             ref={file}
             type="file"
