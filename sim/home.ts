@@ -6,6 +6,7 @@ import {
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
   TILE_SETTINGS,
+  HOSTED_STARTS_SETTING,
   TUNNEL_DOMAIN_SETTING,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
@@ -15,6 +16,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
+import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
@@ -178,6 +180,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
     [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
+    [HOSTED_STARTS_SETTING]: HOSTED_START_HOST,
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
@@ -215,6 +218,7 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       return token;
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
+    hostedBindings: (sn) => firstOf((cloud) => cloud.hostedBindings(sn)),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),

@@ -7,6 +7,7 @@ import { CustomConnections } from "./connectors/custom/custom-connections.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { HostedBindings } from "./hosted-messengers.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
@@ -32,6 +33,8 @@ export type Cloud = {
   connectors: Connectors;
   billing: Billing;
   customConnections: CustomConnections;
+  /** With which the cloud speaks for agents on messengers. */
+  hosted: HostedBindings;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
@@ -55,6 +58,7 @@ export function newCloud(
     connectors: new Connectors(of.state, of.now),
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
+    hosted: new HostedBindings(of.now),
     crashReports: [],
   };
 }

@@ -28,6 +28,7 @@ import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { hostedMessengers } from "./hosted-messengers.ts";
 import { remoteAssistance } from "./remote-assistance.ts";
 import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
@@ -47,6 +48,7 @@ const families: Family[] = [
   secondFactor,
   deviceBindings,
   remoteAssistance,
+  hostedMessengers,
   cloudApi,
   appStore,
   storePages,
@@ -235,6 +237,9 @@ export async function startCloud(options: CloudOptions) {
         return undefined;
       }
     },
+    /** The bots and applications with which it speaks for agents on messengers. */
+    hosted: cloud.hosted,
+    hostedBindings: (sn: string) => (cloud.devices.bindingOf(sn) ? cloud.hosted : undefined),
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
     /** Submissions and listings that their author has taken back. */

@@ -2,6 +2,7 @@ import { isPlayedBy } from "#shared/outside-stand-in.ts";
 import type { Reply } from "../../http/serve.ts";
 import type { Cloud } from "../cloud.ts";
 import { connectorParties } from "../connectors/outside-parties.ts";
+import { messengerParties } from "../hosted-messengers.ts";
 
 export type OutsideChoice = {
   address: URL;
@@ -22,9 +23,7 @@ export type OutsideParty = {
 
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
 export const outsideParties: readonly OutsideParty[] = [
-  { name: "Slack", at: ["slack.com", "api.slack.com"] },
-  { name: "Discord", at: ["discord.com"] },
-  { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
+  ...messengerParties,
   ...connectorParties,
 ];
 

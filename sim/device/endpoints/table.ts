@@ -20,6 +20,7 @@ import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
+import { hostedChannelEndpoints } from "./hosted-channels.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { nativeAppEndpoints } from "./native-apps.ts";
 import { platformActionEndpoints } from "./platform-actions.ts";
@@ -50,6 +51,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
   ...tunnelGrantEndpoints,
+  ...hostedChannelEndpoints,
   ...channelSetupEndpoints,
   ...channelEndpoints,
   ...albumEndpoints,

@@ -56,7 +56,9 @@ export const STORAGE_KEYS = {
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   accountSessionsToEnd: "morvane_account_sessions_to_end",
   cliAuthFence: "morvane_cli_auth_fence",
-  managedBYORequests: "morvane_managed_byo_requests",
+  /** Followed by whose set-up it is. */
+  managedBYORequests: "morvane_managed_byo_requests:",
+  officialIMRecovery: "morvane_official_im_recovery:",
   lostChatMarks: "morvane_im_lost_chat_marks",
   chatDrafts: "morvane_chat_drafts",
   composerReferences: "morvane_composer_references",

@@ -19,6 +19,7 @@ import { createTasksDomain } from "./tasks.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
+import { createHostedChannelsDomain } from "./hosted-channels.ts";
 import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
@@ -32,6 +33,7 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createAppsDomain(core),
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),
+  ...createHostedChannelsDomain(core),
   ...createChatConnectorsDomain(core),
   ...createDelegationsDomain(core),
   ...createCustomConnectorsDomain(core),
