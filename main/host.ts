@@ -127,7 +127,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   });
   const native = nativeRequests({ settings, devices, tunnels });
   const account = new AccountSession(serve, shell, log);
-  const notices = new DesktopNotices({ serve, shell, main, account, folder, log });
+  const notices = new DesktopNotices({ serve, shell, main, account, folder, log, settings });
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });
   const quit = new Quit(shell, refreshLock, log);

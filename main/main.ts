@@ -9,6 +9,9 @@ import { AppDoor } from "./generated-apps/door.ts";
 import { pageRules, startHost } from "./host.ts";
 import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
+import { exportedDays } from "./portable-memory/mcp/day-source.ts";
+import { serveMemory } from "./portable-memory/mcp/server.ts";
+import { memoryRoot } from "./portable-memory/journal/places.ts";
 import { createLog } from "./log/log.ts";
 
 const log = createLog((line) => process.stderr.write(line));
@@ -22,7 +25,7 @@ process.on("uncaughtException", (error) => {
 });
 
 const { values: options } = parseArgs({
-  options: { headless: { type: "boolean" }, control: { type: "boolean" } },
+  options: { headless: { type: "boolean" }, control: { type: "boolean" }, "memory-mcp": { type: "boolean" } },
   strict: false,
 });
 forgetLostTemporaryFolder(process.env);
@@ -47,6 +50,12 @@ const folder = userDataFolder();
 function cannotStart(error: Error): never {
   log("error", `[host] the application can't start: ${error.message}`);
   process.exit(1);
+}
+
+if (options["memory-mcp"]) {
+  // Nothing else of the application runs here, and nothing else may stand on the output.
+  await serveMemory(exportedDays(memoryRoot(folder)), process.stdin, process.stdout);
+  process.exit();
 }
 
 const launch = { arguments: process.argv.slice(2), folder: workingFolder() };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { count, readJson, record } from "#shared/readers.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
-import { stateFile } from "./state-file.ts";
+import { jsonFileKeptTwice, stateFile } from "./state-file.ts";
 
 const size = record({ size: count });
 
@@ -52,4 +52,29 @@ test("a file that can't be read for a while stays in its place", () => {
   rmdirSync(path);
   writeFileSync(path, '{"size":3}');
   expect(state.read()).toEqual({ size: 3 });
+});
+
+const at = (revision: number, size: number) => JSON.stringify({ revision, value: { size } });
+const whole = { size: 7 };
+test.each<[string, string | undefined, string | undefined, object | undefined]>([
+  ["only the copy was written yet", at(1, 6), at(2, 7), whole],
+  ["both were", at(2, 7), at(2, 7), whole],
+  ["the copy couldn't be", at(2, 7), at(1, 6), whole],
+  ["the file is cut", at(2, 7).slice(0, 9), at(2, 7), whole],
+  ["the file is empty after a power cut", "", at(2, 7), whole],
+  ["the copy is damaged", at(2, 7), "\0\0", whole],
+  ["the file is gone", undefined, at(2, 7), whole],
+  ["it is of a time without copies", '{"size":7}', undefined, whole],
+  ["both are damaged", "{", "[]", undefined],
+  ["there are none", undefined, undefined, undefined],
+])("of two files the last whole state is known: %s", (_, file, copy, state) => {
+  const path = join(temporaryFolder(), "state.json");
+  if (file !== undefined) writeFileSync(path, file);
+  if (copy !== undefined) writeFileSync(`${path}.bak`, copy);
+  const open = () => jsonFileKeptTwice(path, size, () => {});
+  expect(open().read()).toEqual(state);
+  const next = open();
+  next.write({ size: 8 });
+  next.write({ size: 9 });
+  expect(open().read()).toEqual({ size: 9 });
 });

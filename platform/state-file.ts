@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname } from "node:path";
-import { type Reader, readJson } from "#shared/readers.ts";
+import { count, type Reader, readJson, record } from "#shared/readers.ts";
 import type { Log } from "./shell.ts";
 
 /** Small state in a file of its own, read and written at once: its users can't wait. */
@@ -115,5 +115,44 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
       }
     },
     remove: () => rmSync(path, { force: true }),
+  };
+}
+
+/**
+ * The same in two files. The last whole state survives even when one of them is damaged, or when its writing was cut at
+ * any moment.
+ */
+export function jsonFileKeptTwice<T>(path: string, reader: Reader<T>, log: Log): JsonStateFile<T> {
+  const stamped = record({ revision: count, value: reader });
+  const either: Reader<{ revision: number; value: T }> = (stored) => {
+    const known = stamped(stored);
+    if (known) return known;
+    // As it was written before there were two.
+    const value = reader(stored);
+    return value === undefined ? undefined : { revision: 0, value };
+  };
+  const file = jsonStateFile(path, either, log);
+  const copy = jsonStateFile(`${path}.bak`, either, log);
+  const newest = () => {
+    const [one, other] = [file.read(), copy.read()];
+    return one && other ? (other.revision > one.revision ? other : one) : (one ?? other);
+  };
+  let revision: number | undefined;
+  return {
+    read: () => newest()?.value,
+    exists: () => file.exists() || copy.exists(),
+    write(value) {
+      revision = (revision ?? newest()?.revision ?? 0) + 1;
+      copy.write({ revision, value });
+      try {
+        file.write({ revision, value });
+      } catch (error) {
+        log("warning", `[files] ${path} is kept in its copy alone`, (error as Error).message);
+      }
+    },
+    remove() {
+      file.remove();
+      copy.remove();
+    },
   };
 }

@@ -13,6 +13,7 @@ test("a region's services are at its gateway unless they have an address of thei
     api: gateway,
     ai: "https://ai.example",
     connectivity: gateway,
+    portal: gateway,
   });
   expect(cloudAddresses({ MORVANE_CLOUD_AI_CN: "https://ai.example" }, "CN")).toBeUndefined();
   expect(misnamedGateways(settings)).toEqual([]);
@@ -23,7 +24,7 @@ test("a region's services are at its gateway unless they have an address of thei
 
 test("pages learn the clouds that are set, and the region of an edition that has only one", () => {
   const gateway = "https://cn.example";
-  const cloud = { gateway, api: gateway, ai: gateway, connectivity: gateway };
+  const cloud = { gateway, api: gateway, ai: gateway, connectivity: gateway, portal: gateway };
   const settings = { MORVANE_CLOUD_GATEWAY_CN: gateway, MORVANE_PINNED_REGION: "CN " };
   expect(cloudsForPages(settings)).toEqual({ CN: cloud, pinnedRegion: "CN" });
   expect(cloudsForPages({ MORVANE_PINNED_REGION: "cn" })).toEqual({});

@@ -1,9 +1,20 @@
 import { REGIONS } from "./cloud-protocol.ts";
 import type { Region } from "./cloud-protocol.ts";
+import { filledText, optional, type ReadBy, record, text } from "./readers.ts";
 import { DEMO_ACCOUNTS_SETTING, readDemoAccounts, type DemoAccounts } from "./demo-accounts.ts";
 
 /** The services of one region's cloud, each as a base address without a closing slash. */
-export type CloudAddresses = { gateway: string; api: string; ai: string; connectivity: string };
+export type CloudAddresses = {
+  gateway: string;
+  api: string;
+  ai: string;
+  connectivity: string;
+  /** Where plans and credits are bought, in the browser. Pages in a plain browser read it elsewhere. */
+  portal?: string;
+};
+
+/** What a page in a plain browser reads of the billing portals. */
+export const PORTALS_MARK = "billing-portals";
 
 type Settings = Readonly<Record<string, string | undefined>>;
 
@@ -49,7 +60,7 @@ export const TUNNEL_DOMAIN_MARK = "tunnel-domain";
 
 const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
 
-const setting = (service: "GATEWAY" | "API" | "AI" | "IOT", region: Region) =>
+const setting = (service: "GATEWAY" | "API" | "AI" | "IOT" | "PORTAL", region: Region) =>
   `MORVANE_CLOUD_${service}_${region.toUpperCase()}`;
 
 /** Undefined when no cloud is set for the region. A service without an address of its own is at the gateway's. */
@@ -62,6 +73,7 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
     api: read("API") ?? gateway,
     ai: read("AI") ?? gateway,
     connectivity: read("IOT") ?? gateway,
+    portal: read("PORTAL") ?? gateway,
   };
 }
 
@@ -70,6 +82,25 @@ export const misnamedGateways = (settings: Settings): string[] =>
   REGIONS.filter((region) => !cloudAddresses(settings, region))
     .map((region) => setting("GATEWAY", region))
     .filter((name) => settings[name]?.trim());
+
+/** Where events of users without a device go: the gateway, the key that signs them and the one that locks them. */
+export const TRACKING_SETTINGS = {
+  gateway: "MORVANE_TRACKING_GATEWAY",
+  key: "MORVANE_TRACKING_KEY",
+  publicKey: "MORVANE_TRACKING_PUBLIC_KEY",
+  appId: "MORVANE_TRACKING_APP_ID",
+  platform: "MORVANE_TRACKING_PLATFORM",
+} as const;
+/** What a page in a plain browser reads of them. */
+export const TRACKING_MARK = "tracking-gateway";
+export const readTracking = record({
+  gateway: filledText(2048),
+  key: filledText(64),
+  publicKey: filledText(4096),
+  appId: optional(text(200)),
+  platform: optional(text(64)),
+});
+export type TrackingGateway = ReadBy<typeof readTracking>;
 
 /** What pages know of the settings. A region without a cloud is absent. */
 export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
@@ -83,6 +114,8 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   tiles?: Partial<Record<TileSourceName, string>>;
   tunnelDomain?: string;
   hostedStarts?: string;
+  /** Absent where nothing is sent there. */
+  tracking?: TrackingGateway;
 };
 
 export function cloudsForPages(settings: Settings): PageClouds {
@@ -96,6 +129,9 @@ export function cloudsForPages(settings: Settings): PageClouds {
     return template ? [[name, template]] : [];
   });
   const tunnelDomain = settings[TUNNEL_DOMAIN_SETTING]?.trim().toLowerCase();
+  const tracking = readTracking(
+    Object.fromEntries(Object.entries(TRACKING_SETTINGS).map(([name, key]) => [name, settings[key]?.trim()])),
+  );
   return {
     ...(tunnelDomain && { tunnelDomain }),
     ...(settings[HOSTED_STARTS_SETTING] && { hostedStarts: settings[HOSTED_STARTS_SETTING] }),
@@ -103,6 +139,7 @@ export function cloudsForPages(settings: Settings): PageClouds {
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),
     ...(demoAccounts && { demoAccounts }),
+    ...(tracking && { tracking }),
     ...(tiles.length && { tiles: Object.fromEntries(tiles) }),
   };
 }

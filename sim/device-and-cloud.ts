@@ -32,6 +32,8 @@ export type CloudForDevices = {
   checkBearer: (bearer: string | undefined, sn: string) => BearerCheck;
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
+  /** Tells the device's owner, on all their clients. */
+  notifyOwner?: (sn: string, notice: Record<string, unknown>) => void;
   /** The accounts that the device's owner has with outside services. */
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
   /** Whether the owner lets an agent use a service. */

@@ -20,6 +20,7 @@ import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
+import { trackingSettings } from "./cloud/tracking/gateway.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -177,6 +178,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
+    ...trackingSettings(gateways.Global),
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
     [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
@@ -216,6 +218,9 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       const token = randomUUID();
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
+    },
+    notifyOwner: (...told) => {
+      for (const cloud of clouds) cloud.notifyOwner(...told);
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
     hostedBindings: (sn) => firstOf((cloud) => cloud.hostedBindings(sn)),

@@ -2,7 +2,14 @@ import { request } from "node:http";
 import { readFile } from "node:fs/promises";
 import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { CLOUD_PROXY_PREFIXES, HOSTED_STARTS_MARK, TILES_MARK, TUNNEL_DOMAIN_MARK } from "#shared/cloud-addresses.ts";
+import {
+  CLOUD_PROXY_PREFIXES,
+  HOSTED_STARTS_MARK,
+  PORTALS_MARK,
+  TILES_MARK,
+  TRACKING_MARK,
+  TUNNEL_DOMAIN_MARK,
+} from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
@@ -13,6 +20,7 @@ import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
+import { simulatedGateway } from "./cloud/tracking/gateway.ts";
 import { mapTemplates } from "./map-tiles.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
 import { ownPages } from "./http/own-pages.ts";
@@ -33,6 +41,8 @@ export async function servePages(
     [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
     [TUNNEL_DOMAIN_MARK]: TUNNEL_DOMAIN,
     [HOSTED_STARTS_MARK]: HOSTED_START_HOST,
+    [TRACKING_MARK]: JSON.stringify(simulatedGateway(gateways.Global)),
+    [PORTALS_MARK]: JSON.stringify(gateways),
     [TILES_MARK]: JSON.stringify(mapTemplates(gateways)),
   };
   const at = (port: number) =>

@@ -6,8 +6,13 @@ export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/com
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
+export { startClientLogRuntime } from "./stores/client-log/runtime.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
+export { refreshUnread } from "./stores/notifications/centre.ts";
+export { startServerNotices } from "./stores/notifications/feed-sync.ts";
+export { startTransferMetrics } from "./stores/task-center/metrics.ts";
+export { startMainWindowMetrics } from "./services/performance-metrics/main-window.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMemory } from "./stores/portable-memory/index.ts";

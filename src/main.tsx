@@ -18,6 +18,7 @@ import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
+import { performancePageHere } from "./services/performance-metrics/pages.ts";
 import { letCaretRest } from "./services/page/resting-caret.ts";
 import { standOpen } from "./stores/chat/kept/open-windows.ts";
 import { startChat } from "./stores/chat/start.ts";
@@ -46,7 +47,7 @@ startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(cha
 explainErrorsWith(resolveDeviceErrorFeedback);
 initAuthStore();
 const role = desktop()?.window?.role ?? "browser";
-observePageVisibleMetric(role);
+observePageVisibleMetric(performancePageHere);
 
 const router = createPageRouter();
 const firstScreen = new Promise<void>((resolve) => void router.subscribe("onRendered", () => resolve()));
@@ -93,7 +94,10 @@ later.startFollowing();
 later.startDeviceTimezone();
 if (role === "main") {
   later.startAppGatewaySync();
+  later.startMainWindowMetrics();
+  later.startTransferMetrics();
   later.startNoticePreferences();
+  later.startServerNotices(() => void later.refreshUnread());
   later.startMemory();
 }
 later.startMeetings();
@@ -103,6 +107,7 @@ later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");
+later.startClientLogRuntime(role === "main" || role === "browser");
 if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

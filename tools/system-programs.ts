@@ -10,6 +10,8 @@ const programs: Record<string, string> = {
   pulseaudio: "pulseaudio",
   pactl: "pulseaudio-utils",
   xterm: "xterm",
+  // Brings what programs show to assistive ones. It lies beside the folders that are searched.
+  "../libexec/at-spi-bus-launcher": "at-spi2-core",
 };
 
 export function run(command: string[]): Promise<{ worked: boolean; output: string }> {

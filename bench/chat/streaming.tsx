@@ -3,6 +3,8 @@ import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { ConversationView } from "#src/components/workspace/chat/panel/conversation-view.tsx";
 import { useConversationHistory } from "#src/components/workspace/chat/panel/use-conversation-history.ts";
 import "#src/stores/chat/all-flows.ts";
+import { startCrashReporting } from "#src/services/crash-reporting/index.ts";
+import { startMainWindowMetrics } from "#src/services/performance-metrics/main-window.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -32,6 +34,11 @@ function Page() {
       <ConversationView agentId="main" conversationId={SESSION} history={history} />
     </main>
   );
+}
+
+if (Reflect.get(globalThis, "isReported") === true) {
+  startCrashReporting();
+  startMainWindowMetrics();
 }
 
 let fanout_seq = 0;

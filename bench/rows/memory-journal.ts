@@ -17,8 +17,11 @@ export default {
   isWarm: true,
   async prepare(scope) {
     const folder = await mkdtemp(join(tmpdir(), "bench-"));
-    scope.add(() => rmSync(folder, { recursive: true, force: true }));
     const writer = new JournalWriter(folder);
+    scope.add(() => {
+      void writer.close();
+      rmSync(folder, { recursive: true, force: true });
+    });
     await writer.init();
     const plain = async () => {
       for (let seq = 1; seq <= EVENTS; seq++)

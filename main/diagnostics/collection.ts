@@ -10,11 +10,15 @@ export class Collection {
     this.#address = address;
   }
 
-  send(event: object): void {
+  /** One record, or several lines that belong together. */
+  send(...lines: object[]): void {
     if (this.#underWay.size >= MOST_AT_ONCE) return;
     const own = new AbortController();
     this.#underWay.add(own);
-    void this.#post(JSON.stringify(event), AbortSignal.any([own.signal, AbortSignal.timeout(LONGEST_MS)]))
+    void this.#post(
+      lines.map((line) => JSON.stringify(line)).join("\n"),
+      AbortSignal.any([own.signal, AbortSignal.timeout(LONGEST_MS)]),
+    )
       .catch(() => {})
       .finally(() => this.#underWay.delete(own));
   }
@@ -25,7 +29,7 @@ export class Collection {
   }
 
   async #post(body: string, signal: AbortSignal): Promise<void> {
-    const headers = { "content-type": "application/json" };
+    const headers = { "content-type": body.includes("\n") ? "application/x-ndjson" : "application/json" };
     const answer = await fetch(this.#address, { method: "POST", redirect: "error", headers, body, signal });
     await answer.body?.cancel();
   }

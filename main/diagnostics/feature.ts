@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Shell, ShellWindow } from "#platform/shell.ts";
-import { crashReportCalls } from "#shared/bridge/diagnostic-calls.ts";
+import { crashReportCalls, performanceCalls } from "#shared/bridge/diagnostic-calls.ts";
 import { CRASH_ENDPOINT_SETTING } from "#shared/cloud-addresses.ts";
 import type { OperationalFailure } from "#shared/diagnostics/operational-failure.ts";
 import { framesOf, thrownBy } from "#shared/diagnostics/page-report.ts";
@@ -10,9 +10,13 @@ import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { Collection } from "./collection.ts";
 import { reportFailuresTo } from "./failures.ts";
+import { PerformanceMetrics } from "./figures.ts";
+import { desktopHardwareDimensions } from "./hardware.ts";
+import { ownFrames } from "./own-code.ts";
 import { PagePulse } from "./pulse.ts";
 import { recentActions, recordMainDiagnosticAction } from "./recent-actions.ts";
 import { Reporting } from "./reporting.ts";
+import { hostSurroundings } from "./surroundings.ts";
 
 const TICK_MS = 1000;
 const built = join(import.meta.dirname, "..");
@@ -54,7 +58,26 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
     }, TICK_MS).unref();
   };
 
+  const figures = new PerformanceMetrics({
+    dimensions: () => ({
+      release: `morvane-desktop@${buildSettings.version}`,
+      environment: "production",
+      "os.platform": process.platform,
+      ...desktopHardwareDimensions(),
+      "shell.version": buildSettings.version,
+      "renderer.version": bundles.version,
+    }),
+    send: (...lines) => collection?.send(...lines),
+    onChanged: (snapshot) => onFiguresChanged(snapshot),
+  });
+  const { onChanged: onFiguresChanged } = serve(performanceCalls, {
+    get: () => figures.snapshot,
+    record: (report) => figures.record(report),
+  });
+
+  const own = { host: ownFrames(() => [built]), pages: ownFrames(bundles.folders) };
   const reporting = new Reporting({
+    ownFrames: (isHost) => (isHost ? own.host : own.pages),
     version: buildSettings.version,
     pages: () => bundles.version,
     tags: { "os.platform": process.platform, "os.arch": process.arch, "runtime.browser": shell.browser.version },
@@ -65,6 +88,14 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
         max_event_loop_lag_ms: largestLag,
       },
       desktop_window: windowsOf(shell),
+      ...hostSurroundings(),
+      desktop_performance: {
+        available: figures.snapshot.active,
+        epoch: figures.snapshot.epoch,
+        ...(figures.ageMs !== undefined && { age_ms: figures.ageMs }),
+        main_heap_used_bytes: process.memoryUsage().heapUsed,
+        main_working_set_kib: Math.round(process.memoryUsage.rss() / 1024),
+      },
       desktop_recent_actions: recentActions(),
     }),
     send: (event) => collection?.send(event),
@@ -72,6 +103,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
       if (!snapshot.enabled) collection?.stop();
       const isOn = snapshot.enabled && collection !== undefined;
       measure(isOn);
+      figures.measure(isOn);
       if (isOn)
         pulse.follow(() => shell.windows.filter((window) => followed.has(window) && window.page && !window.loading));
       else pulse.stop();
@@ -115,6 +147,7 @@ export const diagnostics: Feature = ({ serve, shell, settings, bundles, quit }) 
   process.on("uncaughtExceptionMonitor", onHostError);
   reportFailuresTo((failure) => reporting.report({ id: newId(), errors: [], failure: told(failure) }, "host"));
   shell.on("before-quit", () => recordMainDiagnosticAction("app.before_quit"));
+  quit.addStep("performance metrics", () => figures.dispose());
   quit.addStep("diagnostics", () => {
     reportFailuresTo(undefined);
     process.off("uncaughtExceptionMonitor", onHostError);

@@ -9,6 +9,7 @@ function reportingForTest() {
     pages: () => "1.0.1",
     tags: {},
     contexts: () => ({}),
+    ownFrames: () => (frames) => frames,
     send: (event) => void sent.push(event as Record<string, unknown>),
     onConsent: () => {},
     now: () => clock.now,

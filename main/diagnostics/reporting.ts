@@ -1,4 +1,4 @@
-import type { ConsentSnapshot, PageReport, Reporter } from "#shared/diagnostics/page-report.ts";
+import type { ConsentSnapshot, Frame, PageReport, Reporter } from "#shared/diagnostics/page-report.ts";
 import { createOperationalFailureEvent, type SafeDetails } from "#shared/diagnostics/operational-failure.ts";
 
 const SAME_FOR_MS = 10 * 60_000;
@@ -15,6 +15,8 @@ type Options = {
   /** How the application stands: told with each report. */
   contexts: () => Record<string, SafeDetails>;
   tags: Readonly<Record<string, string>>;
+  /** Only the places that are the application's own, for the host or for pages. */
+  ownFrames: (isHost: boolean) => (frames: readonly Frame[]) => readonly Frame[];
   send: (event: object) => void;
   onConsent: (snapshot: ConsentSnapshot) => void;
   now?: () => number;
@@ -71,8 +73,10 @@ export class Reporting {
 
   #eventOf(report: Report, surface: string, at: number): object {
     const { id, errors, components = [], failure, deviceSn, connection, fatal = false } = report;
-    const { version, pages, contexts, tags } = this.#options;
+    const { version, pages, contexts, tags, ownFrames } = this.#options;
     const isHost = surface === "host";
+    const own = ownFrames(isHost);
+    const around = own(components);
     const { edition, accountRegion, accountId } = this.#reporter ?? {};
     const failed = failure && createOperationalFailureEvent(failure);
     const told: Record<string, string | undefined> = {
@@ -104,7 +108,7 @@ export class Reporting {
           values: errors.toReversed().map(({ type, message, frames }) => ({
             type,
             value: message,
-            stacktrace: { frames: framesOf(frames) },
+            stacktrace: { frames: framesOf(own(frames)) },
           })),
         },
       }),
@@ -112,13 +116,13 @@ export class Reporting {
       contexts: {
         ...contexts(),
         ...failed?.contexts,
-        ...(components.length > 0 && { react: { frames: framesOf(components) } }),
+        ...(around.length > 0 && { react: { frames: framesOf(around) } }),
       },
     };
   }
 }
 
-const framesOf = (frames: PageReport["components"]) =>
+const framesOf = (frames: readonly Frame[]) =>
   frames.toReversed().map(({ function: name, file, line, column }) => ({
     ...(name && { function: name }),
     filename: `app:///${file}`,

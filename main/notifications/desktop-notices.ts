@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { jsonStateFile } from "#platform/state-file.ts";
+import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { Log, Shell } from "#platform/shell.ts";
 import { notificationCalls, type NotificationOpen } from "#shared/bridge/notification-calls.ts";
 import type { DesktopNotificationTarget } from "#shared/notifications/notice.ts";
@@ -7,9 +7,11 @@ import { DEFAULT_TRANSFER_COPY } from "#shared/notifications/transfer-copy.ts";
 import type { TrayOpenRequest } from "#shared/tray.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import type { Serve } from "../bridge/serve.ts";
+import { buildSettings } from "../build-settings.ts";
 import { latestForPage } from "../windows/latest-for-page.ts";
 import type { MainWindow } from "../windows/main-window.ts";
 import { NotificationDelivery } from "./delivery.ts";
+import { createDesktopNotificationPermissions, loadPermissionModule } from "./permission.ts";
 import { TransferNoticeQueue, waitingNotices } from "./transfer-queue.ts";
 
 type TransferTarget = Extract<DesktopNotificationTarget, { type: "task-center" }>;
@@ -27,7 +29,11 @@ type Around = {
   account: AccountSession;
   folder: string;
   log: Log;
+  settings: Readonly<Record<string, string | undefined>>;
 };
+
+/** Another module for the system's permission than the one beside the application. */
+const PERMISSION_MODULE_SETTING = "MORVANE_NOTIFICATION_PERMISSION_MODULE";
 
 /** The system's notices: of the workspace page, and of transfers, which go on without one. */
 export class DesktopNotices {
@@ -37,7 +43,7 @@ export class DesktopNotices {
   readonly #show: (opened: NotificationOpen) => void;
   readonly #focus: () => void;
 
-  constructor({ serve, shell, main, account, folder, log }: Around) {
+  constructor({ serve, shell, main, account, folder, log, settings }: Around) {
     const epoch = () => account.currentDesktopNotificationSession()?.sessionEpoch;
     let copy = DEFAULT_TRANSFER_COPY;
     const delivery = new NotificationDelivery({
@@ -50,7 +56,7 @@ export class DesktopNotices {
       log,
     });
     this.transfers = new TransferNoticeQueue({
-      file: jsonStateFile(join(folder, "notices-to-tell.json"), waitingNotices, log),
+      file: jsonFileKeptTwice(join(folder, "notices-to-tell.json"), waitingNotices, log),
       session: () => {
         const session = account.currentDesktopNotificationSession();
         // Without the user's wishes nothing can be told yet.
@@ -65,7 +71,19 @@ export class DesktopNotices {
       this.transfers.flush();
     });
 
+    const ownModule = join(import.meta.dirname, "..", "notification-permission.node");
+    const permissions = createDesktopNotificationPermissions({
+      platform: shell.platform,
+      appName: buildSettings.name,
+      loadNative: loadPermissionModule(settings[PERMISSION_MODULE_SETTING] ?? ownModule),
+      openExternal: (address) => shell.native.openOutside(address),
+      bundleId: async () => process.env["__CFBundleIdentifier"],
+    });
     const { onOpen } = serve(notificationCalls, {
+      getPermissionStatus: permissions.get,
+      requestPermission: permissions.request,
+      openSystemSettings: permissions.openSettings,
+      openAppSettings: permissions.openAppSettings,
       show: async ({ sessionEpoch, ...notice }, { window }) =>
         window === main.current && sessionEpoch === epoch() && (await delivery.deliver(notice)) === "shown",
       syncPreferences: ({ ready, sessionEpoch, items, transferCopy = DEFAULT_TRANSFER_COPY }, { window }) => {

@@ -31,6 +31,8 @@ type Watch = { window: ShellWindow; version: string; before: Caller["page"] | un
  */
 export class PageBundles {
   readonly serve: Serves;
+  /** Where the files of the pages lie, the ones in use first. */
+  readonly folders: () => string[];
   readonly #options: Options;
   readonly #store: BundleStore;
   /** What ran since the start, newest first. An open window may still load a piece of any of them. */
@@ -43,10 +45,11 @@ export class PageBundles {
     const { folder, installed, shellVersion, log } = options;
     this.#options = options;
     this.#store = new BundleStore({ folder, shellVersion, log });
-    this.serve = servePages(() => {
+    this.folders = () => {
       const used = this.#used.map((version) => join(folder, version));
       return this.#running === undefined ? [installed, ...used] : [...used, installed];
-    });
+    };
+    this.serve = servePages(this.folders);
   }
 
   /** A development build has none unless it is told. */

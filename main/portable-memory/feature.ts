@@ -1,14 +1,15 @@
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { memoryCalls } from "#shared/bridge/memory-calls.ts";
 import type { Feature } from "../host.ts";
-import { accountDir } from "./journal/places.ts";
+import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
 import { startCollector } from "./service/collector-process.ts";
 import { memoryLog } from "./service/memory-log.ts";
+import { MemoryDays } from "./service/memory-days.ts";
 import { MemoryService } from "./service/memory-service.ts";
 
-/** Where the memory of all accounts of this computer lies, below the user's data. */
-export const memoryRoot = (folder: string): string => join(folder, "portable-memory");
+const IDLE_AFTER_S = 60;
 
 export const portableMemory: Feature = ({ serve, shell, log, folder, account, quit, relaunch }) => {
   const root = memoryRoot(folder);
@@ -19,6 +20,12 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
     pmLog: (line) => void pmLog(line),
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
+  });
+  const days = new MemoryDays({
+    service,
+    root,
+    pmLog: (line) => void pmLog(line),
+    openFolder: (path) => shell.native.openOutside(pathToFileURL(path).href),
   });
   const events = serve(memoryCalls, {
     getSnapshot: () => service.snapshot(),
@@ -37,6 +44,14 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
       const tail = served === undefined ? [] : await readDayTail(accountDir(root, served), Number(limit));
       return service.account === served ? (tail as Record<string, unknown>[]) : [];
     },
+    listRecordDays: () => days.listDays(),
+    getHistoryPage: (query) => days.historyPage(query),
+    getRecordPage: (query) => days.records(query, "records") as never,
+    getActivityPage: (query) => days.records(query, "activity") as never,
+    getRecordDetails: (query) => days.details(query),
+    deleteRecordGroup: (owner, query, exclude) => days.deleteRecords(owner, query, exclude),
+    exportForAi: () => days.exportForAi(),
+    openExportDir: () => days.openExportDir(),
     getExclusions: (owner) => service.exclusionsOf(owner),
     changeExclusion: (type, action, value, owner) => service.changeExclusion(type, action, value, owner),
     setExclusionsEnabled: (enabled, owner) => service.setExclusionsEnabled(enabled, owner),
@@ -52,7 +67,14 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
         .catch((error: unknown) => log("error", "[portable-memory] sealing failed", error));
   });
   const { idle } = shell.native;
-  idle?.onLocked((isLocked) => service.awayIs({ isLocked, isIdle: isLocked }));
+  const lockedIs = (isLocked: boolean) => service.awayIs({ isLocked, isIdle: isLocked });
+  idle?.onLocked(lockedIs);
+  void idle?.state(IDLE_AFTER_S).then(
+    (state) => state === "locked" && lockedIs(true),
+    () => {},
+  );
   relaunch.prepareWith({ prepare: () => service.prepareToQuit(), cancel: () => service.goOn() });
-  quit.addStep("portable memory", () => service.end());
+  quit.addStep("portable memory", async () => {
+    await Promise.all([service.end(), days.end()]);
+  });
 };

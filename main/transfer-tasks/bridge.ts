@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Log, Off } from "#platform/shell.ts";
-import { jsonStateFile } from "#platform/state-file.ts";
+import { jsonFileKeptTwice } from "#platform/state-file.ts";
 import type { DesktopDownloadRequest, RunContext, UploadRequest } from "#shared/bridge/task-calls.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -21,6 +21,7 @@ import {
 import type { TaskCenterSubtask, TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
+import { describeWith } from "../diagnostics/surroundings.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import { downloadSegment } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
@@ -115,10 +116,14 @@ export class SidecarTransferBridge {
       log,
     });
     this.#notices = new TransferNotices({
-      journal: jsonStateFile(join(folder, "transfer-notices.json"), noticeJournal, log),
+      journal: jsonFileKeptTwice(join(folder, "transfer-notices.json"), noticeJournal, log),
       session: () => sessionOf(account),
       notifyTask,
       settled: (view) => this.#settledTask(view),
+    });
+    describeWith("desktop_task_center", () => {
+      const count = (status: string) => [...this.#views.values()].filter((view) => view.status === status).length;
+      return { running: count("doing"), waiting: count("init"), paused: count("pause"), failed: count("fail") };
     });
     // What ended before anybody had signed in can be told now.
     account.onChanged(() => this.retellEnds());

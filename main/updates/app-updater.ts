@@ -3,6 +3,7 @@ import type { Log, ShellWindow } from "#platform/shell.ts";
 import { type DesktopUpdateSnapshot, updateProgress } from "#shared/desktop-update.ts";
 import { captureMainOperationalFailure } from "../diagnostics/failures.ts";
 import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
+import { describeWith } from "../diagnostics/surroundings.ts";
 import type { Relaunch } from "../life/relaunch.ts";
 
 type Surroundings = {
@@ -41,6 +42,10 @@ export class AppUpdater {
       error: null,
     };
     around.updater?.on((event) => this.#hear(event));
+    describeWith("desktop_update", () => {
+      const { phase, update, progress, installOnQuit } = this.#state;
+      return { phase, version: update?.version, percent: progress?.percent, install_on_quit: installOnQuit };
+    });
   }
 
   get state(): DesktopUpdateSnapshot {

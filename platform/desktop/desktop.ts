@@ -28,7 +28,7 @@ export type KeyEvent = { kind: "down" | "up"; code: number; text?: string };
 
 export type Keys = {
   /** `failed` is called once, when nothing more will be heard. */
-  start(hear: (event: KeyEvent | { kind: "wheel" }) => void, failed: () => void): Off;
+  start(hear: (event: KeyEvent | { kind: "wheel" | "click" }) => void, failed: () => void): Off;
 };
 
 export type OtherWindow = {
@@ -115,6 +115,7 @@ export type Clipboard = {
   /** Changes with each copy; undefined where the system doesn't count. */
   revision(): number | undefined;
   onChanged(listener: () => void): Off;
+  /** Undefined also for what a password manager has copied. */
   text(): Promise<string | undefined>;
   png(): Promise<Uint8Array | undefined>;
   write(text: string): Promise<boolean>;

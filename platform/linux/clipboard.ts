@@ -6,6 +6,9 @@ const PROPERTY_CHANGE = 1 << 22;
 const [SELECTION_REQUEST, SELECTION_ANSWER] = [30, 31];
 const PATIENCE = 1000;
 
+/** Password managers add these to what they copy. */
+const SECRET_MARKS = ["x-kde-passwordManagerHint", "application/x-nspasteboard-concealed-type"];
+
 type Wish = { requestor: number; selection: number; target: number; property: number; time: number };
 
 /** What was copied in any program. */
@@ -14,6 +17,7 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
   const [clipboard, utf8, png, targets, place] = await Promise.all(
     ["CLIPBOARD", "UTF8_STRING", "image/png", "TARGETS", "MORVANE_COPIED"].map((name) => server.atom(name)),
   );
+  const marks = await Promise.all(SECRET_MARKS.map((name) => server.atom(name)));
   const own = server.newId();
   await server.ask("CreateWindow", own, server.root, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask: PROPERTY_CHANGE });
   const listeners = new Set<() => void>();
@@ -57,14 +61,22 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
     turn = asked.catch(() => {});
     return asked;
   };
+  const isSecret = async () => {
+    const offered = (await read(targets)) ?? Buffer.alloc(0);
+    return marks.some((mark) => {
+      for (let at = 0; at + 4 <= offered.length; at += 4) if (offered.readUInt32LE(at) === mark) return true;
+      return false;
+    });
+  };
   return {
     revision: () => revision,
     onChanged: (listener) => {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    text: async () => (await read(utf8))?.toString(),
+    text: async () => ((await isSecret()) ? undefined : (await read(utf8))?.toString()),
     png: async () => {
+      if (await isSecret()) return undefined;
       const picture = await read(png);
       return picture?.length ? picture : undefined;
     },

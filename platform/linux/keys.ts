@@ -48,7 +48,7 @@ export async function xKeys(server: XServer): Promise<Keys> {
         const text = name === "XIRawKeyPress" ? layout?.letter(at) : undefined;
         if (name === "XIRawKeyPress") hear({ kind: "down", code, ...(text !== undefined && { text }) });
         else if (name === "XIRawKeyRelease") hear({ kind: "up", code });
-        else if (name === "XIRawButtonPress" && at >= WHEEL_FIRST && at <= WHEEL_LAST) hear({ kind: "wheel" });
+        else if (name === "XIRawButtonPress") hear({ kind: at >= WHEEL_FIRST && at <= WHEEL_LAST ? "wheel" : "click" });
       };
       /** What was pressed while the keys get other letters. */
       let waiting: XEvent[] = [];

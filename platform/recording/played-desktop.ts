@@ -21,6 +21,8 @@ export type PlayedDesktop = {
     /** Keys are pressed and let go, one after the other. */
     types(...codes: number[]): void;
     turnsWheel(): void;
+    /** Holds a key, or lets go of it. */
+    holds(code: number, isDown: boolean): void;
     /** Types text with the keys of an American keyboard. */
     writes(text: string): void;
     /** Goes to another field of the window in front. */
@@ -42,7 +44,7 @@ export type PlayedDesktop = {
 export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}): PlayedDesktop {
   const done: PlayedDesktop["done"] = [];
   const act = (what: string) => async (value?: unknown) => void done.push({ what, value });
-  const hearing = new Set<{ hear: (event: KeyEvent | { kind: "wheel" }) => void; failed: () => void }>();
+  const hearing = new Set<{ hear: (event: KeyEvent | { kind: "wheel" | "click" }) => void; failed: () => void }>();
   const frontListeners = new Set<(window: OtherWindow | undefined) => void>();
   const focusListeners = new Set<(focus: Focus | undefined) => void>();
   const takenListeners = new Set<(isTaken: boolean) => void>();
@@ -70,7 +72,7 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     copies++;
     for (const listener of copyListeners) listener();
   };
-  const hear = (event: KeyEvent | { kind: "wheel" }) => {
+  const hear = (event: KeyEvent | { kind: "wheel" | "click" }) => {
     rests = 0;
     for (const listener of hearing) listener.hear(event);
   };
@@ -145,6 +147,7 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
       types: (...codes) => {
         for (const code of codes) for (const kind of ["down", "up"] as const) hear({ kind, code });
       },
+      holds: (code, isDown) => hear({ kind: isDown ? "down" : "up", code }),
       writes: (text) => {
         for (const letter of text) {
           const code = keyCode(letter === " " ? "Space" : letter === "\n" ? "Enter" : letter) ?? 0;

@@ -1,6 +1,20 @@
 import { consentSnapshot, pageReport, reporter } from "../diagnostics/page-report.ts";
+import {
+  type PerformanceMetricsSnapshot,
+  performanceReport,
+  performanceSnapshot,
+} from "../diagnostics/performance-report.ts";
 import { anything, flag, nullable } from "../readers.ts";
 import { everyWindow, group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+
+const idle: PerformanceMetricsSnapshot = { active: false, epoch: null, revision: 0 };
+
+/** How long things take, measured while reports may leave. */
+export const performanceCalls = group("performanceMetrics", {
+  get: request({ answers: performanceSnapshot, refused: idle, from: everyWindow }),
+  onChanged: subscription({ gives: performanceSnapshot, to: everyWindow }),
+  record: oneWay({ accepts: performanceReport, from: everyWindow }),
+});
 
 const off = { enabled: false, revision: 0 };
 

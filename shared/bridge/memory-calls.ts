@@ -1,6 +1,22 @@
 import { shortcutOrNone } from "../shortcut-binding.ts";
 import { captureLine, portableMemorySnapshot } from "../memory/snapshot.ts";
-import { anything, flag, list, oneOf, optional, plainRecord, record, text, wordOf } from "../readers.ts";
+import {
+  anything,
+  constant,
+  count,
+  finite,
+  flag,
+  list,
+  nullable,
+  oneOf,
+  optional,
+  plainRecord,
+  type ReadBy,
+  type Reader,
+  record,
+  text,
+  wordOf,
+} from "../readers.ts";
 import { group, mainWindow, request as anyRequest, subscription } from "./kinds.ts";
 
 /** The window may be asked for by another one, or a frame in it. Neither hears more than this. */
@@ -22,6 +38,17 @@ const exclusionsView = record({
   titleTermsEnabled: flag,
 });
 
+const pageOf = <T>(item: Reader<T>) => record({ items: list(item), nextCursor: nullable(count), version: text(160) });
+const spoken = { id: count, startedAt: finite, endedAt: finite, app: text(), title: text(), sourceCount: count };
+const recordPage = pageOf(
+  record({ ...spoken, text: text(), kind: wordOf("typed", "copied", "pasted", "kept", "read", "pictured") }),
+);
+const activityPage = pageOf(record({ ...spoken, lastId: count, text: text(), recordCount: count }));
+const detailPage = pageOf(plainRecord);
+const historyPage = record({ date: text(10), total: count, items: list(plainRecord), nextCursor: nullable(count) });
+export type MemoryRecord = ReadBy<typeof recordPage>["items"][number];
+export type MemoryActivity = ReadBy<typeof activityPage>["items"][number];
+
 /** What the user does on this computer, as far as they let it be written down. `owner` is whom the page takes for them. */
 export const memoryCalls = group("portableMemory", {
   getSnapshot: request(snapshot),
@@ -32,6 +59,25 @@ export const memoryCalls = group("portableMemory", {
   resumeForAccount: request({ accepts: anything, ...snapshot }),
   shutdownForLogout: request({ from }),
   getTodayTail: request({ accepts: anything, answers: list(plainRecord, 100), from }),
+  /** Days that have records, the newest first. */
+  listRecordDays: request({ answers: list(text(10), 1000), from }),
+  getHistoryPage: request({ accepts: plainRecord, answers: historyPage, from }),
+  getRecordPage: request({ accepts: plainRecord, answers: recordPage, from }),
+  getActivityPage: request({ accepts: plainRecord, answers: activityPage, from }),
+  getRecordDetails: request({ accepts: plainRecord, answers: detailPage, from }),
+  /** Deletes what stands behind a run of records, and on wish keeps their program out from then on. */
+  deleteRecordGroup: request({
+    accepts: [owner, anything, flag],
+    answers: record({ deleted: count, excluded: flag }),
+    from,
+  }),
+  exportForAi: request({
+    answers: nullable(
+      record({ date: text(10), path: text(), recordCount: count, prompt: text(), freshness: constant("current") }),
+    ),
+    from,
+  }),
+  openExportDir: request({ answers: flag, from }),
   getExclusions: request({ accepts: owner, answers: exclusionsView, from }),
   changeExclusion: request({
     accepts: [exclusionType, oneOf("add", "remove"), text(1000), owner],

@@ -1,5 +1,6 @@
 import { either, constant, flag, type ReadBy, record, text } from "../readers.ts";
 import { pageNotification, preferenceSnapshot } from "../notifications/notice.ts";
+import { type DesktopNotificationPermission, notificationPermission } from "../notifications/permission.ts";
 import { group, mainWindow, request, subscription } from "./kinds.ts";
 
 const id = text(512);
@@ -20,10 +21,18 @@ const notificationOpen = either(
 );
 export type NotificationOpen = ReadBy<typeof notificationOpen>;
 
+const untrusted: DesktopNotificationPermission = { status: "unknown", appName: "" };
+
 /** The system tells of what happens while the user looks elsewhere. */
 export const notificationCalls = group("notifications", {
   /** Whether the system has shown it. */
   show: request({ accepts: pageNotification, answers: flag, refused: false, from: mainWindow }),
+  getPermissionStatus: request({ answers: notificationPermission, refused: untrusted, from: mainWindow }),
+  /** Asks the user, if the system has never done so. */
+  requestPermission: request({ answers: notificationPermission, refused: untrusted, from: mainWindow }),
+  /** Whether the system's settings opened. */
+  openSystemSettings: request({ answers: flag, refused: false, from: mainWindow }),
+  openAppSettings: request({ answers: flag, refused: false, from: mainWindow }),
   syncPreferences: request({ accepts: preferenceSnapshot, answers: flag, refused: false, from: mainWindow }),
   onOpen: subscription({ gives: notificationOpen, to: mainWindow, waits: true }),
 });

@@ -17,6 +17,7 @@ export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
 export { memoryCalls } from "./memory-calls.ts";
 export { networkCalls } from "./network-calls.ts";
+export { performanceCalls } from "./diagnostic-calls.ts";
 export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";
 export { recordingWidgetCalls } from "./recording-widget-calls.ts";

@@ -23,6 +23,8 @@ export const portableMemorySnapshot = record({
   degradationReason: optional(oneOf(PORTABLE_MEMORY_RESTART_LIMIT, "journal-queue-full", "journal-not-written")),
   droppedEvents: count,
   todayEventCount: count,
+  exportFreshness: oneOf("current", "updating", "failed"),
+  exportError: optional(text(100)),
   permissions,
   capture: (value: unknown): CaptureSwitches => normalizeCapture(value),
   lastSyncAt: optional(time),

@@ -82,6 +82,7 @@ export type DesktopSystemNotification = ReadBy<typeof desktopNotification>;
 
 /** As a page sends it: with the account session under which it was made. */
 export const pageNotification = sound(record({ ...fields, sessionEpoch: count }), places);
+export type PageNotification = ReadBy<typeof pageNotification>;
 
 /** One switch of the user's: for a kind, or without one for the whole category. */
 export const preference = sound(record({ category, channel, kind: optional(kind), enabled: flag }), { kind });

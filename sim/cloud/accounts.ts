@@ -30,8 +30,12 @@ export class Accounts {
 
   find(identifier: string): Account | undefined {
     const wanted = readIdentifier(identifier);
-    return this.#state.accounts.find((account) =>
-      "email" in wanted ? account.email === wanted.email : account.phone === wanted.phone,
+    const { accounts } = this.#state;
+    const [value] = Object.values(wanted);
+    return (
+      accounts.find((account) =>
+        "email" in wanted ? account.email === wanted.email : account.phone === wanted.phone,
+      ) ?? accounts.find(({ announced }) => announced?.identifier === value)
     );
   }
 
@@ -48,16 +52,25 @@ export class Accounts {
     return account;
   }
 
-  /** The account as its start-up announces it: an earlier run may have removed it or changed its password. */
+  /**
+   * The account as its start-up announces it. An earlier run may have removed it, or changed how its owner signs in; then
+   * both ways hold.
+   */
   seed(seed: AccountSeed): Account {
-    const known = this.find(seed.identifier);
+    const [identifier = ""] = Object.values(readIdentifier(seed.identifier));
+    const known =
+      this.find(seed.identifier) ?? this.#state.accounts.find(({ announcedAs }) => announcedAs === identifier);
     if (!known) {
       const { password, ...more } = seed;
-      const account = this.create(more);
+      const account = this.create({ ...more, announcedAs: identifier });
       if (password !== undefined) account.password = announcedPassword(password);
       return account;
     }
-    if (seed.password !== undefined && !isPassword(known, seed.password)) setPassword(known, seed.password);
+    delete known.announced;
+    const hasOther = seed.password !== undefined && !isPassword(known, seed.password);
+    if (hasOther || (known.email !== identifier && known.phone !== identifier)) {
+      known.announced = { identifier, ...(hasOther && { password: announcedPassword(seed.password ?? "") }) };
+    }
     return known;
   }
 
@@ -80,6 +93,7 @@ export function changePassword(account: Account, password: string): void {
 }
 
 function setPassword(account: Account, password: string): void {
+  delete account.announced?.password;
   account.password = stored(password);
 }
 
@@ -96,8 +110,11 @@ function announcedPassword(password: string): string {
   return known;
 }
 
-export function isPassword(account: Account, password: string): boolean {
-  const [salt, hash] = (account.password ?? "").split(":").map((part) => Buffer.from(part, "hex"));
+export const isPassword = ({ password: own, announced }: Account, password: string): boolean =>
+  [own, announced?.password].some((known) => known !== undefined && isStored(known, password));
+
+function isStored(known: string, password: string): boolean {
+  const [salt, hash] = known.split(":").map((part) => Buffer.from(part, "hex"));
   return salt !== undefined && hash?.length === 32 && timingSafeEqual(hash, hashOf(password, salt));
 }
 

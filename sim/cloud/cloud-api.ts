@@ -15,15 +15,14 @@ export const cloudApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
       .map(({ id, createdAt, details }) => ({ ...details, id, created_at: new Date(createdAt * 1000).toISOString() }));
     return { records: records.toReversed() };
   }),
-  route("POST", "/v1/api/auth/login-records/ingest", loginDetails, ({ body: details }, { cloud, account, session }) => {
+  route("POST", "/v1/api/auth/login-records/ingest", loginDetails, ({ body }, { cloud, account, session }) => {
+    const details = { ip_masked: "127.0.•.•", ...body };
     cloud.tokens.describe(session, details);
     const entry = { id: randomUUID(), owner: account.id, createdAt: cloud.now(), details };
     cloud.state.loginRecords = [...cloud.state.loginRecords, entry].slice(-MAX_LOGIN_RECORDS);
     return { record: { ...details, id: entry.id, created_at: new Date(entry.createdAt * 1000).toISOString() } };
   }),
 
-  // Nobody has switched a notice off yet.
-  route("GET", "/v1/api/notifications/preferences", noBody, () => ({ items: [] })),
   // Nobody rents a device in the cloud here.
   route("GET", "/v1/api/cloudhost/my-hosts", noBody, () => ({ hosts: [] })),
   route("GET", "/v1/api/cloudhost/subscriptions", noBody, () => ({ subscriptions: [], total: 0 })),

@@ -8,6 +8,7 @@ import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
 import { HostedBindings } from "./hosted-messengers.ts";
+import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
@@ -35,8 +36,13 @@ export type Cloud = {
   customConnections: CustomConnections;
   /** With which the cloud speaks for agents on messengers. */
   hosted: HostedBindings;
+  notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
+  /** Of how long things took. */
+  figures: ({ raw: string } & Record<string, unknown>)[];
+  /** What users without a device have used. */
+  tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -59,6 +65,9 @@ export function newCloud(
     billing: new Billing(of.state, of.now, of.region),
     customConnections: new CustomConnections(of.state, of.now),
     hosted: new HostedBindings(of.now),
+    notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
+    figures: [],
+    tracked: [],
   };
 }

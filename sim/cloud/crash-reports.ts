@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { SourceMap, type SourceMapPayload } from "node:module";
 import { join } from "node:path";
-import { isRecord, plainRecord } from "#shared/readers.ts";
-import { routesOf } from "../http/routes.ts";
+import { isRecord, list, plainRecord, readJson } from "#shared/readers.ts";
+import { noBody, routesOf } from "../http/routes.ts";
 import type { Cloud } from "./cloud.ts";
 import { pages } from "./families.ts";
 
@@ -54,8 +54,17 @@ async function withOriginals(value: unknown): Promise<unknown> {
 
 const route = routesOf<Cloud>();
 export const crashReports = pages([
-  route("POST", CRASH_REPORTS, plainRecord, async ({ body }, cloud) => {
-    const report = { raw: JSON.stringify(body), event: (await withOriginals(body)) as Record<string, unknown> };
+  route("POST", CRASH_REPORTS, noBody, async ({ bytes }, cloud) => {
+    const raw = bytes.toString("utf8");
+    const lines = raw.split("\n").map((line) => readJson(line, plainRecord));
+    const [body, , figures] = lines;
+    if (!body || lines.includes(undefined)) return { status: 400 };
+    if (figures) {
+      const points = list(plainRecord)(figures["items"]) ?? [];
+      cloud.figures.push(...points.map((point) => ({ raw, ...point })));
+      return { status: 200, json: {} };
+    }
+    const report = { raw, event: (await withOriginals(body)) as Record<string, unknown> };
     cloud.crashReports.push(report);
     if (cloud.crashReports.length > 1000) cloud.crashReports.shift();
     return { status: 200, json: { id: body["event_id"] } };

@@ -64,6 +64,7 @@ const targets: Target[] = [
     apply: ({ kind, candidate = "" }, account, cloud) => {
       requireFree(cloud, account, candidate);
       if (isKind(kind)) account[kind] = candidate;
+      delete account.announced;
       return { kind, masked: masked(candidate) };
     },
   },
@@ -100,6 +101,7 @@ export const security = family(signedDeviceBearer, gatewayEnvelope, (route) => [
     ({ body }, { cloud, account }) => {
       cloud.flows.findProven(body.flow_id, "deregister", account);
       if (cloud.devices.ownedBy(account).length) throw new Refusal("conflict", "DELETION_BLOCKED_BY_DEVICES");
+      if (cloud.billing.renews(account)) throw new Refusal("conflict", "DELETION_BLOCKED_ACTIVE_SUBSCRIPTION");
       cloud.tokens.revoke(account.id);
       cloud.accounts.remove(account);
       return { ok: true };

@@ -23,8 +23,10 @@ import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } fro
 import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
 import type { Delivery } from "./flows.ts";
+import { notifications } from "./notifications/endpoints.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
+import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
@@ -36,6 +38,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
 
@@ -50,7 +53,10 @@ const families: Family[] = [
   remoteAssistance,
   hostedMessengers,
   cloudApi,
+  notifications,
   appStore,
+  templateShares,
+  templatePages,
   storePages,
   connectors,
   customConnections,
@@ -64,6 +70,7 @@ const families: Family[] = [
   peerDirectory,
   providerPages,
   crashReports,
+  trackingGateway,
   outsidePages,
   pictures,
 ];
@@ -122,9 +129,9 @@ export async function startCloud(options: CloudOptions) {
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
-    const isNew = !cloud.accounts.find(seed.identifier);
+    const known = state.accounts.length;
     const account = cloud.accounts.seed(seed);
-    if (isNew) for (const session of sessions) cloud.tokens.addSession(account, session);
+    if (state.accounts.length > known) for (const session of sessions) cloud.tokens.addSession(account, session);
     if (devices.length) cloud.billing.begin(account);
     for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
@@ -174,6 +181,26 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** What was used without a device, as the makers' gateway has unlocked it. */
+    tracked: cloud.tracked,
+    /** How long things took, as the makers were told. */
+    figures: cloud.figures,
+    /** The notices of an account, the newest first. */
+    noticesOf: (identifier: string) => cloud.notices.of(cloud.accounts.find(identifier)?.id ?? "").items,
+    /** Tells an account of something. One of the kinds of `samples.ts` needs nothing more. */
+    notify: (identifier: string, notice: Record<string, unknown>) => {
+      const account = cloud.accounts.find(identifier);
+      return account && cloud.notices.add(account.id, notice);
+    },
+    /** The same for whoever owns the device, a moment later. */
+    notifyOwner: (sn: string, notice: Record<string, unknown>) => {
+      const owner = cloud.devices.bindingOf(sn)?.owner;
+      if (owner)
+        world.at(world.now() + 1000, () => {
+          cloud.notices.add(owner, notice);
+          options.onChange?.();
+        });
+    },
     /** An account as the cloud knows it, to look at. */
     account: (identifier: string) => cloud.accounts.find(identifier),
     isPassword: (identifier: string, password: string) => {

@@ -34,6 +34,10 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** How the home's start-up announces it. */
+  announcedAs: optional(text(320)),
+  /** What the last start-up has announced holds beside what its owner had changed before. */
+  announced: optional(record({ identifier: text(320), password: optional(text(400)) })),
   /** The secret that it shares with the user's authenticator, and the hashes of codes that stand in for it. */
   totp: optional(text(200)),
   backupCodes: optional(list(text(100))),
@@ -115,6 +119,14 @@ const creditBook = record({
 });
 export type CreditBook = ReadBy<typeof creditBook>;
 
+const noticeFeed = record({
+  owner: filledText(64),
+  /** The newest first. */
+  items: list(plainRecord),
+  preferences: list(plainRecord),
+});
+export type NoticeFeed = ReadBy<typeof noticeFeed>;
+
 /** All that a cloud remembers from one run to the next. The one usable secret in it is that of authenticators. */
 export const cloudState = record({
   accounts: list(account),
@@ -128,6 +140,7 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -140,5 +153,6 @@ export const emptyState = (): CloudState => ({
   connections: [],
   connectionsBegun: [],
   creditBooks: [],
+  noticeFeeds: [],
   customConnections: [],
 });

@@ -37,7 +37,10 @@ export class Tokens {
   /** A sign-in of some days ago. */
   addSession(owner: Account, { daysAgo, ...details }: SessionSeed): void {
     const seenAt = this.#now() - daysAgo * 86_400;
-    this.#state.sessions.push({ id: randomUUID(), owner: owner.id, startedAt: seenAt - 86_400, seenAt, details });
+    const startedAt = seenAt - 86_400;
+    this.#state.sessions.push({ id: randomUUID(), owner: owner.id, startedAt, seenAt, details });
+    const login = { result: "success", login_method: "password", ip_masked: "203.0.•.•", ...details };
+    this.#state.loginRecords.unshift({ id: randomUUID(), owner: owner.id, createdAt: startedAt, details: login });
   }
 
   sessionsOf(owner: string): Session[] {

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { count, filledText, finite, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
+import { count, filledText, finite, flag, list, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { SimulatedCloud } from "../cloud/start.ts";
 import type { Drop } from "../device/scenario/steps.ts";
@@ -10,6 +10,7 @@ import { serve } from "../http/serve.ts";
 import type { Listener, Reply } from "../http/serve.ts";
 import { scan } from "../phone/phone.ts";
 import type { PeerServer } from "../peers.ts";
+import { seededAccounts } from "../seeds.ts";
 import type { World } from "../world.ts";
 
 export type Steerable = { world: World; clouds: SimulatedCloud[]; devices: SimulatedDevice[]; peers: PeerServer };
@@ -120,6 +121,13 @@ const operations = [
       return (await device?.disk(how, name)) ? done : refused(404, "no such disk");
     },
   ),
+  // What the cloud tells an account of by itself; `kind` is one of those in `samples.ts`, or anything beside its fields.
+  route("POST", "/notice", plainRecord, ({ body: { account, ...notice } }, { clouds }) => {
+    for (const cloud of clouds) {
+      cloud.notify(typeof account === "string" ? account : seededAccounts[cloud.region].identifier, notice);
+    }
+    return done;
+  }),
   // As the phone's page does; `how` is one of the choices that it shows.
   route("POST", "/scan", record({ text: filledText(), how: given(text(64)) }), async ({ body }, home) => ({
     status: 200,

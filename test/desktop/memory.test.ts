@@ -18,7 +18,7 @@ function start(program: string, given: string[], env: Record<string, string> = {
   onTestFinished(() => void child.kill());
 }
 
-test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
+test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon", "../libexec/at-spi-bus-launcher"))(
   "real programs: words are kept, passwords never",
   async () => {
     await displayForTest();
@@ -53,7 +53,8 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     const journal = () =>
       globSync(join(root, "accounts/ann/journal/*/*.jsonl"))
         .flatMap((file) => readFileSync(file, "utf8").split("\n").filter(Boolean))
-        .map((line) => JSON.parse(line) as { app: string; title: string; text: string });
+        .map((line) => JSON.parse(line) as { type: string; app: string; title: string; text: string })
+        .filter(({ type }) => type === "key");
 
     writeFileSync(
       join(pages, "bank.html"),
@@ -75,7 +76,9 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     await input!.press(["Tab"]);
     await type("a letter");
     await goTo("Prompt");
-    await type("shell words\n");
+    await type("shell words");
+    await pause(1000);
+    await type("\n");
     await input!.press(["Control", "D"]);
     await pause(300);
     await type(`${SECRET}\n`);
@@ -86,7 +89,10 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     await type(SECRET);
     await goTo("Prompt");
     await until(() => journal().length > 1);
-    await service.requestPrivacy(true);
+    await input!.press(["Control", "Shift", "F7"]);
+    await until(() => service.snapshot().privacy);
+    process.kill(service.collector.pid!, "SIGKILL");
+    await until(() => service.snapshot().status === "paused" && service.collector.isRunning);
     await type(`${SECRET}\n`);
     expect(journal()).toMatchObject([
       { title: "Bank - Chromium", text: "my name[Tab]a letter" },

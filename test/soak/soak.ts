@@ -109,6 +109,9 @@ async function soak(): Promise<void> {
   await checkMessages(page, plan, "as they are stored");
   const unknown = home.world.journal.unknown.map(({ method, path, frame }) => `${method} ${path} ${frame?.type ?? ""}`);
   checkNone(unknown, "nothing asked that the home doesn't know");
+  const { crashReports, figures, tracked } = home.clouds.Global;
+  const told = [...crashReports, ...figures, ...tracked].map(({ raw }) => raw.slice(0, 200));
+  checkNone(told, "nothing told to the makers, as nobody has agreed");
 }
 
 await build();

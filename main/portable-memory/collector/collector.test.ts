@@ -7,8 +7,11 @@ import { EMPTY_EXCLUSIONS } from "#shared/memory/exclusions.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { defaultHotkeyPlan } from "../hotkeys.ts";
 import { dayOf, dayPaths } from "../journal/places.ts";
+import type { PictureReader } from "../sensor/picture-reader.ts";
 import { Collector } from "./collector.ts";
 import type { FromCollector } from "./messages.ts";
+
+const TAB = 15;
 
 let windows = 0;
 function program(application: string, title: string, focus: Partial<Focus> | null = {}): PlayedWindow {
@@ -21,7 +24,7 @@ function program(application: string, title: string, focus: Partial<Focus> | nul
 }
 
 /** A collector over a played desktop, with the time in the test's hand. */
-async function collect({ folder = temporaryFolder(), isPaused = false } = {}) {
+async function collect({ folder = temporaryFolder(), isPaused = false, capture = {} } = {}) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
   const played = playDesktop();
@@ -31,10 +34,14 @@ async function collect({ folder = temporaryFolder(), isPaused = false } = {}) {
     desktop: played.desktop,
     post: (message) => said.push(message),
     platform: "linux",
-    terminals: { key: () => seen, end: () => {} },
+    terminals: { key: () => seen, visit: () => {}, end: () => {} },
+    reader: {
+      read: async () => ({ text: "drawn words", lines: [], ms: 100 }),
+      isBusy: false,
+    } as unknown as PictureReader,
   });
   const away = { isLocked: false, isIdle: false };
-  const first = { folder, isPaused, revision: 1, capture: normalizeCapture({}), away };
+  const first = { folder, isPaused, revision: 1, capture: normalizeCapture(capture), away };
   await collector.handle({
     type: "start",
     ...first,
@@ -43,12 +50,20 @@ async function collect({ folder = temporaryFolder(), isPaused = false } = {}) {
   });
   const file = dayPaths(folder, dayOf(Date.now()))!.journal;
   const lines = () => (existsSync(file) ? readFileSync(file, "utf8").split("\n").filter(Boolean) : []);
-  const pass = (ms = 5000) => vi.advanceTimersByTimeAsync(ms);
+  const STEP = 30_000;
+  const pass = async (ms = 5000) => {
+    for (let left = ms; left > 0; left -= STEP) {
+      await vi.advanceTimersByTimeAsync(Math.min(left, STEP));
+      // Files have a time of their own: this waits for what is being written.
+      await collector.handle({ type: "delete", id: 0, day: "", seqs: [], isWholeDay: false });
+    }
+  };
   const read = () =>
     lines().map((line) => JSON.parse(line) as { type: string; app: string; title: string; text: string });
   /** The day as it stands when it has so many lines; files have a time of their own. */
   const journal = async (least: number) => {
-    while (lines().length < least) await new Promise((resolve) => setImmediate(resolve));
+    for (let looks = 0; lines().length < least && looks < 5000; looks++)
+      await new Promise((resolve) => setImmediate(resolve));
     return read();
   };
   return { ...played, collector, said, pass, journal, folder };
@@ -61,12 +76,14 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   await pass(2000);
   user.writes("Dear Ann");
   await pass(400);
+  user.types(TAB);
   user.goesTo(undefined);
   user.writes("hun");
   await pass(50);
   user.goesTo({ ...mail.focus!, secure: true });
   user.writes("ter2\n");
   await pass(400);
+  user.types(TAB);
   user.goesTo(mail.focus);
   user.writes(", yours");
   await pass(10);
@@ -74,7 +91,7 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.writes("today");
   await pass();
   expect(await journal(2)).toMatchObject([
-    { app: "Mail", title: "New message", text: "Dear Ann, yours" },
+    { app: "Mail", title: "New message", text: "Dear Ann[Tab], yours" },
     { app: "Notes", title: "Diary", text: "today" },
   ]);
 
@@ -110,4 +127,84 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.writes("back");
   await pass();
   expect((await journal(3)).slice(2)).toMatchObject([{ app: "Mail", text: "back" }]);
+});
+
+const page = (title: string, text: string): PlayedWindow => ({
+  ...program("Chromium", title, { editable: false }),
+  shows: { text },
+});
+const article = (topic: string) =>
+  Array.from({ length: 40 }, (_, at) => `${topic}, paragraph ${at}: words about it.`).join("\n");
+
+test("what is read is taken down once, and an hour without the user says nothing", async () => {
+  const { user, pass, journal } = await collect();
+  const tides = page("Tides", article("Tides"));
+  user.looksAt(tides);
+  await pass(20 * 60_000);
+  tides.shows = { text: `${article("Tides")}\nIt is 10:07 now.` };
+  user.turnsWheel();
+  await pass(60_000);
+  tides.shows = { text: `${article("Tides")}\n${article("Moon")}` };
+  user.turnsWheel();
+  await pass(60_000);
+  user.looksAt({ ...page("Bank", article("Account")), shows: { text: article("Account"), secure: true } });
+  await pass(60_000);
+  user.looksAt(page("Shop (Incognito)", article("Presents")));
+  await pass(60_000);
+  user.looksAt(page("A drawing", "Close"));
+  await pass(60_000);
+  user.rests(600_000);
+  user.looksAt(page("News", article("News")));
+  await pass(3_600_000);
+  user.looksAt(tides);
+  user.rests(0);
+  await pass(60_000);
+  user.looksAt(page("Letters", article("Letters")));
+  await pass(10_000);
+  expect((await journal(4)).map(({ type, title, text }) => [type, title, text.length > 1000])).toEqual([
+    ["wtext", "Tides", true],
+    ["wtext", "Tides", true],
+    ["wtext", "A drawing", false],
+    ["wtext", "Letters", true],
+  ]);
+});
+
+test("copies stand where they were made, and what is kept on purpose also during a pause", async () => {
+  const { user, pass, journal, collector } = await collect();
+  const [CONTROL, C, V] = [29, 46, 47];
+  const hold = (code: number) => {
+    user.holds(CONTROL, true);
+    user.types(code);
+    user.holds(CONTROL, false);
+  };
+  const mail = program("Mail", "Letter");
+  user.looksAt(mail);
+  await pass(500);
+  hold(C);
+  await pass(30);
+  user.copies({ text: "an address" });
+  await pass(10);
+  user.looksAt(program("Notes", "List"));
+  await pass(100);
+  user.writes("to ");
+  hold(V);
+  await pass();
+  // Nothing was copied, as in a terminal.
+  hold(C);
+  await pass();
+  await collector.handle({ type: "privacy", isPaused: true, revision: 2 });
+  user.copies({ text: "x".repeat(30_000) });
+  user.holds(CONTROL, true);
+  user.holds(42, true);
+  user.types(66);
+  await pass();
+  user.looksAt(program("KeePassXC", "Passwords"));
+  user.types(66);
+  await pass();
+  expect(await journal(4)).toMatchObject([
+    { type: "copy", app: "Mail", text: "an address" },
+    { type: "key", app: "Notes", text: "to " },
+    { type: "paste", app: "Notes", text: "an address" },
+    { type: "explicit", app: "Notes", text: "x".repeat(20_000), meta: { trigger: "hotkey", orig_len: 30_000 } },
+  ]);
 });

@@ -1,5 +1,5 @@
-import type { Desktop, KeyEvent } from "#platform/desktop/desktop.ts";
-import { capabilities, type Capabilities, type CaptureLine, type CaptureSwitches } from "#shared/memory/capture.ts";
+import type { Desktop, KeyEvent, Keys } from "#platform/desktop/desktop.ts";
+import { capabilities, type Capabilities, type CaptureLine, normalizeCapture } from "#shared/memory/capture.ts";
 import { EMPTY_EXCLUSIONS, type Exclusions, shouldRecordEvent } from "#shared/memory/exclusions.ts";
 import { redactConnectorSecretText } from "#shared/redact-secrets.ts";
 import { Scope } from "#shared/scope.ts";
@@ -9,13 +9,22 @@ import type { JournalEvent, NewEvent } from "../journal/event.ts";
 import { localFileFailureCode } from "../journal/failure-codes.ts";
 import { JournalWriter } from "../journal/journal-writer.ts";
 import { dayOf } from "../journal/places.ts";
+import { isWechat, runWechatAttribution } from "../sensor/chat-window/attribute.ts";
+import { PictureReader } from "../sensor/picture-reader.ts";
 import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
 import { type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
 import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
+import { Copying } from "./copying.ts";
+import { pause } from "./pause.ts";
+import { Reading } from "./reading.ts";
 import { Typing } from "./typing.ts";
 
 type Start = Extract<ToCollector, { type: "start" }>;
+
+const ENGINE = "ncnn-ppocrv5-mobile";
+/** A window is asked where its keys go when it doesn't tell by itself. */
+const SETTLED_WITHIN = 2000;
 
 const NO_MODIFIERS: Modifiers = { ctrl: false, shift: false, alt: false, meta: false };
 
@@ -25,7 +34,10 @@ type Options = {
   /** Milliseconds that no clock change touches. */
   now?: () => number;
   platform?: NodeJS.Platform;
-  terminals?: Pick<TerminalWatch, "key" | "end">;
+  terminals?: Pick<TerminalWatch, "key" | "visit" | "end">;
+  /** Whether a process belongs to this application. */
+  isOwn?: (pid: number) => Promise<boolean>;
+  reader?: PictureReader;
 };
 
 /**
@@ -36,13 +48,15 @@ export class Collector {
   readonly #options: Required<Options>;
   readonly #whereabouts: Whereabouts;
   readonly #typing: Typing;
+  readonly #copying: Copying;
+  readonly #reading: Reading;
   #writer: JournalWriter | undefined;
   #folder = "";
   #status: CollectorStatus = "disabled";
   #isWanted = false;
   #isPaused = false;
   #revision = 0;
-  #capture: CaptureSwitches | undefined;
+  #capture = normalizeCapture({});
   #exclusions: Exclusions = EMPTY_EXCLUSIONS;
   #away: Away = { isLocked: false, isIdle: false };
   #hotkeys = createHotkeyDetector(defaultHotkeyPlan("linux"));
@@ -51,18 +65,47 @@ export class Collector {
   #dropped: Partial<Record<CaptureLine, number>> = {};
 
   constructor({ now = () => performance.now(), platform = process.platform, ...options }: Options) {
-    this.#options = { now, platform, terminals: new TerminalWatch(now), ...options };
+    const reader = options.reader ?? new PictureReader();
+    this.#options = { now, platform, terminals: new TerminalWatch(now), isOwn: async () => false, reader, ...options };
     this.#whereabouts = new Whereabouts({
       desktop: options.desktop,
       now,
       isAllowed: (place) => this.#mayRecord(place),
-      onWindow: () => this.#typing.flush(),
+      onWindow: (window) => {
+        this.#typing.flush();
+        if (window && isTerminal(window.program)) this.#options.terminals.visit(window.pid);
+      },
+      onMoved: () => this.#reading.arm(),
     });
     this.#typing = new Typing({
       whereabouts: this.#whereabouts,
       now,
       write: (event) => void this.#append(event),
-      dropped: (keys) => this.#countDropped("keyboard", keys),
+      dropped: (line, many) => this.#countDropped(line, many),
+    });
+    const { desktop } = options;
+    this.#copying = new Copying({
+      clipboard: desktop.clipboard,
+      typing: this.#typing,
+      now,
+      readPicture: async (png) => {
+        const read = await reader.read({ png });
+        return read?.text.trim()
+          ? { type: "ocr", text: read.text, meta: { src: "clip", engine: ENGINE, ms: read.ms } }
+          : undefined;
+      },
+    });
+    this.#reading = new Reading({
+      desktop,
+      whereabouts: this.#whereabouts,
+      now,
+      reader,
+      engine: ENGINE,
+      capture: () => this.#capture,
+      isBusy: () => this.#typing.isUnderWay || (this.#writer?.pendingCount ?? 0) > 0,
+      isOwn: this.#options.isOwn,
+      attribute: ({ app }) => (isWechat(app) ? runWechatAttribution : undefined),
+      write: async (event) => (await this.#append(event)) !== undefined,
     });
   }
 
@@ -75,7 +118,8 @@ export class Collector {
         return this.#pause(message.isPaused);
       case "capture":
         this.#capture = message.capture;
-        if (!message.capture.keyboard) this.#typing.dropAll();
+        this.#typing.dropAll();
+        this.#reading.forget();
         return this.beat();
       case "exclusions":
         this.#exclusions = message.exclusions;
@@ -131,6 +175,7 @@ export class Collector {
     if (this.#status === "recording") return;
     this.#status = "recording";
     this.#whereabouts.start();
+    this.#reading.isAllowed(!this.#away.isLocked);
   }
 
   async #pause(isPaused: boolean, isByHotkey = false): Promise<void> {
@@ -140,6 +185,7 @@ export class Collector {
     if (isPaused) {
       this.#status = "paused";
       this.#typing.drop();
+      this.#reading.isAllowed(false);
     } else this.#record();
     if (isByHotkey) this.#options.post({ type: "toggled", isPaused, revision: this.#revision });
     this.beat();
@@ -156,6 +202,7 @@ export class Collector {
     this.#isWanted = false;
     this.#status = "disabled";
     this.#typing.drop();
+    this.#reading.isAllowed(false);
     this.#hook?.end();
     this.#hook = undefined;
     await this.#typing.settled;
@@ -170,6 +217,7 @@ export class Collector {
   async #awayIs(away: Away): Promise<void> {
     const wasLocked = this.#away.isLocked;
     this.#away = away;
+    this.#reading.isAllowed(!away.isLocked && this.#status === "recording");
     if (!away.isLocked || wasLocked) return;
     this.#typing.dropAll();
     this.#modifiers = { ...NO_MODIFIERS };
@@ -198,7 +246,12 @@ export class Collector {
       this.#options.post({ type: "log", code: "hook-failed" });
       this.beat();
     };
-    hook.add(keys.start((event) => event.kind !== "wheel" && this.#key(event), failed));
+    const hear: Parameters<Keys["start"]>[0] = (event) => {
+      if ("code" in event) this.#key(event);
+      else if (event.kind === "click") this.#whereabouts.mayLeaveField();
+      else this.#reading.scrolled();
+    };
+    hook.add(keys.start(hear, failed));
     this.#options.post({ type: "log", code: "hook-started" });
   }
 
@@ -219,20 +272,43 @@ export class Collector {
     const modifiers = { ...this.#modifiers };
     const intent = this.#hotkeys.keydown(code, modifiers);
     if (intent === "pause-toggle") void this.#pause(!this.#isPaused, true);
+    if (intent === "explicit-capture") void this.#keep();
     if (intent || this.#status !== "recording") return;
+    this.#reading.typed();
     this.#type(code, modifiers, text);
   }
 
   #type(code: number, modifiers: Modifiers, written: string | undefined): void {
     const { platform, desktop } = this.#options;
-    if (isCopyCombo(code, modifiers, platform) || isPasteCombo(code, modifiers, platform)) return;
     // Without the word of the window nobody knows what is a password.
-    if (!this.#capture?.keyboard || !desktop.texts) return;
+    if (!desktop.texts) return;
+    const { keyboard, clipboard, clipboardImageOcr } = this.#capture;
+    if (isCopyCombo(code, modifiers, platform)) {
+      if (clipboard || clipboardImageOcr) this.#copying.copied({ text: clipboard, picture: clipboardImageOcr });
+      return;
+    }
+    if (isPasteCombo(code, modifiers, platform)) {
+      if (clipboard) this.#copying.pasted();
+      return;
+    }
+    if (!keyboard) return;
     const text = textOfKey(code, modifiers, written);
-    if (isTab(code) || isEnter(code)) this.#whereabouts.leavesField();
+    if (isTab(code) || isEnter(code)) this.#whereabouts.mayLeaveField();
     const { front } = this.#whereabouts;
     const line = front && this.#options.terminals.key(front.pid, isEnter(code), isTerminal(front.program));
     if (text) this.#typing.add(text, line);
+  }
+
+  /** The user's own wish, so it holds during a pause, and whatever else is switched off. */
+  async #keep(): Promise<void> {
+    if (!this.#writer || !this.#isWanted || !this.#options.desktop.texts) return;
+    if (this.#isPaused) {
+      this.#whereabouts.start();
+      for (let waited = 0; this.#whereabouts.isUnsettled && waited < SETTLED_WITHIN; waited += 50) await pause(50);
+    }
+    this.#copying.kept();
+    await this.#typing.settled;
+    if (this.#status !== "recording") this.#whereabouts.stop();
   }
 
   #mayRecord({ app, title, wholeName }: Place): boolean {
@@ -272,8 +348,8 @@ export class Collector {
       identityAllowed: this.#whereabouts.place !== undefined,
       secureInputActive: this.#whereabouts.isSecret,
       screenPermission: desktop.pictures !== undefined,
-      ocrAvailable: false,
-      capture: this.#capture!,
+      ocrAvailable: true,
+      capture: this.#capture,
       unsupported: desktop.keys ? [] : ["keyboard", "clipboard", "windowText", "screenOcr"],
     });
   }

@@ -2,7 +2,8 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { matching } from "#shared/readers.ts";
 
-/** Where the memory of each account lies on this computer. */
+/** Where the memory of all accounts of this computer lies, below the user's data. */
+export const memoryRoot = (folder: string): string => join(folder, "portable-memory");
 
 export const accountId = matching(/^[a-zA-Z0-9_-]+$/, 200);
 

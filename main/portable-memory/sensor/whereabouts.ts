@@ -18,18 +18,19 @@ export type Place = {
 
 /** "unknown" for as long as nobody has said it, "secret" in a password field, "nowhere" without a window in front. */
 type What = Place | "unknown" | "secret" | "nowhere";
-/** `isExact` when the key is known with which the user went there. */
+/** `isExact` when the key or click is known with which the user went there. */
 type Mark = { at: number; what: What; isExact: boolean; toldAt: number };
 
-/** Programs tell of a new field a moment after the keys have begun to go there. */
-const FIELD_TOLD_WITHIN = 300;
+/**
+ * Programs tell of a new field only when the keys go there already, and on a busy computer much later. Browsers change
+ * the title of their window more than a second after the page.
+ */
+const TOLD_WITHIN = 2000;
 /** That a field was left and that another was entered are two messages. */
 const ONE_MOVE = 50;
-/** Browsers change the title of their window more than a second after the page. */
-const TITLE_TOLD_WITHIN = 1500;
 /** From then on it is known what a key was typed into. */
-export const KNOWN_AFTER = TITLE_TOLD_WITHIN;
-const KEPT_MS = 30_000;
+export const KNOWN_AFTER = TOLD_WITHIN;
+const KEPT_MS = 90_000;
 /** A window that comes forward tells by itself where the keys go; one that doesn't is asked. */
 const ASKED_AFTER = 400;
 const EARLY = 300;
@@ -42,8 +43,10 @@ type Options = {
   now: () => number;
   /** Whether the user lets the memory look there. */
   isAllowed: (place: Place) => boolean;
+  /** The user is somewhere else, or it is known now where. */
+  onMoved: () => void;
   /** Another window has come forward. */
-  onWindow: () => void;
+  onWindow: (window: OtherWindow | undefined) => void;
 };
 
 /** Follows the user from window to window, and remembers for a while where each key went. */
@@ -51,7 +54,8 @@ export class Whereabouts {
   readonly #options: Options;
   #life = new Scope();
   #marks: Mark[] = [{ at: 0, what: "nowhere", isExact: true, toldAt: 0 }];
-  #leftAt = -Infinity;
+  /** When the user did what can lead to another field, since the last change was told. */
+  #steps: number[] = [];
   #front: OtherWindow | undefined;
   #frontAt = 0;
   #focus: (Focus & { at: number }) | undefined;
@@ -101,8 +105,9 @@ export class Whereabouts {
     return this.#what === "secret";
   }
 
-  get isUnknown(): boolean {
-    return this.#what === "unknown";
+  /** It isn't known yet where the user is. */
+  get isUnsettled(): boolean {
+    return this.#what === "unknown" || !this.#front;
   }
 
   /** The same as long as the user stays in one window and enters no password. Empty where nothing may be taken. */
@@ -111,23 +116,22 @@ export class Whereabouts {
     return place ? `${place.window.id}:${this.#generation}:${place.title}` : "";
   }
 
-  /** The user pressed a key that leads from one field to the next. */
-  leavesField(): void {
-    this.#leftAt = this.#options.now();
+  /** The user clicked, or pressed a key that leads from one field to the next. */
+  mayLeaveField(): void {
+    const now = this.#options.now();
+    this.#steps = [...this.#steps.filter((at) => now - at <= TOLD_WITHIN), now];
   }
 
   /**
-   * Where a key went that was pressed at a time, once `KNOWN_AFTER` has passed since. Undefined when that isn't certain,
-   * or when nothing may be written down there.
+   * Where the user was at a time, once `KNOWN_AFTER` has passed since. Undefined when that isn't certain, or when nothing
+   * may be written down there.
    */
-  placeOfKey(at: number): Place | undefined {
+  placeAt(at: number): Place | undefined {
     const first = this.#marks.findLastIndex((mark) => mark.at <= at);
-    const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TITLE_TOLD_WITHIN);
+    const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TOLD_WITHIN);
     const told = this.#marks[first]?.what;
-    if (typeof told !== "object" || !told.isWriting) return undefined;
-    const mayBe = ({ at: from, what, isExact }: Mark) =>
-      what === "secret" && !isExact && from <= at + FIELD_TOLD_WITHIN;
-    if (later.some(mayBe)) return undefined;
+    if (typeof told !== "object") return undefined;
+    if (later.some(({ what, isExact }) => what === "secret" && !isExact)) return undefined;
     const sameWindow = later.flatMap(({ what }) =>
       typeof what === "object" && what.window.id === told.window.id ? [what] : [],
     );
@@ -139,12 +143,14 @@ export class Whereabouts {
     if (what === "secret") this.#generation++;
     const last = this.#marks.at(-1)!;
     if (what === "unknown" && last.what === "unknown" && now - last.toldAt < ONE_MOVE) return;
-    const isExact = isOtherField && now - this.#leftAt <= FIELD_TOLD_WITHIN && this.#leftAt >= last.at;
-    const at = isExact ? this.#leftAt : now;
-    // Each such key leads to one field.
-    this.#leftAt = -Infinity;
+    const steps = isOtherField ? this.#steps.filter((at) => at >= last.at && now - at <= TOLD_WITHIN) : [];
+    this.#steps = [];
+    // Of several, it was the one by which least can get out of a password field.
+    const step = last.what === "secret" ? steps.at(-1) : steps[0];
+    const [at, isExact] = [step ?? now, step !== undefined];
     const old = this.#marks.findLastIndex(({ at }) => at < now - KEPT_MS);
     this.#marks = [...this.#marks.slice(Math.max(0, old)), { at, what, isExact, toldAt: now }];
+    this.#options.onMoved();
   }
 
   /** What was unknown for a moment has been so since the user went there. */
@@ -153,6 +159,7 @@ export class Whereabouts {
     if (last.what !== "unknown") return this.#mark(what);
     if (what === "secret") this.#generation++;
     this.#marks = [...this.#marks.slice(0, -1), { ...last, what }];
+    this.#options.onMoved();
   }
 
   #frontIs(window: OtherWindow | undefined): void {
@@ -163,7 +170,7 @@ export class Whereabouts {
       this.#frontAt = this.#options.now();
       clearTimeout(this.#asking);
       if (window) this.#asking = setTimeout(() => void this.#ask(window), ASKED_AFTER);
-      this.#options.onWindow();
+      this.#options.onWindow(window);
     }
     this.#look(isOther ? "window" : undefined);
   }

@@ -85,6 +85,12 @@ export class Billing {
     return book;
   }
 
+  /** Whether money will be taken from the account again by itself. */
+  renews({ id }: Account): boolean {
+    const plan = this.#state.creditBooks.find(({ owner }) => owner === id)?.plan;
+    return plan !== undefined && !isManual(plan) && !plan.isCancelled;
+  }
+
   /** What time alone does to a plan. */
   #renew({ plan }: CreditBook): void {
     if (!plan) return;

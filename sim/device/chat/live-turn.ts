@@ -91,10 +91,29 @@ export function tell(device: Device, session: ChatSession, live: LiveTurn, beat:
   }
 }
 
+/** What the cloud tells the owner of an agent's work. */
+export const agentNotice = (
+  { sn }: Device,
+  { agentId, sessionId, sourceId }: Record<"agentId" | "sessionId" | "sourceId", string>,
+) => ({
+  kind: "agent.task.done",
+  category: "agent",
+  target: { type: "agent.session", agent_id: agentId, session_id: sessionId, device_sn: sn },
+  payload: { turn_id: sourceId },
+});
+
 function finish(device: Device, session: ChatSession, live: LiveTurn): void {
   live.giveUp?.();
   const { traits, counters } = device.chat;
-  const { rows, host } = live.turn;
+  const { rows, host, turnId, sessionId, agentId } = live.turn;
+  if (host.status !== "aborted") {
+    device.cloud.notifyOwner?.(device.sn, {
+      ...agentNotice(device, { agentId, sessionId, sourceId: turnId }),
+      template_key: "notification.agent.taskDone",
+      template_params: { title: session.view.title, failed: host.status === "done" ? 0 : 1 },
+      severity: host.status === "done" ? "result" : "critical",
+    });
+  }
   // What the history has kept back until now is new to everybody.
   if (traits.storesWhileRunning === false)
     for (const row of [...rows.filter((one) => one !== host && one.role !== "user"), host])

@@ -1,10 +1,11 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { filledText, from, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { agentHomesOf, type Creation } from "../agents/agent-homes.ts";
 import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
-import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 
 const AGENT = "/api/v1/agent/agents/:agent";
@@ -29,6 +30,7 @@ const agentFields = record({
 });
 
 const agentOf = ({ chat }: Device, id: string) => chat.agents.find((agent) => agent.id === id);
+const avatarsOf = keptFor(() => new Map<string, { type: string; bytes: Buffer }>());
 const noAgent = notFound("agent not found");
 
 export const agentEndpoints: Endpoint[] = [
@@ -71,6 +73,23 @@ export const agentEndpoints: Endpoint[] = [
     Object.assign(agent, body);
     tellOfAgent(device, "agent.updated", agent.id);
     return ok(agent);
+  }),
+
+  endpoint("POST", `${AGENT}/avatar`, noBody, async ({ params, form }, device) => {
+    const agent = agentOf(device, params.agent);
+    if (!agent) return noAgent;
+    const drawn = form?.file && (await readFile(form.file.at));
+    const type = drawn && ["image/jpeg", "image/png"][["ffd8", "8950"].indexOf(drawn.toString("hex", 0, 2))];
+    if (!type) return refusal(400, "this is no picture", { code: 90_004 });
+    avatarsOf(device).set(agent.id, { type, bytes: drawn });
+    const version = createHash("sha256").update(drawn).digest("hex").slice(0, 12);
+    agent.avatar_url = `/api/v1/agent/agents/${agent.id}/avatar?v=${version}`;
+    tellOfAgent(device, "agent.updated", agent.id);
+    return ok(agent);
+  }),
+  endpoint("GET", `${AGENT}/avatar`, noBody, ({ params }, device) => {
+    const picture = avatarsOf(device).get(params.agent);
+    return picture ? { status: 200, headers: { "content-type": picture.type }, bytes: picture.bytes } : noAgent;
   }),
 
   endpoint("DELETE", AGENT, noBody, ({ params }, device) => {

@@ -2,6 +2,7 @@ import { filledText, flag, from, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Endpoint, endpoint } from "../device.ts";
+import { ownerOf, unbindState } from "../owner.ts";
 import { gatewayRefusal, ok, refusal } from "../replies.ts";
 import { bearerOf, issueToken, revokeGrant } from "../tokens.ts";
 
@@ -46,11 +47,16 @@ export const gatewayEndpoints: Endpoint[] = [
     ok({ device_sn: device.sn, device_name: device.name, firmware_version: "4.2.0" }),
   ),
 
-  endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) =>
-    ok({ device_token: device.cloud.issueBindToken(device.sn) }),
-  ),
+  endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) => {
+    ownerOf(device).isGone = false;
+    return ok({ device_token: device.cloud.issueBindToken(device.sn) });
+  }),
+
+  // Whoever asks may be its owner of a moment ago, whom it doesn't know any more.
+  endpoint("GET", "/api/v1/device/unbind", noBody, (_, device) => ok(unbindState(device))),
 
   endpoint("POST", "/api/v1/auth/exchange", exchange, ({ headers, body }, device) => {
+    if (ownerOf(device).isGone) return refusals.unbound;
     const check = device.cloud.checkBearer(bearerOf(headers["x-cloud-authorization"]), device.sn);
     if (check.verdict !== "owner") return refusals[check.verdict];
     const { token, grant } = issueToken(device, check.subject, body.appInstance);

@@ -2,6 +2,7 @@ import { anything, filledText, flag, from, plainRecord, record, text } from "#sh
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { bucketsOf, storageOf } from "../figures.ts";
+import { dropOwner, unbindState } from "../owner.ts";
 import { ok } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
 import { timeSettings, timezoneOf } from "../timezone.ts";
@@ -31,6 +32,10 @@ export const systemEndpoints: Endpoint[] = [
       return ok();
     },
   ),
+  endpoint("POST", "/api/v1/device/unbind", record({ id: from("operation_id", filledText(128)) }), (asked, device) => {
+    dropOwner(device, asked.body.id);
+    return ok({ operation_id: asked.body.id, ...unbindState(device) });
+  }),
   endpoint("GET", "/api/v1/system/status", noBody, (_, { world }) => {
     const memory_total_bytes = 16 * 2 ** 30;
     // Somebody is always at work.

@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { agentNotice } from "../chat/live-turn.ts";
 import { announce, appendMessage, createSession } from "../chat/state.ts";
 import { type Device, keptFor } from "../device.ts";
 import { timezoneOf } from "../timezone.ts";
@@ -276,6 +277,14 @@ export class ScheduleStore {
     Object.assign(row, { kind: "cron_summary", ...(files.length > 0 && { chat_attachments: files }) });
     session.view.is_read = false;
     announce(device, session, row);
+    const notice = agentNotice(device, { agentId: job.agent_id, sessionId: id, sourceId: String(row.id) });
+    device.cloud.notifyOwner?.(device.sn, {
+      ...notice,
+      payload: { ...notice.payload, raw_signal: "cron_summary" },
+      severity: "info",
+      template_key: "notification.agent.cron",
+      template_params: { title: job.name },
+    });
     return { session_id: id, anchor_message_id: row.id };
   }
 

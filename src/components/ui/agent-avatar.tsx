@@ -15,7 +15,8 @@ const sizes = {
 export const DeviceOnlineContext = createContext(false);
 
 type AgentAvatarProps = {
-  agent: { name: string };
+  /** One without a picture of its own has everybody's. */
+  agent: { name: string; avatar?: string };
   size?: keyof typeof sizes;
   className?: string | undefined;
   showStatus?: boolean;
@@ -43,7 +44,11 @@ export function AgentAvatar({
   const online = useContext(DeviceOnlineContext);
   const status: Status = !online ? "offline" : working ? "working" : "online";
   const lit = showStatus && status !== "online" ? `#${status}` : "";
-  const { address, fail } = useLoadedImage(DEFAULT_AGENT_AVATAR_URL + lit);
+  const shared = useLoadedImage(DEFAULT_AGENT_AVATAR_URL + lit);
+  const [broken, setBroken] = useState<string>();
+  // Others have only a letter there.
+  const own = agent.avatar?.includes("/") && agent.avatar !== broken ? agent.avatar : undefined;
+  const { address, fail } = own ? { address: own, fail: () => setBroken(own) } : shared;
   const shape = cn("block shrink-0 overflow-hidden select-none", sizes[size], !showStatus && className);
   const avatar = address ? (
     <img

@@ -34,6 +34,7 @@ export {
   ingestLoginRecord,
   listLoginRecords,
   LoginRecordsUnsupportedError,
+  type ListedLogin,
   type LoginRecord,
 } from "./login-records.ts";
 export { devLogin, getEncryptSecret, loginWithPassword } from "./older-sign-in.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "#shared/readers.ts";
+import { filledText, isRecord, list, mapped, optional, type ReadBy, record, text } from "#shared/readers.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { isApiError, request } from "./cloud-request.ts";
@@ -28,25 +28,43 @@ export type LoginRecord = Partial<Omit<LoginClient, "client_type">> & {
 const wholeWithin = (value: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Math.trunc(value) || least));
 
-/** Sign-ins of the last `days`, the newest `limit` of them, as the cloud tells them. */
-export async function listLoginRecords({ days = 30, limit = 50 } = {}): Promise<unknown[]> {
+const word = optional(mapped(text(400), (given) => given.trim() || undefined));
+const listedLogin = record({
+  id: filledText(200),
+  result: word,
+  login_method: word,
+  device_name: word,
+  device_model: word,
+  client_type: word,
+  client_name: word,
+  platform: word,
+  ip_masked: word,
+  region: word,
+  failure_reason: word,
+  created_at: word,
+});
+/** A sign-in, or the try of one, as the cloud has noted it. */
+export type ListedLogin = ReadBy<typeof listedLogin>;
+
+/** Sign-ins of the last `days`, the newest `limit` of them. */
+export async function listLoginRecords({ days = 30, limit = 50 } = {}): Promise<ListedLogin[]> {
   const query = `days=${wholeWithin(days, 1, 180)}&limit=${wholeWithin(limit, 1, 100)}`;
   try {
     const { data } = await request(`${RECORDS}?${query}`);
-    return isRecord(data) && Array.isArray(data["records"]) ? data["records"] : [];
+    return list(listedLogin)(isRecord(data) ? data["records"] : undefined) ?? [];
   } catch (error) {
     if (isApiError(error) && error.status === 404) throw new LoginRecordsUnsupportedError();
     throw error;
   }
 }
 
-export async function ingestLoginRecord(record: LoginRecord): Promise<unknown> {
+export async function ingestLoginRecord(login: LoginRecord): Promise<unknown> {
   const body = {
     result: "success",
     login_method: "password",
     region: getRegion(),
     ...(await buildLoginRecordClientMetadata()),
-    ...record,
+    ...login,
   };
   const { data } = await request(`${RECORDS}/ingest`, { method: "POST", body, markSessionExpiredOn401: false });
   return isRecord(data) ? data["record"] : undefined;

@@ -1,9 +1,22 @@
-import { isRecord, text } from "#shared/readers.ts";
+import { PORTALS_MARK } from "#shared/cloud-addresses.ts";
+import type { Region } from "#shared/cloud-protocol.ts";
+import { isRecord, readJson, text } from "#shared/readers.ts";
 import { uiLocale } from "#src/i18n/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { servedSetting } from "#src/utils/served-setting.ts";
 import { openBrowserPage } from "./browser-page.ts";
 import { askBilling, refusedAt } from "./requests.ts";
 
 const HANDOFF = "/api/vorn/v1/auth/portal-handoff";
+
+/** The billing portal's address, by whose origin a page of it is known. */
+export function getPortalUrlForRegion(region: Region): string | undefined {
+  const host = desktop();
+  if (host) return host.clouds?.[region]?.portal;
+  const served = readJson(servedSetting(PORTALS_MARK) ?? "", (value) => (isRecord(value) ? value : undefined));
+  const address = text(2048)(served?.[region]);
+  return address && URL.canParse(address) ? address : undefined;
+}
 
 type Wanted = { returnTo: string; planCode?: string | undefined; billingCycle?: string | undefined };
 export type PortalHandoff = Record<string, unknown> & { handoff_url: string; requestId: string | undefined };

@@ -1,13 +1,48 @@
 export type ClientLogLevel = "debug" | "info" | "warn" | "error";
 export type ClientLogScope = { ownerId: string; deviceSn: string };
 
-/** Whose log an entry belongs to that is written later. Nothing is logged yet, so it belongs to nobody. */
-export const captureClientLogScope = (): ClientLogScope | undefined => undefined;
+/** One line that waits to be written. */
+export type LoggedLine = {
+  scope: ClientLogScope;
+  at: number;
+  level: ClientLogLevel;
+  category: string;
+  event: string;
+  data: Record<string, unknown>;
+};
 
+const MOST_WAITING = 200;
+
+let scope: ClientLogScope | undefined;
+let waiting: LoggedLine[] = [];
+let onLine = (): void => {};
+
+/** Whose log is written now, and which device it is about; nobody's without one. */
+export function setClientLogScope(next: ClientLogScope | undefined): void {
+  if (next?.ownerId !== scope?.ownerId || next?.deviceSn !== scope?.deviceSn) scope = next;
+}
+
+/** Whose log an entry belongs to that is written later. */
+export const captureClientLogScope = (): ClientLogScope | undefined => scope;
+
+/** Runs with each device request, so it only takes the line down. What belongs to an earlier scope is dropped. */
 export function recordCapturedClientLog(
-  _scope: ClientLogScope | undefined,
-  _level: ClientLogLevel,
-  _category: string,
-  _event: string,
-  _data: Record<string, unknown>,
-): void {}
+  captured: ClientLogScope | undefined,
+  level: ClientLogLevel,
+  category: string,
+  event: string,
+  data: Record<string, unknown>,
+): void {
+  if (!captured || captured !== scope) return;
+  if (waiting.length === MOST_WAITING) waiting.shift();
+  waiting.push({ scope: captured, at: Date.now(), level, category, event, data });
+  onLine();
+}
+
+/** Who writes the lines: hears of each, and takes them when there is time. */
+export const followClientLog = (heard: () => void): void => void (onLine = heard);
+export function takeLoggedLines(): LoggedLine[] {
+  const taken = waiting;
+  waiting = [];
+  return taken;
+}

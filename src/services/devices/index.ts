@@ -32,6 +32,7 @@ export {
 } from "./bindings.ts";
 export {
   captureDeviceNameCache,
+  forgetDeviceName,
   saveDeviceNameCache,
   withCachedDeviceName,
   type DeviceNameCacheRead,

@@ -105,3 +105,15 @@ export function withCachedDeviceName(binding: DeviceBinding, name?: string): Dev
     ...(snapshot && { basic_snapshot: { ...snapshot, device_name: shown } }),
   };
 }
+
+/** The device isn't the account's any more. */
+export function forgetDeviceName(serial: string): void {
+  const owner = currentOwner();
+  const cache = readCache();
+  const sn = canonicalSn(serial);
+  const entry = cache.owners[owner];
+  if (!sn || !entry || !Object.hasOwn(entry.names, sn)) return;
+  const { [sn]: _gone, ...names } = entry.names;
+  const owners = { ...cache.owners, [owner]: { ...entry, names } };
+  storage.setString(STORAGE_KEYS.deviceNamesByOwner, JSON.stringify({ ...cache, owners }));
+}

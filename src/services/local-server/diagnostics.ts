@@ -48,6 +48,17 @@ export const triggerLogUpload = (client: LocalServerCore, snapshot?: object): Pr
 const plan = openRecord({ enabled: or(flag, false) });
 const PLAN = "/api/v1/diagnostics/analysis-plan";
 
+const progress = openRecord({
+  status: or(filledText(64), ""),
+  bundle_bytes: or(finite, 0),
+  storage_full: or(flag, false),
+});
+export type LogUploadProgress = ReadBy<typeof progress>;
+
+/** How far the device has come with that. */
+export const fetchLogUpload = (client: LocalServerCore): Promise<LogUploadProgress> =>
+  run(client, call("GET", "/api/v1/diagnostics/log-upload", { reads: progress }));
+
 /** Whether the user lets the device send statistics. */
 export const fetchAnalysisPlan = (client: LocalServerCore, limits?: CallLimits): Promise<ReadBy<typeof plan>> =>
   run(client, call("GET", PLAN, { ...limits, reads: plan }));

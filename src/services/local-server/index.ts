@@ -19,6 +19,7 @@ export { getAppInstanceId } from "./planner-grants/app-instance.ts";
 export {
   PLANNER_GRANT_REVOKE_OUTBOX_KEY,
   replayPlannerGrantRevokes,
+  forgetPlannerGrantsForDevice,
   revokePlannerGrantsForDevice,
   serializePlannerGrantRevokeOutboxForReset,
 } from "./planner-grants/revoke.ts";

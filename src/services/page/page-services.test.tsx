@@ -97,18 +97,17 @@ test.each<[string, Partial<DesktopBridge> | undefined, boolean]>([
 test("a page is reported once per epoch, and not after its end", () => {
   const reports: unknown[] = [];
   let change: (epoch: number | null) => void = () => {};
-  const stop = observePageVisibleMetric("workspace", {
+  const stop = observePageVisibleMetric(() => "chat", {
     onPerformanceEpochChanged: (listener) => {
       change = listener;
       return () => {};
     },
-    beginPerformanceOperation: () => ({ begun: 1 }),
+    beginPerformanceOperation: () => ({ begun: 1, epoch: 1 }),
     finishPerformanceOperation: (...report) => reports.push(report),
-    recordPerformanceCount: () => {},
   });
   for (const epoch of [1, null, 2]) change(epoch);
   vi.runAllTimers();
-  const report = ["page_visible", { begun: 1 }, { outcome: "success", page: "workspace" }];
+  const report = ["page_visible", { begun: 1, epoch: 1 }, { outcome: "success", page: "chat" }];
   expect(reports).toEqual([report, report]);
   change(3);
   stop();

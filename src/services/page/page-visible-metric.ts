@@ -2,8 +2,15 @@ import * as performanceMetrics from "../performance-metrics/index.ts";
 
 /** Reports how long a page takes to be seen, once for every epoch of the metrics. */
 export function observePageVisibleMetric(
-  page: string,
-  { onPerformanceEpochChanged, beginPerformanceOperation, finishPerformanceOperation } = performanceMetrics,
+  page: () => string,
+  {
+    onPerformanceEpochChanged,
+    beginPerformanceOperation,
+    finishPerformanceOperation,
+  }: Pick<
+    typeof performanceMetrics,
+    "onPerformanceEpochChanged" | "beginPerformanceOperation" | "finishPerformanceOperation"
+  > = performanceMetrics,
 ): () => void {
   const frames = new Set<number>();
   const nextFrame = (then: () => void) => {
@@ -17,7 +24,7 @@ export function observePageVisibleMetric(
     if (epoch === null) return;
     const operation = beginPerformanceOperation();
     nextFrame(() =>
-      nextFrame(() => finishPerformanceOperation("page_visible", operation, { outcome: "success", page })),
+      nextFrame(() => finishPerformanceOperation("page_visible", operation, { outcome: "success", page: page() })),
     );
   });
   return () => {

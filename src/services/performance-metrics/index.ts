@@ -1,17 +1,100 @@
-export type PerformanceOperation = { begun: number };
+import type {
+  PerformanceAttributes,
+  PerformanceMeasurement,
+  PerformanceMetricsSnapshot,
+  PerformanceOperationName,
+} from "#shared/diagnostics/performance-report.ts";
+import { desktop } from "../../utils/desktop.ts";
 
-/** Calls the listener with each new epoch. Metrics aren't collected yet, so there is none. */
-export const onPerformanceEpochChanged = (_listener: (epoch: number | null) => void): (() => void) => {
-  return () => {};
-};
+/** Something that is being measured. Its end counts only in the epoch in which it began. */
+export type PerformanceOperation = { begun: number; epoch: number };
 
-export const beginPerformanceOperation = (): PerformanceOperation => ({ begun: performance.now() });
+const MOST_LISTENERS = 100;
+const listeners = new Set<(epoch: number | null) => void>();
+let snapshot: PerformanceMetricsSnapshot = { active: false, epoch: null, revision: -1 };
+let following: unknown;
+
+/** From the first use on, the page follows whether anything is measured. */
+function follow(): void {
+  const host = desktop()?.performanceMetrics;
+  if (!host || following === host) return;
+  following = host;
+  snapshot = { active: false, epoch: null, revision: -1 };
+  host.onChanged?.(apply);
+  host.get?.().then(apply, () => {});
+}
+
+function apply(next: PerformanceMetricsSnapshot): void {
+  if (next.revision <= snapshot.revision) return;
+  const before = snapshot.epoch;
+  snapshot = next;
+  if (next.epoch !== before) for (const listener of new Set(listeners)) hear(listener);
+}
+
+function hear(listener: (epoch: number | null) => void): boolean {
+  try {
+    listener(snapshot.epoch);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Undefined while nothing is measured: the user hasn't agreed. */
+export function performanceEpoch(): number | null {
+  follow();
+  return snapshot.epoch;
+}
+
+/** Calls the listener at once, and with each new epoch. */
+export function onPerformanceEpochChanged(listener: (epoch: number | null) => void): () => void {
+  follow();
+  if (listeners.size >= MOST_LISTENERS) return () => {};
+  const own = (epoch: number | null) => listener(epoch);
+  listeners.add(own);
+  if (!hear(own)) listeners.delete(own);
+  return () => void listeners.delete(own);
+}
+
+export function beginPerformanceOperation(): PerformanceOperation | undefined {
+  const epoch = performanceEpoch();
+  return epoch === null ? undefined : { begun: performance.now(), epoch };
+}
+
+/** What can't be told is left out by the page object and by the host, which read it anew. */
+export function recordPerformanceDuration(
+  operation: PerformanceOperationName,
+  durationMs: number,
+  attributes?: PerformanceAttributes,
+  epoch = performanceEpoch(),
+): void {
+  if (epoch === null || epoch !== performanceEpoch()) return;
+  desktop()?.performanceMetrics?.record?.({ operation, durationMs, epoch, ...(attributes && { attributes }) });
+}
+
+export function recordPerformanceMeasurement(
+  measurement: PerformanceMeasurement,
+  value: number,
+  attributes: PerformanceAttributes | undefined,
+  epoch: number,
+): void {
+  if (epoch !== performanceEpoch()) return;
+  desktop()?.performanceMetrics?.record?.({ measurement, value, epoch, ...(attributes && { attributes }) });
+}
 
 export function finishPerformanceOperation(
-  _name: string,
-  _operation: PerformanceOperation,
-  _properties: Record<string, string>,
-): void {}
+  name: PerformanceOperationName,
+  operation: PerformanceOperation | undefined,
+  attributes?: PerformanceAttributes,
+): void {
+  if (operation) recordPerformanceDuration(name, performance.now() - operation.begun, attributes, operation.epoch);
+}
 
-/** One more of what is counted. Without an operation nothing is. */
-export function recordPerformanceCount(_measurement: string, _operation: PerformanceOperation | undefined): void {}
+/** One more of what is counted. */
+export function recordPerformanceCount(
+  measurement: PerformanceMeasurement,
+  operation: PerformanceOperation | undefined,
+  attributes?: PerformanceAttributes,
+): void {
+  if (operation) recordPerformanceMeasurement(measurement, 1, attributes, operation.epoch);
+}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { plainProperties } from "./send-event.ts";
+import { plainProperties } from "./plain-properties.ts";
 
 test("of an event only numbers, switches and plain words are told", () => {
   const id = "meeting-7f3a:1";

@@ -1,9 +1,11 @@
 import { expect, test, vi } from "vitest";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { useAuthStore } from "../auth/index.ts";
+import { AccountDeletion } from "./account-deletion.ts";
 import { newAddressChange, type AddressChangeName } from "./address-change.ts";
 import { PasswordChange } from "./password-change.ts";
 import type { ProvenChange } from "./proven-change.ts";
@@ -84,6 +86,29 @@ test("a new password holds whatever answer is lost, and nobody else stays signed
         return step === "done" && isNew && left === 1
           ? undefined
           : `${step} ${problem?.what} ${isNew} ${left} sign-ins`;
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+}, 60_000);
+
+test("a deleted account is gone whatever answer is lost, and the page signs out", async () => {
+  const wrong = await eachCut(async () => {
+    const { cloud, world } = await signedIn({ accounts: [{ identifier: email, password }] });
+    const change = new AccountDeletion();
+    return {
+      world,
+      play: async () => {
+        await prove(change, "confirm");
+        await until(change, "done", change.apply);
+      },
+      wrong: () => {
+        const { step, problem } = change.state.getState();
+        const isGone = cloud.account(email) === undefined;
+        const isSignedOut = tokenStorage.getRefreshToken() === undefined;
+        return step === "done" && isGone && isSignedOut
+          ? undefined
+          : `${step} ${problem?.what} ${isGone} ${isSignedOut}`;
       },
     };
   });

@@ -7,7 +7,7 @@ import {
   normalizeAccountPhoneIdentifier,
   samePhone,
 } from "#src/utils/account-phone.ts";
-import { getRegion, getSessionEpoch, type UserInfo } from "#src/utils/session/index.ts";
+import { getRegion, getSessionEpoch, SessionBoundaryError, type UserInfo } from "#src/utils/session/index.ts";
 import { persistUserInfo, useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { ProvenChange, type Show } from "./proven-change.ts";
@@ -108,7 +108,9 @@ async function newProfile() {
 function tellProfile(change: Partial<UserInfo>): void {
   const { userInfo, refreshUserInfo } = useAuthStore.getState();
   if (userInfo) persistUserInfo({ ...userInfo, ...change }, getSessionEpoch(), useAuthStore.setState);
-  refreshUserInfo().catch((error: unknown) => console.info("[account-identifier] refresh user info failed:", error));
+  refreshUserInfo().catch((error: unknown) => {
+    if (!(error instanceof SessionBoundaryError)) console.info("[account-identifier] refresh user info failed:", error);
+  });
 }
 
 const kinds: Record<AddressChangeName, () => Kind> = {

@@ -1,5 +1,6 @@
 import { sameStanding } from "#shared/while-standing.ts";
 import { sessionStanding } from "#src/utils/session/index.ts";
+import { AccountDeletion } from "./account-deletion.ts";
 import { newAddressChange, type AddressChange, type AddressChangeName } from "./address-change.ts";
 import { PasswordChange } from "./password-change.ts";
 import type { ProvenChange } from "./proven-change.ts";
@@ -24,4 +25,5 @@ function changeOf<Change extends ProvenChange>(name: string, begin: () => Change
 }
 
 export const addressChange = (name: AddressChangeName): AddressChange => changeOf(name, () => newAddressChange(name));
+export const accountDeletion = (): AccountDeletion => changeOf("deletion", () => new AccountDeletion());
 export const passwordChange = (): PasswordChange => changeOf("password", () => new PasswordChange());

@@ -32,6 +32,7 @@ export type Problem =
   | "unsupported"
   | "blockedByDevices"
   | "blockedByPlan"
+  | "inProgress"
   | "nothingChanged"
   | "unconfirmed"
   | "fallback";
@@ -50,6 +51,7 @@ const reasons: Record<string, Problem> = {
   SAME_AS_OLD_PASSWORD: "samePassword",
   DELETION_BLOCKED_BY_DEVICES: "blockedByDevices",
   DELETION_BLOCKED_ACTIVE_SUBSCRIPTION: "blockedByPlan",
+  DELETION_IN_PROGRESS: "inProgress",
 };
 /** The cloud has closed the way; it has to be gone from its beginning. */
 const endings: Record<string, Problem> = {
@@ -137,10 +139,9 @@ export class ProvenChange {
     if (step === "closed" || (isOver && !busy && step !== "loading" && step !== "done")) void this.restart();
   };
 
-  /** For a page that closes. Whoever comes next has to prove again who they are. */
+  /** For a page that closes. What the user has begun goes on where it was, as long as the cloud keeps it open. */
   readonly leave = (): void => {
-    const { step, busy } = this.state.getState();
-    if (!busy && !["loading", "methods", "password", "code"].includes(step)) this.cancel();
+    if (this.state.getState().step === "done") this.cancel();
   };
 
   readonly cancel = (): void => {

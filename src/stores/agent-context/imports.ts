@@ -1,8 +1,11 @@
+import { trackContextEvent } from "#src/services/tracking/index.ts";
 import type { AgentContextImportSnapshot } from "#shared/agent-context.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { isActive, isTerminal } from "#src/utils/agent-context/import-view.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
 import { host, isOnConnected, now, set, type WizardStep } from "./state.ts";
+
+const OUTCOMES: Readonly<Record<string, string>> = { completed: "success", failed: "fail", partial: "fail" };
 
 /** Imports that have just come to an end, in whatever way. */
 export const importEnded = new Listeners<[AgentContextImportSnapshot]>();
@@ -29,6 +32,9 @@ export function applySnapshot(one: AgentContextImportSnapshot, { follow = false 
     };
   });
   if (!isTerminal(one) || before?.status === one.status) return;
+  // One that had ended before this page knew of it was told then.
+  const outcome = before && OUTCOMES[one.status];
+  if (outcome) trackContextEvent(`tolv_context_agentimport${outcome}`);
   // Its files are there now; whoever looks at the folder sees them.
   if (isOnConnected(one)) useContextTreeStore.getState().revalidate();
   importEnded.tell(one);

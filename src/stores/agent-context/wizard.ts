@@ -1,3 +1,4 @@
+import { trackContextEvent } from "#src/services/tracking/index.ts";
 import type { AgentContextImportSnapshot, AgentId, ConflictChoice } from "#shared/agent-context.ts";
 import { isActive, isTerminal, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
 import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
@@ -15,6 +16,7 @@ const resumable = () =>
 
 export function openWizard(agent: AgentId | null = null): void {
   if (!isAvailable()) return;
+  trackContextEvent("tolv_context_agentimport");
   const { active, wizard, imports } = now();
   const cut = imports.some(isActive) ? null : resumable();
   if (cut) {
@@ -61,6 +63,7 @@ async function attempt(step: WizardStep, work: () => Promise<AgentContextImportS
 
 export function grantAndScan(agent: AgentId, { recreate = false } = {}): Promise<void> {
   if (now().wizard.busy) return Promise.resolve();
+  trackContextEvent("tolv_context_agentimportclick");
   set({ active: null });
   setWizard({ open: true, step: "scanning", agent });
   return attempt("intro", async () => {

@@ -1,3 +1,4 @@
+import { cleanupChatUxLatencyProbe } from "#src/services/chat-latency/index.ts";
 import { chatFlows } from "./flows.ts";
 import { useDelegationStateStore } from "./delegation-state.ts";
 import { forgetEndedTurns } from "./endings/ended-turns.ts";
@@ -34,6 +35,7 @@ function scrub(): void {
 
 /** What only counts while the page follows turns over a socket. */
 function forgetTurns(): void {
+  cleanupChatUxLatencyProbe();
   chatFlows.clearAllTimers();
   chatFlows.clearAllStreamRecovering();
   chatFlows.clearAllTurnCancelling();

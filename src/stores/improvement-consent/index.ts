@@ -3,9 +3,11 @@ import type { Reporter } from "#shared/diagnostics/page-report.ts";
 import { fetchAnalysisPlan, setAnalysisPlan } from "#src/services/local-server/diagnostics.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getRegion, tokenStorage } from "#src/utils/session/index.ts";
+import { getRegion, readOwnedRecord, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
+import { useRelayStore } from "../relay/index.ts";
 
 type State = {
   enabled: boolean;
@@ -62,6 +64,23 @@ export async function updateImprovementConsent(client: LocalServerClient, enable
   } finally {
     if (isCurrent()) useImprovementConsentStore.setState({ writing: false });
   }
+}
+
+const lastPlan = (): unknown => readOwnedRecord(STORAGE_KEYS.improvementPlan);
+useImprovementConsentStore.subscribe(({ ready, writing, enabled, scope }) => {
+  // What couldn't be read is no agreement either.
+  if (ready && !writing && scope !== null && scope === currentScope() && lastPlan() !== enabled)
+    writeOwnedRecord(STORAGE_KEYS.improvementPlan, enabled);
+});
+
+/**
+ * Whether the makers may hear without a device of what is used. Whoever has none yet can't have said no, and has agreed
+ * when they signed in; for all others the last answer holds.
+ */
+export function mayTellMakers(): boolean {
+  if (!tokenStorage.hasSession()) return false;
+  const { devicesResolved, devices } = useRelayStore.getState();
+  return lastPlan() === true || (lastPlan() === undefined && devicesResolved && devices.length === 0);
 }
 
 const ACCOUNT = /^[\w-]{1,128}$/;

@@ -1,9 +1,9 @@
 import { captureOperationalFailure } from "#src/services/crash-reporting/index.ts";
 import { describeSurroundingsWith } from "#src/services/crash-reporting/reports.ts";
-import { trackOn } from "#src/services/tracking/index.ts";
+import { trackWith } from "#src/services/tracking/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
-import { startCrashConsentSync } from "./index.ts";
+import { mayTellMakers, startCrashConsentSync } from "./index.ts";
 
 const word = (value: unknown) =>
   typeof value === "string" && /^[a-z][a-z0-9_-]{0,31}$/.test(value) ? value : undefined;
@@ -24,7 +24,7 @@ function followConnection(): () => void {
       connection: { phase, ...(mode && { mode }), ...(socket && { socket }) },
     };
   });
-  trackOn(() => useConnectionStore.getState().result?.client);
+  trackWith({ device: () => useConnectionStore.getState().result?.client, mayTellCloud: mayTellMakers });
   let last = connectionNow().phase;
   return useConnectionStore.subscribe(() => {
     const { phase, mode = null, socket = null } = connectionNow();

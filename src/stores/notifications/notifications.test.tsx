@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { changeLanguage } from "#src/i18n/index.ts";
 import { persistVornAuthBundle } from "#src/services/account/index.ts";
+import { deleteNotification } from "#src/services/notifications/feed.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { hostForTest } from "#test/support/host.ts";
@@ -8,7 +9,9 @@ import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
 import { initAuthStore } from "../auth/index.ts";
 import { notifyDesktopAgentTurn } from "./agent-turns.ts";
-import { startNoticePreferences } from "./preferences.ts";
+import { resetDesktopServerNotificationFeed, syncDesktopServerNotificationFeed } from "./feed-sync.ts";
+import { knowsWishes, startNoticePreferences } from "./preferences.ts";
+import { told } from "./told.ts";
 
 beginWithoutAccount();
 
@@ -31,13 +34,16 @@ async function start() {
   let turns = 0;
   const tell = (kind: "agent.task.done" | "agent.cron" = "agent.task.done") => {
     turns += 1;
-    const eventId = `turn-${String(turns)}:terminal`;
-    return notifyDesktopAgentTurn({ eventId, kind, outcome: "completed", agentId: "main", sessionId: "a" });
+    return tellOf(`turn-${String(turns)}`, kind);
+  };
+  const tellOf = (sourceId: string, kind: "agent.task.done" | "agent.cron" = "agent.task.done") => {
+    const event = { eventId: `${sourceId}:terminal`, sourceId, agentId: "main", sessionId: "a" };
+    return notifyDesktopAgentTurn({ ...event, kind, outcome: "completed" });
   };
   const signIn = (name: string) => persistVornAuthBundle(cloud.signIn(name), true);
   const titles = () =>
     application.asked.flatMap(({ what, value }) => (what === "notify" ? [(value as { title: string }).title] : []));
-  return { cloud, follow, tell, signIn, titles, ends };
+  return { ...application, window, cloud, follow, tell, tellOf, signIn, titles, ends };
 }
 
 test("ended turns are told in the user's language, also without the internet once the wishes are known", async () => {
@@ -80,4 +86,89 @@ test("the last known wishes hold while the cloud is away, and a kind that was sw
   follow();
   await vi.waitFor(async () => expect(await tell()).toBe(true));
   expect(await tell("agent.cron")).toBe(false);
+});
+
+/** The page with the feed of an account that the host knows the wishes of. */
+async function startFeed() {
+  const page = await start();
+  const { cloud, follow, signIn, titles } = page;
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  follow();
+  signIn("demo@example.com");
+  await vi.waitFor(() => expect(knowsWishes()).toBe(true));
+  resetDesktopServerNotificationFeed();
+  const pass = syncDesktopServerNotificationFeed;
+  const ofTurn = (turn_id: string, more: object = {}) =>
+    cloud.notify("demo@example.com", {
+      kind: "agent.task.done",
+      category: "agent",
+      severity: "result",
+      template_key: "notification.agent.taskDone",
+      payload: { turn_id },
+      ...more,
+    });
+  /** As another page of the same account begins, after a reload or a new start. */
+  const reload = async () => {
+    told.forget();
+    resetDesktopServerNotificationFeed();
+    await pass();
+  };
+  await pass();
+  return { ...page, hasFocus, pass, ofTurn, reload, count: () => titles().length };
+}
+
+test("the feed's old notices aren't told, each new one once, also after a reload", async () => {
+  const { cloud, pass, reload, count, titles } = await startFeed();
+  expect([await pass(), count()]).toEqual([0, 0]);
+  cloud.notify("demo@example.com", { kind: "calendar.reminder" });
+  cloud.notify("demo@example.com", { kind: "meeting.summary.done", push_policy: "none" });
+  expect([await pass(), await pass(), titles()]).toEqual([1, 0, ["Dentist, Mia"]]);
+  await reload();
+  cloud.notify("demo@example.com", { kind: "tolv.payment.succeeded" });
+  expect([await pass(), titles()]).toEqual([1, ["Dentist, Mia", "Your payment has arrived"]]);
+
+  // What came while the page was away is told after it.
+  cloud.notify("demo@example.com", { kind: "device.update" });
+  await reload();
+  expect([await pass(), count()]).toEqual([1, 3]);
+  // Old ones that take the places of deleted ones are no news.
+  for (const { id } of cloud.noticesOf("demo@example.com").slice(0, 60)) await deleteNotification(String(id));
+  expect([await pass(), count()]).toEqual([0, 3]);
+});
+
+test.each<[string, (page: Awaited<ReturnType<typeof startFeed>>) => Promise<unknown>, number]>([
+  ["the device is first", async ({ tellOf, ofTurn }) => (await tellOf("t"), ofTurn("t")), 1],
+  ["the cloud is first", async ({ tellOf, ofTurn, pass }) => (ofTurn("t"), await pass(), await tellOf("t")), 1],
+  ["an error and an end", async ({ tellOf }) => Promise.all([tellOf("t"), tellOf("t")]), 1],
+  ["a reload between", async ({ tellOf, ofTurn, reload }) => (await tellOf("t"), ofTurn("t"), await reload()), 1],
+  ["the socket was away", async ({ ofTurn }) => ofTurn("t"), 1],
+  [
+    "it ended before the user's eyes",
+    async ({ tellOf, ofTurn, hasFocus, system, window }) => {
+      system.windowBecomes(window, { visible: true, focused: true });
+      hasFocus.mockReturnValue(true);
+      await tellOf("t");
+      ofTurn("t");
+      system.windowBecomes(window, { focused: false });
+    },
+    0,
+  ],
+  ["another account has signed in", async ({ ofTurn, signIn }) => (ofTurn("t"), signIn("slider@example.com")), 0],
+  [
+    "the cloud is away for a while",
+    async ({ cloud, tellOf, ofTurn, pass }) => {
+      await tellOf("t");
+      ofTurn("t");
+      for (const _ of [1, 2]) {
+        cloud.fail("GET /v1/api/notifications", { code: "unavailable", reason: "BUSY" });
+        await pass().catch(() => {});
+      }
+    },
+    1,
+  ],
+])("an ended turn is told once or never: %s", async (_, happens, times) => {
+  const page = await startFeed();
+  await happens(page);
+  for (const _ of [1, 2]) await page.pass().catch(() => {});
+  expect(page.count()).toBe(times);
 });

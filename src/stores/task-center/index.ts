@@ -7,6 +7,8 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
+import { transferAttributes } from "#src/services/performance-metrics/transfers.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
 import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withChange } from "./records.ts";
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
@@ -155,7 +157,12 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
 
     enqueueUpload: async (request, accessToken) => host()?.enqueueUpload?.({ ...request, accessToken }),
     enqueueDownload: async (request, accessToken) => host()?.enqueueDownload?.({ ...request, accessToken }),
-    retryTask: async (id, context) => applySnapshot(await host()?.retry?.(id, context)),
+    retryTask: async (id, context) => {
+      const operation = beginPerformanceOperation();
+      applySnapshot(await host()?.retry?.(id, context));
+      const task = get().tasks.find((one) => one.id === id);
+      if (task) recordPerformanceCount("transfer_retries", operation, transferAttributes(task));
+    },
     resumeTask: async (id, context) => applySnapshot(await host()?.resume?.(id, context)),
     pauseTask: async (id) => applySnapshot(await host()?.pause?.(id)),
     cancelTask: async (id) => applySnapshot(await host()?.cancel?.(id)),

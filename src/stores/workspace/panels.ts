@@ -37,6 +37,8 @@ export type PanelsState = {
   artifactPreviewId: string | null;
   railExpanded: boolean;
   agentConfigModalOpen: boolean;
+  /** What the settings of agents begin with, beside those of the current one. */
+  agentConfigBegins: "new-agent" | undefined;
   transferItems: readonly TransferItem[];
 
   setCanvasOpen: (open: boolean) => void;
@@ -45,7 +47,7 @@ export type PanelsState = {
   openArtifactPreview: (id: string) => void;
   closeArtifactPreview: () => void;
   setRailExpanded: (expanded: boolean) => void;
-  openAgentConfigModal: () => void;
+  openAgentConfigModal: (begins?: "new-agent") => void;
   closeAgentConfigModal: () => void;
   addTransferItem: (item: TransferItem) => void;
   updateTransferItem: (id: string, changes: Partial<Omit<TransferItem, "id">>) => void;
@@ -57,6 +59,7 @@ export const panels = (set: StoreApi<PanelsState>["setState"]): PanelsState => (
   artifactPreviewId: null,
   railExpanded: true,
   agentConfigModalOpen: false,
+  agentConfigBegins: undefined,
   transferItems: [],
 
   setCanvasOpen: (canvasOpen) => set({ canvasOpen }),
@@ -70,7 +73,7 @@ export const panels = (set: StoreApi<PanelsState>["setState"]): PanelsState => (
   openArtifactPreview: (artifactPreviewId) => set({ artifactPreviewId }),
   closeArtifactPreview: () => set({ artifactPreviewId: null }),
   setRailExpanded: (railExpanded) => set({ railExpanded }),
-  openAgentConfigModal: () => set({ agentConfigModalOpen: true }),
+  openAgentConfigModal: (agentConfigBegins) => set({ agentConfigModalOpen: true, agentConfigBegins }),
   closeAgentConfigModal: () => set({ agentConfigModalOpen: false }),
   addTransferItem: (item) => set(({ transferItems }) => ({ transferItems: [item, ...transferItems] })),
   updateTransferItem: (id, changes) =>

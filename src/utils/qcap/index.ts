@@ -7,5 +7,5 @@ export type { HttpInit } from "./http-fetch.ts";
 export { getWebInstallId } from "./install-id.ts";
 export { raceWithAbortSignal } from "./race-with-abort.ts";
 export { asJson, prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./requests.ts";
-export { cloudClockAhead } from "./signing-session.ts";
+export { cloudClockAhead, cloudNow } from "./signing-session.ts";
 export type { QcapInit, QcapJsonInit, TunnelMintAuthorization } from "./requests.ts";

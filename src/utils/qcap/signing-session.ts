@@ -51,6 +51,8 @@ const lostSession = new Set<string>([
 const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
 let clockAheadSec = 0;
+/** Milliseconds since 1970 by the cloud's clock, as far as it is known. */
+export const cloudNow = (): number => Date.now() + clockAheadSec * 1000;
 /** Seconds by which the cloud's clock runs ahead of this computer's, as far as it is known. */
 export const cloudClockAhead = (): number => clockAheadSec;
 /** The same, now that the cloud has told its time. */

@@ -43,12 +43,14 @@ const SECONDARY_SECTION_HEADERS = {
   "connect-device": { titleKey: "connect.bindNew", fallback: "devices" },
   "clear-cache": { titleKey: "clearCache.title", fallback: "privacy" },
   "help-submit": { titleKey: "help.submit.title", fallback: "help" },
+  "notification-settings": { titleKey: "notifications.settingsTitle", fallback: "settings" },
   shortcuts: { titleKey: "shortcuts.title", fallback: "settings" },
+  "memory-history": { titleKey: "memoryHistory.title", fallback: "memory" },
   "feature-intro": { titleKey: "featureIntro.title", fallback: "settings" },
 } as const;
 
-/** Addresses name these, too. They have no page of their own. */
-const ABOUT_NOTICES = ["notifications", "notification-settings"] as const;
+/** Addresses name the list of notices, too. It is no page of the settings. */
+const NOTICES = "notifications";
 
 type TableSection = keyof typeof SECONDARY_SECTION_HEADERS;
 export type SettingsSection =
@@ -56,7 +58,7 @@ export type SettingsSection =
   | TableSection
   | "account-identifier"
   | "device-storage-category"
-  | (typeof ABOUT_NOTICES)[number];
+  | typeof NOTICES;
 
 /** What is asked for under another name, or is part of another section by now. */
 const aliases = { "desktop-pet": "settings", "device-memory": "memory" } as const;
@@ -71,7 +73,7 @@ const known: ReadonlySet<unknown> = new Set([
   ...Object.keys(SECONDARY_SECTION_HEADERS),
   "account-identifier",
   "device-storage-category",
-  ...ABOUT_NOTICES,
+  NOTICES,
   ...Object.keys(aliases),
 ]);
 
@@ -86,7 +88,7 @@ export const readSection = (id: unknown): SettingsSection | undefined =>
 
 /** The section on show for one that an address names. */
 export const shownSection = (id: SettingsSection = DEFAULT_SETTINGS_SECTION): SettingsSection =>
-  isOneOf(ABOUT_NOTICES, id) ? "settings" : id;
+  id === NOTICES ? "settings" : id;
 
 /** What a section is opened with, beside its name. They are search parameters of the same names. */
 export type SettingsExtra = Partial<

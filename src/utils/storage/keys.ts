@@ -33,6 +33,8 @@ export const STORAGE_KEYS = {
   rightWorkspaces: "morvane_right_workspaces",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   notificationPreferences: "morvane_notification_preferences",
+  improvementPlan: "morvane_improvement_plan",
+  toldNotices: "morvane_told_notices",
   lastSelectedModels: "morvane_last_selected_models",
   skillInstallNewSession: "morvane_skill_install_new_session",
   workspaceShortcutGuideSeen: "morvane_workspace_shortcut_guide_seen",
@@ -55,6 +57,7 @@ export const STORAGE_KEYS = {
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   accountSessionsToEnd: "morvane_account_sessions_to_end",
+  deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
   /** Followed by whose set-up it is. */
   managedBYORequests: "morvane_managed_byo_requests:",

@@ -74,6 +74,12 @@ export function AccountPage() {
         <SettingsNavigationRow label={t("account.passwordManagement.title")} onClick={() => gotoSection("password")} />
         <SettingsNavigationRow label={t("security.title")} onClick={() => gotoSection("account-security")} />
       </InfoPanel>
+      <InfoPanel>
+        <SettingsNavigationRow
+          label={t("account.deregister.title")}
+          onClick={() => gotoSection("account-deregister")}
+        />
+      </InfoPanel>
     </SubViewLayout>
   );
 }

@@ -14,6 +14,8 @@ export function SecurityCenterPage() {
   return (
     <SubViewLayout>
       <InfoPanel>
+        <SettingsNavigationRow label={t("security.loginDevices")} onClick={() => gotoSection("login-devices")} />
+        <SettingsNavigationRow label={t("security.loginHistory")} onClick={() => gotoSection("login-history")} />
         <SettingsNavigationRow
           label={t("twoFactor.title")}
           value={mfa && t(mfa.totp_bound ? "twoFactor.on" : "twoFactor.off")}

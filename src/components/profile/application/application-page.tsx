@@ -18,6 +18,7 @@ import {
   onLanguageFromElsewhere,
 } from "#src/i18n/languages.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
+import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AppearanceOption } from "./appearance.tsx";
@@ -65,6 +66,12 @@ export function ApplicationPage() {
                 onCheckedChange={setAgentOfficeEnabled}
               />
             }
+          />
+        )}
+        {hasNotificationCentre() && (
+          <SettingsNavigationRow
+            label={t("notifications.settingsTitle")}
+            onClick={() => gotoSection("notification-settings")}
           />
         )}
         <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />

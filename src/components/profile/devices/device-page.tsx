@@ -1,9 +1,12 @@
+import { snMatches } from "#shared/device-serial.ts";
 import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
+import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
 
@@ -18,13 +21,24 @@ export function DevicePage() {
   const { gotoSection, back } = useSettingsNav();
   const { deviceSn, name } = useDeviceOfPage();
   const status = useDeviceStatus()(deviceSn);
+  // Of the device that is being connected, each stage shows.
+  const phase = useConnectionStore((state) =>
+    isConnecting(state.phase) && snMatches(state.targetSn, deviceSn) ? state.phase : undefined,
+  );
+  const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
   useSettingsPageHeader(name, () => back("devices"));
   return (
     <SubViewLayout>
       <InfoPanel>
-        <InfoRow label={t("page.status")} value={status ? t(`profile:devices.${status}`) : t("page.unknown")} />
+        <SettingsNavigationRow
+          label={t("name.label")}
+          value={<bdi>{name}</bdi>}
+          onClick={() => gotoSection("device-name", { deviceId: deviceSn })}
+        />
+        <InfoRow label={t("page.status")} value={<span role="status">{stage}</span>} />
         <InfoRow label={t("page.serial")} value={deviceSn} last />
       </InfoPanel>
+      <DeviceConnecting key={`way ${deviceSn}`} />
       {GROUPS.map((sections) => (
         <InfoPanel key={sections[0]}>
           {sections.map((section) => (
@@ -36,6 +50,7 @@ export function DevicePage() {
           ))}
         </InfoPanel>
       ))}
+      <DeviceRemoval key={deviceSn} />
     </SubViewLayout>
   );
 }

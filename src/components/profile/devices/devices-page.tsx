@@ -1,19 +1,17 @@
-import { useNavigate } from "@tanstack/react-router";
 import { ChevronRight } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
-import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
-import { searchWithSettings } from "#src/utils/settings/search.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { useDeviceStatus } from "./device-status.ts";
+import { useOtherDevice } from "./use-other-device.ts";
 
 /** The account's devices. The workspace works with one of them at a time. */
 export function DevicesPage() {
@@ -108,29 +106,4 @@ function DeviceEntry({ name, status, hasFailed, onUse, onOpen }: DeviceEntryProp
       }
     />
   );
-}
-
-/** Changes to another device, and tells which one couldn't be reached. The last choice counts. */
-function useOtherDevice() {
-  const { t } = useTranslation("device");
-  const navigate = useNavigate();
-  const [failedSn, setFailedSn] = useState<string>();
-  const chosen = useRef<DeviceBinding>(undefined);
-  const use = async (device: DeviceBinding) => {
-    chosen.current = device;
-    setFailedSn(undefined);
-    let isRejected = false;
-    const isConnected = await useRelayStore.getState().switchToDevice(device.device_sn, {
-      binding: device,
-      // What is open behind the settings belongs to the device before. It stays if there is no way to this one.
-      onWayFound: () =>
-        navigate({ to: "/workspace/chat", search: () => searchWithSettings({}, "devices"), replace: true }),
-      onBindingRejected: () => {
-        isRejected = true;
-        notify.error(t("connection.bindingRejected"));
-      },
-    });
-    if (!isConnected && !isRejected && chosen.current === device) setFailedSn(device.device_sn);
-  };
-  return { failedSn, use };
 }

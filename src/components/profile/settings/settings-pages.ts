@@ -30,8 +30,11 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   account: page(async () => (await import("../account/account-page.tsx")).AccountPage),
   "account-name": page(async () => (await import("../account/name-page.tsx")).AccountNamePage),
   "account-identifier": page(async () => (await import("../account/identifier-page.tsx")).AccountIdentifierPage),
+  "account-deregister": page(async () => (await import("../account/deregister-page.tsx")).AccountDeregisterPage),
   password: page(async () => (await import("../account/password-page.tsx")).PasswordPage),
   "account-security": page(async () => (await import("../account/security-page.tsx")).SecurityCenterPage),
+  "login-devices": page(async () => (await import("../account/sign-ins/login-devices-page.tsx")).LoginDevicesPage),
+  "login-history": page(async () => (await import("../account/sign-ins/login-history-page.tsx")).LoginHistoryPage),
   "two-factor": page(async () => (await import("../account/second-factor/two-factor-page.tsx")).TwoFactorPage),
   "recovery-email": page(async () => (await import("../account/recovery-email-page.tsx")).RecoveryEmailPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
@@ -44,16 +47,21 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-remote-assistance": page(
     async () => (await import("../devices/remote-help/remote-help-page.tsx")).DeviceRemoteAssistancePage,
   ),
+  "device-name": page(async () => (await import("../devices/name-page.tsx")).DeviceNamePage),
   credits: page(async () => (await import("../credits/credits-page.tsx")).CreditsPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   im: page(async () => (await import("../connectors/im-settings-page.tsx")).IMSettingsPage),
   ...(desktop()?.portableMemory && {
     memory: page(async () => (await import("../devices/memory/memory-page.tsx")).MemoryPage),
+    "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
   }),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   privacy: page(async () => (await import("../privacy/privacy-page.tsx")).PrivacyPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
+  "notification-settings": page(
+    async () => (await import("../notifications/notification-settings-page.tsx")).NotificationSettingsPage,
+  ),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
 };
 

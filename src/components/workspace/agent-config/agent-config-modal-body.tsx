@@ -42,7 +42,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
   const [opened] = useState(() => useWorkspaceStore.getState());
   const [agentId, setAgentId] = useState(opened.currentAgentId ?? "");
   const [current, setCurrent] = useState<AgentConfigKey>("soul");
-  const [isCreating, setCreating] = useState(false);
+  const [isCreating, setCreating] = useState(opened.agentConfigBegins === "new-agent");
   /** The agent that the question names is the one that goes, whoever else is shown by then. */
   const [deletion, setDeletion] = useState<{ question: number; agent: Agent; place: AgentPlace; isAsked: boolean }>();
   const [deleting, setDeleting] = useState<string>();
@@ -98,6 +98,11 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
     setAgentId(id);
     setCurrent("soul");
     goToChat(id);
+  };
+  const giveUpCreating = () => {
+    setCreating(false);
+    // Whoever came for a new agent alone goes back to the chat.
+    if (opened.agentConfigBegins && agentId === opened.currentAgentId) onClose();
   };
   const askAboutDeletion = () =>
     agent && setDeletion((before) => ({ question: (before?.question ?? 0) + 1, agent, place, isAsked: true }));
@@ -187,7 +192,7 @@ export function AgentConfigModalBody({ onClose, attempt, edition }: AgentConfigM
         )}
       </div>
       {narrow && close}
-      <CreateAgentDialog open={isCreating} onClose={() => setCreating(false)} onMade={show} />
+      <CreateAgentDialog open={isCreating} onClose={giveUpCreating} onMade={show} />
       {deletion && (
         <DeleteAgentDialog
           key={deletion.question}

@@ -2,6 +2,7 @@ import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
+import { listAgentConnectorPolicies } from "#src/services/connectors/cloud-api.ts";
 import { useAgentTexts } from "#src/stores/agent-texts/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
@@ -128,4 +129,24 @@ test("a skill is found, opened and switched off for this agent alone, and the ch
   await go("Type plates");
   await user.click(await screen.findByRole("button", { name: /二零二七/ }));
   await screen.findByText("新的一年，从一张清单开始。", { exact: false });
+});
+
+test("rights belong to one agent, and those that aren’t known can’t be changed", async () => {
+  const { home, user, go } = await openSettingsOf("main");
+  await go("Connections");
+  await go("What Google Calendar may be used for");
+  await user.click(await screen.findByRole("switch", { name: "Create event, Google Calendar" }));
+  await screen.findByText("1 of 2 things allowed");
+  expect(await listAgentConnectorPolicies("main")).toMatchObject([
+    { agent_id: "main", provider_id: "google-calendar", enabled: true, disabled_tools: ["create_event"] },
+  ]);
+
+  home.clouds.Global.fail("GET /agent/v1/api/connectors/policies/scout", { code: "unavailable", reason: "DOWN" });
+  await go("Tolv. Choose another agent");
+  await user.click(await screen.findByRole("option", { name: "Scout" }));
+  await screen.findByText(/What Scout may use couldn’t be read/);
+  expect([screen.queryAllByRole("switch"), screen.queryByText("1 of 2 things allowed")]).toEqual([[], null]);
+  await go("Try again");
+  const calendar = await screen.findByRole("switch", { name: "Use Google Calendar" });
+  expect(calendar.getAttribute("aria-checked")).toBe("true");
 });

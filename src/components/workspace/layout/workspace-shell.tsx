@@ -101,8 +101,10 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.AgentSettings />
         <rest.OwedSessions />
+        <rest.DeviceNameSync />
       </>
     )
   );

@@ -102,6 +102,7 @@ export function ChatLayout() {
         conversationId={conversationId}
         onOpen={(id) => void openConversation(agent.id, id)}
         onNewSession={newSession}
+        onChooseAgent={isDetached ? undefined : (id) => void openConversation(id, null)}
         onDeleted={(next) => void openConversation(agent.id, next, { replace: true })}
         beside={isDetached ? undefined : neighbour}
       />

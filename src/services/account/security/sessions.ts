@@ -15,6 +15,7 @@ const device = record({
   installId: optional(word, "install_id"),
   model: optional(word),
 });
+type SessionDevice = NonNullable<ReturnType<typeof device>>;
 const accountSession = record({
   id: word,
   /** Which of the cloud's services holds it. */
@@ -22,7 +23,7 @@ const accountSession = record({
   application: optional(word),
   clientId: optional(word, "client_id"),
   isCurrent: from("is_current", or(flag, false)),
-  device: or(device, {}),
+  device: (value: unknown): SessionDevice => device(value) ?? {},
   ip: optional(word),
   ipMasked: optional(word, "ip_masked"),
   region: optional(word),

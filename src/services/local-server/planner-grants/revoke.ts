@@ -95,6 +95,14 @@ export async function revokePlannerGrantsForDevice(deviceSn: string, reachableDe
   await replayPlannerGrantRevokes(isValidDeviceUrl(reachableDeviceUrl) ? reachableDeviceUrl : undefined, sn);
 }
 
+/** The device has dropped its owner, and all that it had given out with him. */
+export function forgetPlannerGrantsForDevice(deviceSn: string): void {
+  for (const name of ["plannerGrants", "plannerGrantRevokes"] as const) {
+    const kept = readRecords(name, Date.now()).filter((record) => !snMatches(record.deviceSn, deviceSn));
+    writeRecords(name, kept);
+  }
+}
+
 type ReplayScope = { deviceUrl?: string | undefined; deviceSn?: string | undefined };
 
 const waiting = new Map<string, ReplayScope>();

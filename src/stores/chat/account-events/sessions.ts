@@ -29,8 +29,9 @@ export function onMessageAppended(event: ChatEvent): void {
   );
   if (!agentId) return;
   if (isScheduledReport(kind)) {
-    const eventId = `cron:${String(msg_id)}`;
-    void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId });
+    const sourceId = String(msg_id);
+    const event = { eventId: `cron:${sourceId}`, sourceId, agentId, sessionId };
+    void notifyDesktopAgentTurn({ ...event, kind: "agent.cron", outcome: "unknown" });
   }
   // Some devices only tell that there is a message.
   if (!isListed(agentId, sessionId) || typeof content !== "string") refreshSessionsForAgent(agentId);

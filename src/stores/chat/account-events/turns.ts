@@ -98,8 +98,8 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   if (agentId) {
     if (hasFailed || data["reason"] !== "interrupt") {
       const outcome = hasFailed ? "failed" : "completed";
-      const eventId = `${turnId}:terminal`;
-      void notifyDesktopAgentTurn({ eventId, kind: "agent.task.done", outcome, agentId, sessionId });
+      const ended = { eventId: `${turnId}:terminal`, sourceId: turnId, agentId, sessionId };
+      void notifyDesktopAgentTurn({ ...ended, kind: "agent.task.done", outcome });
     }
     if (isLocal) checkLocalTurnSoon(turnId, sessionId);
     else if (!hasWholeAnswer(sessionId, turnId)) refreshOpenHistory(sessionId);

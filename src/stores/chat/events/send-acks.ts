@@ -1,3 +1,4 @@
+import { recordChatUxLatencyEvent } from "#src/services/chat-latency/index.ts";
 import { type ChatEvent } from "#shared/chat-protocol.ts";
 import { commitChatSendAckTurnAlias, mergeChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import {
@@ -21,6 +22,8 @@ export const applySendAck: Apply = (event, { sessionId }) => {
   }
   const evidence = evidenceOf(event, sessionId);
   if (evidence?.sessionId !== sessionId) return;
+  const { turnId, normalizedStatus: status } = evidence;
+  recordChatUxLatencyEvent({ name: "normalized_ack", turnId, sessionId, status });
   const merged = mergeChatSendAckEvidence(evidence, { sessionScopeVerified: true });
   if (merged?.shouldApply && !settle(merged.evidence)) merged.undo?.();
 };

@@ -1,8 +1,10 @@
+import { markChatUxLatencyTerminal, recordChatUxAnswerReceived } from "#src/services/chat-latency/index.ts";
 import { chatFlows } from "../flows.ts";
 import { detachActiveTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import {
   agentIdForConversation,
@@ -24,6 +26,9 @@ export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   if (finalText) markUserMessageRead(turnId);
   if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
   turnToUserMsg.delete(turnId);
+  const status = reply && isFailed(reply) ? "error" : "done";
+  if (markChatUxLatencyTerminal(turnId, sessionId, status))
+    turnFeedback.setTerminalPaintProjection(turnId, sessionId, status);
   chatFlows.markTurnEnded(turnId);
   // The page may have missed the frame with which those who follow the turn hear of its end.
   detachActiveTurnObserver(turnId, reply && isFailed(reply) ? "error" : reply?.aborted ? "interrupted" : "completed");
@@ -57,6 +62,7 @@ export function releaseCurrentTurnAndDrain(convId: string, turnId: string, final
 
 /** The agent has answered, or begun to. */
 export function markUserMessageRead(turnId: string): void {
+  recordChatUxAnswerReceived(turnId);
   const owner = turnToUserMsg.get(turnId);
   if (!owner) return;
   useChatStore.setState((state) =>

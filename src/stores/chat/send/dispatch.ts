@@ -1,3 +1,5 @@
+import { bindChatUxLatencySampleNetworkPath, rekeyChatUxLatencySample } from "#src/services/chat-latency/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
 import { connectorContextOf } from "../connectors/message-context.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
@@ -36,17 +38,30 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   // The socket may have become another one meanwhile.
   const client = await way();
   if (!isWanted()) return false;
+  const { id, clientMsgId = id } = message;
+  bindChatUxLatencySampleNetworkPath(clientMsgId, pathNow());
   const turnId = sendComposedChat(client, message, media, connectorContext);
+  rekeyChatUxLatencySample(clientMsgId, turnId, convId);
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;
-  const { clientMsgId } = message;
   const pictureChars = media.reduce((sum, { uri }) => sum + uri.length, 0);
   armDeliveryReceipt(
-    { turnId, agentId, sessionId: convId, convId, userMsgId, pictureChars, ...(clientMsgId && { clientMsgId }) },
+    {
+      turnId,
+      agentId,
+      sessionId: convId,
+      convId,
+      userMsgId,
+      pictureChars,
+      ...(message.clientMsgId && { clientMsgId }),
+    },
     chatFlows.onDeliveryReceiptTimeout,
   );
   return true;
 }
+
+const PATHS = { lan: "LAN", p2p: "P2P", cloud: "CLOUD" } as const;
+const pathNow = () => PATHS[useConnectionStore.getState().result?.mode ?? "lan"];
 
 /** The one way out for a "chat.send". Answers the id of its turn. */
 function sendComposedChat(

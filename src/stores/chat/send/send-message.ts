@@ -1,3 +1,8 @@
+import {
+  bindChatUxLatencySampleSession,
+  discardChatUxLatencySample,
+  startChatUxLatencySample,
+} from "#src/services/chat-latency/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
@@ -51,12 +56,19 @@ export async function sendMessage(
   if (!message) return undefined;
 
   const { blankChat = state.blankChats } = options;
+  const { id, clientMsgId = id } = message;
+  const sample = { sessionId: known, profileId: agentId, clientMsgId, provisionalTurnId: pendingTurnId(id) };
+  startChatUxLatencySample(sample);
   const convId = known ?? (await newConversation(agentId, message, blankChat, preserveActive));
+  if (known === null) bindChatUxLatencySampleSession(clientMsgId, convId);
   if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
   const sourceKey = composerHolding(useChatStore.getState(), chosen);
   // A new conversation is shown already, unless the user has gone elsewhere.
   const admitted = admitMessage({ convId, message, sourceKey, preserveActive: preserveActive || known === null });
-  if (!admitted) return undefined;
+  if (!admitted) {
+    discardChatUxLatencySample(clientMsgId);
+    return undefined;
+  }
   consumePendingQuotes(known ?? convId, message.quotes ?? []);
   if (options.turnObserver) registerPendingTurnObserver(message.id, options.turnObserver);
   const result = { convId, userMsgId: message.id };
@@ -94,6 +106,7 @@ async function dispatch(convId: string, agentId: string, message: Message, canWa
   } catch (error) {
     console.warn("[chat] the message didn't get out:", error);
     turnFeedback.clearTurnFeedback(pendingTurn);
+    discardChatUxLatencySample(message.clientMsgId ?? message.id);
     // What was written after it would overtake it. What is sent while the device is away leaves when it is back.
     const isFollowed = useChatStore.getState().messageQueue[convId] !== undefined;
     const isAway = useConnectionStore.getState().phase !== "connected";

@@ -1,3 +1,4 @@
+import { beginRecordImportTracking } from "#src/services/tracking/recordings.ts";
 import { IMPORTED } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { t } from "#src/i18n/meeting.ts";
@@ -80,6 +81,7 @@ async function sendSoundFile(file: File, receiving?: Meeting): Promise<void> {
     return;
   }
   const isOver = makeConnectionGuard(client.deviceSn);
+  const imported = beginRecordImportTracking("recording_list");
   let meeting = receiving;
   try {
     meeting ??= await createFor(client, file);
@@ -88,6 +90,7 @@ async function sendSoundFile(file: File, receiving?: Meeting): Promise<void> {
     meetingList.put(meeting);
     const heard = await upload(client, meeting, file);
     if (!isOver()) meetingList.put(heard);
+    imported(heard);
   } catch (error) {
     console.warn("[meeting] audio import failed:", error);
     if (isOver()) return;

@@ -1,3 +1,4 @@
+import { beginRecordingTracking } from "#src/services/tracking/recordings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetings/capture/follow-inputs.ts";
 import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
@@ -165,12 +166,14 @@ export const recorder = {
   async start(): Promise<void> {
     if (!isIn("idle", "error") || control) return;
     set({ phase: "starting", error: null, autoStopReason: null, recordingPageDismissed: false });
+    const hasBegun = beginRecordingTracking("recorder");
     try {
       soundBegins();
       active = await begin();
       listen(active.capture);
       hear(active);
       set({ phase: "recording" });
+      hasBegun();
     } catch (error) {
       console.warn("[meeting] a recording couldn't begin:", error);
       const text = microphoneStartError(error, t("meeting:startFailed"));

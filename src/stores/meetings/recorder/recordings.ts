@@ -1,3 +1,4 @@
+import { beginRecordImportTracking, importsUnderWay } from "#src/services/tracking/recordings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -32,8 +33,10 @@ export async function importRecording(meeting?: Pick<Meeting, "id" | "audio_path
       tellUser("warning", t("meeting:noDevice"));
       return;
     }
+    const imported = beginRecordImportTracking("recording_list");
     const chosen = await selectAudio();
     if (!chosen) return;
+    importsUnderWay.set(chosen.sessionId, imported);
     if (meeting) await bindMeeting?.(chosen.sessionId, meeting.id, undefined, meeting.audio_path || undefined);
     await refreshRecordings();
   } catch (error) {

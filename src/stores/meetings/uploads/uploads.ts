@@ -1,3 +1,4 @@
+import { importsUnderWay } from "#src/services/tracking/recordings.ts";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
@@ -100,7 +101,12 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
     await client.getDeviceInfo();
     result = await sendSound();
   }
-  if (result.ok) return { ...wants, status: "transcribing", ...(result.meeting as Partial<Meeting>) };
+  if (result.ok) {
+    const meeting = { ...wants, status: "transcribing" as const, ...(result.meeting as Partial<Meeting>) };
+    importsUnderWay.get(recording.sessionId)?.(meeting);
+    importsUnderWay.delete(recording.sessionId);
+    return meeting;
+  }
   const kind = classOfUploadCode(result.code);
   if (kind === "rejected") throw new Refusal(result.code);
   throw new Passing(kind);

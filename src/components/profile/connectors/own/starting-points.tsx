@@ -1,3 +1,4 @@
+import { trackEvent } from "#src/services/tracking/index.ts";
 import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -50,6 +51,14 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const [isBusy, setBusy] = useState(false);
   const run = useRef(0);
 
+  const trackDraft = (source: "template" | "paste", format: string, more: object = {}) =>
+    trackEvent("connector", "draft_parse_completed", {
+      kind,
+      source,
+      input_format: format,
+      outcome: "success",
+      ...more,
+    });
   /** What was asked for before the newest press comes too late. */
   const work = async (ask: () => Promise<void>, otherwise: Fault) => {
     const own = ++run.current;
@@ -60,7 +69,10 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
     try {
       await ask();
     } catch (error) {
-      if (own === run.current) setFault(error instanceof PasteError ? error.code : otherwise);
+      const code = error instanceof PasteError ? error.code : otherwise;
+      const source = otherwise === "template_resolve_failed" ? "template" : "paste";
+      trackDraft(source, "unknown", { outcome: "failure", error_code: code });
+      if (own === run.current) setFault(code);
     } finally {
       if (own === run.current) setBusy(false);
     }
@@ -72,6 +84,8 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
   const choose = (id: string) => {
     run.current++;
     const chosen = templates.value?.find((one) => one.id === id);
+    if (chosen)
+      trackEvent("connector", "template_selected", { kind, source: "connector_page", template_id: chosen.id });
     const filled = (chosen?.variables ?? []).map(({ key, default: text = "" }) => [
       key,
       bytesOf(text) <= MOST_VARIABLE_BYTES ? text : "",
@@ -98,6 +112,7 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
     void work(async () => {
       const own = run.current;
       const draft = await resolveCustomConnectionTemplate(template, variables, captureCustomMCPDevice()?.deviceSn);
+      trackDraft("template", "template_variables");
       if (own === run.current) take(draft);
     }, "template_resolve_failed");
   };
@@ -112,6 +127,8 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
       const schema = kind === "custom_api" && !isCurlCommand(text) ? schemaIn(text) : undefined;
       if (schema) return importFrom(async () => schema);
       const { candidates: found, credentialRemoved } = parsePasted(text, kind);
+      const items = found.length > 1 ? "multiple" : "one";
+      trackDraft("paste", "unknown", { item_count_bucket: items, credential_removed: credentialRemoved });
       setPasted("");
       if (credentialRemoved) setNote(t("own.start.withoutSecret"));
       const [only, ...others] = found;

@@ -1,11 +1,12 @@
 import { Lock } from "lucide-react";
 import { useEffect, useState } from "react";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { Half } from "./half.tsx";
 import { WrittenLines } from "./written-lines.tsx";
 
@@ -13,10 +14,11 @@ import { WrittenLines } from "./written-lines.tsx";
 export function MemoryPage() {
   const { t } = useTranslation("memory");
   const { snapshot, ensureInit, setEnabled, setPrivacy } = usePortableMemoryStore();
+  const { gotoSection } = useSettingsNav();
   const [hasFailed, setFailed] = useState(false);
   useEffect(ensureInit, [ensureInit]);
   if (!snapshot) return <SkeletonText lines={4} />;
-  const { accountId, enabled, privacy, degradationReason } = snapshot;
+  const { accountId, enabled, privacy, degradationReason, todayEventCount } = snapshot;
   const after = async (done: Promise<boolean>) => setFailed(!(await done));
   return (
     <SubViewLayout>
@@ -42,6 +44,13 @@ export function MemoryPage() {
             description={privacy ? t("pause.paused") : t("pause.text")}
             actionLabel={privacy ? t("pause.goOn") : t("pause.pause")}
             onAction={() => void after(setPrivacy(!privacy))}
+          />
+        )}
+        {accountId !== undefined && (
+          <SettingsNavigationRow
+            label={t("history.open")}
+            value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
+            onClick={() => gotoSection("memory-history")}
           />
         )}
       </InfoPanel>

@@ -6,7 +6,13 @@ import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { Half } from "./half.tsx";
 
-const LINES = ["keyboard"] as const satisfies readonly CaptureLine[];
+const LINES = [
+  "keyboard",
+  "windowText",
+  "clipboard",
+  "screenOcr",
+  "clipboardImageOcr",
+] as const satisfies readonly CaptureLine[];
 /** They come and go while the user works, and are meant to. */
 const PASSING = ["disabled", "paused", "secure-input-active", "foreground-blocked"] as const;
 type Passing = (typeof PASSING)[number];

@@ -16,6 +16,7 @@ import {
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
+import { AgentPicture } from "./agent-picture.tsx";
 import { LoadedTexts } from "./loaded-texts.tsx";
 import { PlainError, saveFailureText } from "./reason.ts";
 import { TextEdit } from "./text-edit.ts";
@@ -66,6 +67,7 @@ export function SoulView({ agent, place }: SoulViewProps) {
           const stored = asTyped(value["SOUL"] ?? "");
           return (
             <div className="grid gap-5">
+              <AgentPicture agent={agent} />
               <Field label={t("soul.name")} error={nameState.error}>
                 {(control) => (
                   <Input

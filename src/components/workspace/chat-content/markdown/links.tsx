@@ -3,7 +3,6 @@ import { type MouseEvent, type ReactNode, useContext } from "react";
 import { isExternalAddress } from "#shared/external-addresses.ts";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
-import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
 import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
 import type { SettingsSection } from "#src/utils/settings/sections.ts";
@@ -43,7 +42,7 @@ export function InternalMarkdownLink({ href, children }: { href: string; childre
   const { pathname, search } = splitInternalRoute(href);
   const settings = integrationSettingsSearch(pathname, search);
   const section = settings?.({})["settings"] as SettingsSection | undefined;
-  const isToCome = section ? !settingsPages[section] : router?.routesByPath[pathname]?.options.component === PageToCome;
+  const isToCome = section !== undefined && !settingsPages[section];
   if (!router || isToCome) return <span>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();

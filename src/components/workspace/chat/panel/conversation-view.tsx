@@ -1,3 +1,5 @@
+import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
+import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { type Ref, type RefObject, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
@@ -77,6 +79,7 @@ export function ConversationView(props: ConversationViewProps) {
         loadTail={loadTail}
       />
       {detail}
+      <TurnEndPaint conversationId={conversationId} />
     </MessageContext>
   );
 }
@@ -96,4 +99,14 @@ function useHighlight(
     restored.current = undefined;
     useChatStore.getState().clearHighlight();
   }, [isThere, highlighted, list]);
+}
+
+/** Tells whoever measures a turn that its end can be seen. */
+function TurnEndPaint({ conversationId }: { conversationId: string }) {
+  const turnId = useChatStore(
+    ({ terminalPaintByTurn }) =>
+      [...terminalPaintByTurn.values()].find(({ convId }) => convId === conversationId)?.turnId,
+  );
+  const forget = useCallback(() => turnFeedback.clearTerminalPaintProjection(turnId ?? ""), [turnId]);
+  return turnId && <ChatUxPaintMarker kind="terminal" turnId={turnId} sessionId={conversationId} onRecorded={forget} />;
 }

@@ -1,4 +1,4 @@
-import { History, PanelRight, Settings2, SquarePen, Trash2 } from "lucide-react";
+import { ChevronDown, History, PanelRight, Plus, Settings2, SquarePen, Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -17,17 +17,52 @@ type DesktopChatHeaderProps = {
   conversationId: string | null;
   onOpen: (conversationId: string) => void;
   onNewSession: () => void;
+  /** Leads to another agent. Absent where the chat stays with its own. */
+  onChooseAgent?: ((agentId: string) => void) | undefined;
   /** The open conversation is gone; the next one, if there is any, takes its place. */
   onDeleted: (nextConversationId: string | undefined) => void;
   /** What stands beside the chat; a chat in a window of its own has nothing there. */
   beside?: { isOpen: boolean; toggle: () => void } | undefined;
 };
 
+const NEW_AGENT = "\0new";
+
+/** Whose chat it is, and the way to the other agents. */
+function AgentMenu({ agent, onChoose }: Pick<DesktopChatHeaderProps, "agent"> & { onChoose: (id: string) => void }) {
+  const { t } = useTranslation("chat");
+  const agents = useWorkspaceStore((state) => state.agents);
+  return (
+    <Dropdown
+      className="-ml-4 shrink-0"
+      menuClassName="max-h-96 w-60"
+      items={[
+        ...agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id })),
+        { type: "divider", key: "divider" },
+        { key: NEW_AGENT, label: t("header.newAgent"), icon: <Plus className="size-4" strokeWidth={1.75} /> },
+      ]}
+      onSelect={(id) => {
+        if (id === NEW_AGENT) useWorkspaceStore.getState().openAgentConfigModal("new-agent");
+        else if (id !== agent.id) onChoose(id);
+      }}
+    >
+      <Button
+        variant="ghost"
+        size="toolbar"
+        className="max-w-40 px-2 font-normal text-tertiary"
+        aria-label={t("header.agents", { agent: agent.name })}
+      >
+        <span className="truncate">{agent.name}</span>
+        <ChevronDown aria-hidden className="size-3.5" />
+      </Button>
+    </Dropdown>
+  );
+}
+
 const NONE: readonly Conversation[] = [];
 
 /** The bar above a conversation: what it is about, and the way to the others. */
 export function DesktopChatHeader(props: DesktopChatHeaderProps) {
-  const { agent, conversationId, onOpen, onNewSession, onDeleted, beside } = props;
+  const { agent, conversationId, onOpen, onNewSession, onChooseAgent, onDeleted, beside } = props;
   const { t } = useTranslation("chat");
   const isSure = useDeletionQuestion();
   const deleteConversation = useConversationDeletion();
@@ -54,10 +89,13 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   return (
     <DesktopModuleHeader
       start={
-        <h1 {...detach} dir="auto" className="truncate text-left text-small font-semibold">
-          {/* An older chat isn't called a new one while its name is on the way. */}
-          {(name || isListed || !conversationId) && title}
-        </h1>
+        <>
+          <h1 {...detach} dir="auto" className="truncate text-left text-small font-semibold">
+            {/* An older chat isn't called a new one while its name is on the way. */}
+            {(name || isListed || !conversationId) && title}
+          </h1>
+          {onChooseAgent && <AgentMenu agent={agent} onChoose={onChooseAgent} />}
+        </>
       }
       end={
         <>

@@ -1,3 +1,4 @@
+import { trackContextEvent } from "#src/services/tracking/index.ts";
 import { useRef } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
@@ -9,6 +10,8 @@ import { uploadBrowserFiles } from "#src/stores/device-files/page-uploads.ts";
 import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { collectDroppedItems, planDropUpload } from "../../content/drop-upload.ts";
+
+const trackUpload = () => trackContextEvent("tolv_context_fileupload");
 
 type UploadsInput = {
   client: LocalServerClient | null;
@@ -33,6 +36,7 @@ export function useUploads({ client, readOnlyFor, onMutated }: UploadsInput) {
     field,
     choose: (dir: string) => {
       if (!client || readOnlyFor(dir)) return;
+      trackUpload();
       if (desktopTasksAvailable()) return void uploadViaDesktopPicker(client, dir, "files", arrived(dir));
       target.current = { client, dir };
       field.current?.click();
@@ -40,7 +44,9 @@ export function useUploads({ client, readOnlyFor, onMutated }: UploadsInput) {
     /** Only the host can read whole folders of this computer. */
     chooseFolder: desktopTasksAvailable()
       ? (dir: string) => {
-          if (client && !readOnlyFor(dir)) void uploadViaDesktopPicker(client, dir, "folder", arrived(dir));
+          if (!client || readOnlyFor(dir)) return;
+          trackUpload();
+          void uploadViaDesktopPicker(client, dir, "folder", arrived(dir));
         }
       : undefined,
     /** The connection may have been made anew while the user was choosing; the device is the same. */
@@ -60,6 +66,7 @@ export function useUploads({ client, readOnlyFor, onMutated }: UploadsInput) {
         desktopAvailable: desktopTasksAvailable(),
         getLocalPath: (file) => desktop()?.files?.getPathForFile?.(file),
       });
+      if (plan.kind !== "rejected") trackUpload();
       if (plan.kind === "rejected") notify.error(t("error:file.readOnly"));
       if (plan.kind === "desktop") void uploadDroppedSources(client, dir, plan.sources, arrived(dir));
       const lost = lostDirectories + (plan.kind === "web" ? plan.skippedDirectories : 0);

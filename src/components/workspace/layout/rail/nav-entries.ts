@@ -54,13 +54,9 @@ export const PRIMARY_NAV: readonly NavEntry[] = [
 export const MORE_NAV: readonly NavEntry[] = [
   { key: "files", href: "/workspace/context", labelKey: "nav.files", icon: Folder },
   { key: "photos", href: "/workspace/photos", labelKey: "nav.photos", icon: Images },
-  { key: "discover", href: "/workspace/discover", labelKey: "nav.discover", icon: Compass },
+  { key: "discover", href: "/workspace/store", labelKey: "nav.discover", icon: Compass },
   { key: "office", href: "/workspace/agent-office", labelKey: "nav.office", icon: LampDesk },
 ];
-
-/** Its page isn't built yet. */
-export const canShowDiscoveryNavigation = (): boolean => false;
-export const canShowPhotosNavigation = (): boolean => true;
 
 /** Whether `path` is the entry's page or lies below it. */
 export const isAt = (path: string, { href }: Pick<NavEntry, "href">): boolean =>

@@ -11,14 +11,7 @@ import {
 } from "#src/stores/destination-guides/index.ts";
 import { hasAgentOffice, useAgentOfficeEnabled } from "../../community/agent-office/preferences.ts";
 import { useRailMoreLayoutAnimation } from "./group-animation.ts";
-import {
-  canShowDiscoveryNavigation,
-  canShowPhotosNavigation,
-  isAt,
-  MORE_NAV,
-  type NavEntry,
-  PRIMARY_NAV,
-} from "./nav-entries.ts";
+import { isAt, MORE_NAV, type NavEntry, PRIMARY_NAV } from "./nav-entries.ts";
 import { PrimaryNavButton } from "./primary-nav-button.tsx";
 import { RailMoreNav } from "./rail-more-nav.tsx";
 
@@ -65,11 +58,7 @@ export function RailNav({ expanded }: { expanded: boolean }) {
   useGuideHost(deviceSn);
 
   const primary = PRIMARY_NAV.filter(({ key }) => key !== "artifacts" || showsApps);
-  const hidden = new Set([
-    ...(canShowDiscoveryNavigation() ? [] : ["discover"]),
-    ...(canShowPhotosNavigation() ? [] : ["photos"]),
-    ...(hasAgentOffice() && isOfficeEnabled ? [] : ["office"]),
-  ]);
+  const hidden = new Set(hasAgentOffice() && isOfficeEnabled ? [] : ["office"]);
   const open = ({ key, href }: NavEntry) => {
     dismissGuideTo(key, deviceSn);
     void navigate({ to: href });

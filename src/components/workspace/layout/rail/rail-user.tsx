@@ -65,6 +65,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
       </Dropdown>
       <UpdateButton flow={flow} expanded={expanded} />
       {expanded && rest && <rest.TaskCenterButton />}
+      {expanded && rest && <rest.NoticeBell />}
       {flow.isDialogOpen && <UpdateDialog flow={flow} />}
       {question}
     </div>

@@ -10,6 +10,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
+import { usePagePerformanceReady } from "#src/hooks/use-page-performance-ready.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
@@ -119,6 +120,7 @@ function MeetingList() {
   // The first page may not fill a high window.
   useEffect(goOn, [meetings.length]);
   const isWaiting = !isLoaded && !hasFailed && (isLoading || deviceSn !== undefined);
+  usePagePerformanceReady("meeting", !isWaiting && !hasFailed, deviceSn);
   // Whoever has only seen that it loads hasn't seen the list.
   useExposure(isWaiting || hasFailed ? null : list, () =>
     trackRecordEvent("tolv_record_pageview", { entry: "recording_list", is_empty: rows.length === 0 }),

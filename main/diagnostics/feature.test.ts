@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest";
+import { hostForTest } from "#test/support/host.ts";
+import { homeForTest } from "#test/support/simulated-home.ts";
+import { captureMainOperationalFailure } from "./failures.ts";
+import { recordMainDiagnosticAction } from "./recent-actions.ts";
+
+const robin = { accountId: "robin", edition: "global", accountRegion: "global" } as const;
+
+test("what nobody has handled in the host is reported once, with how the application stands and no word of it", async () => {
+  const home = await homeForTest();
+  const { crashReports } = home.clouds.Global;
+  const { open } = hostForTest({ settings: home.settings });
+  const page = await open();
+  const fail = () => {
+    for (const _ of [1, 2])
+      for (const hear of process.listeners("uncaughtExceptionMonitor"))
+        hear(new TypeError("can't read Dear Anna"), "uncaughtException");
+  };
+  fail();
+  await page.crashReports?.setConsent?.(true, robin);
+  recordMainDiagnosticAction("task.enqueue", { type: "upload", title: "Dear Anna" });
+  fail();
+  captureMainOperationalFailure({ operation: "renderer_ota", stage: "verify", reason: "hash_mismatch" });
+  await vi.waitFor(() => expect(crashReports).toHaveLength(2));
+  const [crash, failure] = crashReports;
+  expect(crash?.event).toMatchObject({
+    level: "fatal",
+    user: { id: "robin" },
+    exception: { values: [{ type: "TypeError", value: "can't read …" }] },
+    contexts: {
+      desktop_window: { count: 1 },
+      desktop_task_center: { running: 0 },
+      desktop_update: { phase: expect.any(String) as string },
+      desktop_performance: { available: true, epoch: 1 },
+      desktop_recent_actions: expect.objectContaining({ action_0: expect.any(String) as string }) as object,
+    },
+  });
+  expect(failure?.event["message"]).toBe("Operational failure: renderer_ota.hash_mismatch");
+  expect(JSON.stringify(crashReports)).not.toContain("Anna");
+
+  // A collection that is away changes nothing.
+  const away = hostForTest({ settings: { ...home.settings, MORVANE_CRASH_ENDPOINT: "http://127.0.0.1:9/" } });
+  const other = await away.open();
+  expect(await other.crashReports?.setConsent?.(true, robin)).toEqual({ enabled: true, revision: 1 });
+  fail();
+  expect(away.logged.filter((line) => line.startsWith("error"))).toEqual([]);
+});

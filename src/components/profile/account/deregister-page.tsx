@@ -1,0 +1,57 @@
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useTranslation } from "#src/i18n/profile.ts";
+import { accountDeletion } from "#src/stores/account-security/index.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Proof } from "./change/proof.tsx";
+import { Step, StepProblem } from "./change/step.tsx";
+import { useChange } from "./change/use-change.ts";
+
+/** Leaves for good. */
+export function AccountDeregisterPage() {
+  const { t } = useTranslation("profile");
+  const { gotoSection } = useSettingsNav();
+  const confirm = useConfirm();
+  const [change, state] = useChange(accountDeletion);
+  const { step, busy, problem } = state;
+  const isReady = step === "confirm" || step === "done";
+  const remove = async () => {
+    const isSure = await confirm({
+      title: t("account.deregister.confirmTitle"),
+      description: t("account.deregister.confirmText"),
+      confirmLabel: t("account.deregister.action"),
+      cancelLabel: t("account.deregister.keep"),
+      tone: "destructive",
+    });
+    if (isSure) await change.apply();
+  };
+  const wayOut =
+    problem?.what === "blockedByDevices" ? "devices" : problem?.what === "blockedByPlan" ? "credits" : undefined;
+  return (
+    <SubViewLayout>
+      <p className="text-small text-secondary">{t("account.deregister.text")}</p>
+      {isReady ? (
+        <Step
+          title={t("account.deregister.ready")}
+          actions={
+            <>
+              <Button variant="destructive" busy={busy || step === "done"} onClick={() => void remove()}>
+                {t("account.deregister.action")}
+              </Button>
+              {wayOut && (
+                <Button variant="outline" onClick={() => gotoSection(wayOut)}>
+                  {t(`account.deregister.${wayOut}`)}
+                </Button>
+              )}
+            </>
+          }
+        >
+          <StepProblem>{problem && t(`identifier.errors.${problem.what}`)}</StepProblem>
+        </Step>
+      ) : (
+        <Proof change={change} state={state} />
+      )}
+    </SubViewLayout>
+  );
+}

@@ -1,0 +1,146 @@
+import { Globe, Laptop, Smartphone } from "lucide-react";
+import { useState } from "react";
+import { Badge } from "#src/components/ui/badge.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { t as say, useTranslation } from "#src/i18n/profile.ts";
+import {
+  type AccountSession,
+  listAccountSessions,
+  normalizeAccountSessionError,
+  revokeAccountSession,
+} from "#src/services/account/security/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { formatSecurityDateTime } from "./date-time.ts";
+import { SignInRow } from "./sign-in-row.tsx";
+
+const icons = { ios: Smartphone, android: Smartphone, web: Globe };
+const platformOf = ({ device }: AccountSession) => device.platform?.toLowerCase() ?? "";
+
+function accountSessionTitle(session: AccountSession): string {
+  const { device, application } = session;
+  if (device.label) return device.label;
+  const platform = platformOf(session);
+  const known = platform in icons ? say(`profile:security.clients.${platform as keyof typeof icons}`) : device.platform;
+  return (
+    [application, known, device.appVersion].filter(Boolean).join(" · ") || say("profile:security.devicesUnknownDevice")
+  );
+}
+
+/** Where the account is signed in, and an end to each of them. */
+export function LoginDevicesPage() {
+  const { t } = useTranslation("profile");
+  const confirm = useConfirm();
+  const { value, hasFailed, retry } = useLoaded("account-sessions", listAccountSessions);
+  const [ending, setEnding] = useState<string>();
+
+  const end = async (session: AccountSession, device: string) => {
+    const isSure = await confirm({
+      title: t("security.devicesRevokeTitle", { device }),
+      description: t("security.devicesRevokeText"),
+      confirmLabel: t("security.devicesRevokeAction"),
+      cancelLabel: t("security.devicesKeep"),
+      tone: "destructive",
+    });
+    if (!isSure || ending) return;
+    setEnding(session.id);
+    const { markSessionExpired } = useAuthStore.getState();
+    try {
+      const { currentSessionRevoked } = await revokeAccountSession(session.id);
+      if (currentSessionRevoked) markSessionExpired("account session revoke ended this one");
+      retry();
+    } catch (error) {
+      if (error instanceof SessionBoundaryError) return;
+      console.warn("[security] account session revoke failed:", error);
+      const { category } = normalizeAccountSessionError(error);
+      if (category === "auth-terminal") markSessionExpired("account session revoke auth terminal");
+      else if (category === "already-gone") retry();
+      else notify.error(t("security.devicesRevokeFailed"));
+    } finally {
+      setEnding(undefined);
+    }
+  };
+
+  return (
+    <SubViewLayout>
+      {hasFailed ? (
+        <DataUnavailableState availability="failed" message={t("security.devicesLoadFailed")} onAction={retry} />
+      ) : !value ? (
+        <SkeletonText lines={4} />
+      ) : (
+        <>
+          <p className="text-small text-secondary">
+            {t(value.sessions.length ? "security.devicesText" : "security.devicesEmpty")}
+          </p>
+          {value.sessions.length > 0 && (
+            <InfoPanel>
+              <ul aria-label={t("security.loginDevices")}>
+                {value.sessions.map((session) => {
+                  const title = accountSessionTitle(session);
+                  return (
+                    <AccountSessionRow
+                      key={session.id}
+                      session={session}
+                      title={title}
+                      busy={ending !== undefined}
+                      isEnding={ending === session.id}
+                      onRevoke={() => void end(session, title)}
+                    />
+                  );
+                })}
+              </ul>
+            </InfoPanel>
+          )}
+          {value.sources.some(({ ok }) => !ok) && (
+            <p role="status" className="text-footnote text-warning">
+              {t("security.devicesPartial")}
+            </p>
+          )}
+        </>
+      )}
+    </SubViewLayout>
+  );
+}
+
+type RowProps = { session: AccountSession; title: string; busy: boolean; isEnding: boolean; onRevoke: () => void };
+
+function AccountSessionRow({ session, title, busy, isEnding, onRevoke }: RowProps) {
+  const { t } = useTranslation("profile");
+  const { createdAt, lastActiveAt, expiresAt, region, ipMasked, isCurrent } = session;
+  const platform = platformOf(session);
+  const Icon = platform in icons ? icons[platform as keyof typeof icons] : Laptop;
+  const when = lastActiveAt ?? createdAt;
+  const active =
+    when &&
+    t(lastActiveAt ? "security.devicesActive" : "security.devicesSince", { when: formatSecurityDateTime(when) });
+  const expires = expiresAt && t("security.devicesExpires", { when: formatSecurityDateTime(expiresAt) });
+  return (
+    <SignInRow
+      icon={<Icon />}
+      title={title}
+      badge={isCurrent && <Badge variant="secondary">{t("security.devicesCurrentBadge")}</Badge>}
+      lines={[[active, region, ipMasked].filter(Boolean).join(" · "), expires]}
+      control={
+        !isCurrent && (
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={t("security.devicesRevokeNamed", { device: title })}
+            busy={isEnding}
+            disabled={busy && !isEnding}
+            onClick={onRevoke}
+          >
+            {t("security.devicesRevokeAction")}
+          </Button>
+        )
+      }
+    />
+  );
+}

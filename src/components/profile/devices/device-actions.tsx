@@ -1,0 +1,167 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import { bindingOf, setManualHint } from "#src/services/devices/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { markerOf, unbindDevice } from "#src/stores/device-unbind/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { ForceLanModal } from "./address-dialog.tsx";
+import { useDeviceStatus } from "./device-status.ts";
+import { useDeviceOfPage } from "./device-sub-page.tsx";
+import type { ManualTarget } from "./manual-address.ts";
+import { useOtherDevice } from "./use-other-device.ts";
+
+/** Connects to the device, also at an address that the user knows. */
+export function DeviceConnecting() {
+  const { t } = useTranslation(["deviceSettings", "device"]);
+  const { deviceSn } = useDeviceOfPage();
+  const status = useDeviceStatus()(deviceSn);
+  const { failedSn, use: change } = useOtherDevice("device");
+  const [isAsking, setAsking] = useState(false);
+  const [isReconnecting, setReconnecting] = useState(false);
+  const isOwn = useConnectionStore(({ result, targetSn }) => snMatches(result?.deviceSn ?? targetSn, deviceSn));
+
+  const connect = async (target?: ManualTarget) => {
+    if (target) setManualHint(deviceSn, target.host, target.port);
+    const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
+    if (!isOwn) return binding && change(binding);
+    let isRejected = false;
+    setReconnecting(true);
+    await useConnectionStore.getState().reconnect({
+      onBindingRejected: () => {
+        isRejected = true;
+        notify.error(t("device:connection.bindingRejected"));
+      },
+    });
+    setReconnecting(false);
+    const { phase, phaseDetail } = useConnectionStore.getState();
+    if (phase === "failed" && !isRejected) notify.error(phaseDetail || t("device:failure.offline"));
+  };
+  // A conversation in a window of its own stays on its device.
+  if (isDetachedChat()) return null;
+  return (
+    <InfoPanel>
+      <ProfileSettingRow
+        label={t(isOwn ? "actions.reconnectLabel" : "actions.useLabel")}
+        statusRole="alert"
+        statusTone="error"
+        status={snMatches(failedSn, deviceSn) && t("device:failure.offline")}
+        control={
+          <Button
+            variant="outline"
+            size="sm"
+            data-device-reconnect-action=""
+            busy={isReconnecting || status === "connecting"}
+            onClick={() => void connect()}
+          >
+            {t(isOwn ? "actions.reconnect" : "actions.use")}
+          </Button>
+        }
+      />
+      <ProfileSettingRow
+        label={t("actions.connectByIp")}
+        actionLabel={t("actions.enter")}
+        onAction={() => setAsking(true)}
+      />
+      {isAsking && (
+        <ForceLanModal
+          onCancel={() => setAsking(false)}
+          onConfirm={(target) => {
+            setAsking(false);
+            void connect(target);
+          }}
+        />
+      )}
+    </InfoPanel>
+  );
+}
+
+const problems = {
+  DEVICE_UNBIND_BOARD_NOT_READY: "remove.notReady",
+  DEVICE_UNBIND_WRONG_CONNECTION: "remove.notConnected",
+  DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED: "remove.notConnected",
+} as const;
+
+/** Takes the device out of the account. What stopped half way goes on as soon as the page opens. */
+export function DeviceRemoval() {
+  const { t } = useTranslation("deviceSettings");
+  const confirm = useConfirm();
+  const { gotoSection } = useSettingsNav();
+  const { deviceSn, name, client } = useDeviceOfPage();
+  const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
+  const [busy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<keyof typeof problems | "other">();
+  const isBegun = markerOf(deviceSn) !== undefined;
+
+  const remove = async () => {
+    const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
+    const begun = markerOf(deviceSn);
+    if (busy || (!binding && !begun)) return;
+    setBusy(true);
+    setProblem(undefined);
+    try {
+      await unbindDevice(binding ?? { id: begun?.binding_id ?? "", device_sn: deviceSn, user_id: "" }, client);
+      gotoSection("devices");
+    } catch (error) {
+      console.warn("[device-detail] unbind failed:", error);
+      const code = error instanceof Error ? error.message : "";
+      setProblem(code in problems ? (code as keyof typeof problems) : "other");
+    }
+    setBusy(false);
+  };
+  const goOn = useEffectEvent(() => isBegun && void remove());
+  // What the page shows of it follows from the work, not from its opening.
+  useEffect(() => {
+    const timer = setTimeout(() => void goOn());
+    return () => clearTimeout(timer);
+  }, []);
+  const ask = async () => {
+    const isSure =
+      isBegun ||
+      (await confirm({
+        title: t("remove.title", { device: name }),
+        description: t("remove.text"),
+        confirmLabel: t("remove.action"),
+        cancelLabel: t("remove.keep"),
+        tone: "destructive",
+      }));
+    if (isSure) await remove();
+  };
+  const why = !client && !isBegun ? "notConnected" : isUpgrading ? "upgrading" : undefined;
+  return (
+    <InfoPanel>
+      <ProfileSettingRow
+        label={t("remove.label")}
+        description={t(why ? `remove.${why}` : "remove.description")}
+        statusRole="alert"
+        statusTone="error"
+        status={
+          problem
+            ? problem === "other"
+              ? t(isBegun ? "remove.unfinished" : "remove.failed")
+              : t(problems[problem])
+            : undefined
+        }
+        control={
+          <Button
+            variant="outline"
+            size="sm"
+            className="text-error"
+            disabled={why !== undefined}
+            busy={busy}
+            onClick={() => void ask()}
+          >
+            {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
+          </Button>
+        }
+      />
+    </InfoPanel>
+  );
+}

@@ -1,0 +1,19 @@
+import { LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
+
+export type ManualTarget = { host: string; port: number };
+
+/** What somebody has typed: a name, an IPv4 or IPv6 address, with or without a port, or a whole web address. */
+export function parseDevLanTarget(
+  hostInput: string,
+  portInput = "",
+  fallbackPort = LOCAL_SERVER_PORT,
+): ManualTarget | undefined {
+  const typed = hostInput.normalize("NFKC").trim();
+  // Several colons without brackets are an IPv6 address without a port.
+  const bare = /^[\da-f:]+(%\w+)?$/i.test(typed) && typed.split(":").length > 2 ? `[${typed}]` : typed;
+  const url = typed ? URL.parse(bare.includes("://") ? bare : `http://${bare}`) : null;
+  if (!url?.hostname || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
+  const port = Number(url.port || portInput.normalize("NFKC").trim() || fallbackPort);
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  return Number.isInteger(port) && port >= 1 && port <= 65_535 ? { host, port } : undefined;
+}

@@ -1,0 +1,170 @@
+import { AppWindow, FolderOpen } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { MemoryActivity } from "#shared/bridge/memory-calls.ts";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { Select } from "#src/components/ui/select.tsx";
+import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { GhostButton } from "#src/components/ui/settings/rows.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { useTranslation } from "#src/i18n/memory.ts";
+import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-memory/read-pages.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
+import { ActivityRecords } from "./activity-records.tsx";
+import { CopyForTools } from "./copy-for-tools.tsx";
+import { DayStrip } from "./day-strip.tsx";
+import { DeleteButton } from "./delete-button.tsx";
+import { ListEnd } from "./list-end.tsx";
+import { longDay, timeOf } from "./times.ts";
+import { usePaged } from "./use-paged.ts";
+
+const MOST_ROWS = 1000;
+/** Today grows while it is read. */
+const LOOK_AGAIN_MS = 5000;
+const ALL = "";
+
+/** Each day as it was: what was done, in which program, when. */
+export function HistoryPage() {
+  const { t } = useTranslation("memory");
+  const { back } = useSettingsNav();
+  const account = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
+  const ensureInit = usePortableMemoryStore((state) => state.ensureInit);
+  const { value: days } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  const [chosen, setChosen] = useState<string>();
+  const [app, setApp] = useState(ALL);
+  const [apps, setApps] = useState<readonly string[]>([]);
+  useEffect(ensureInit, [ensureInit]);
+  const day = chosen ?? days?.[0];
+  const filter =
+    apps.length > 1 || app ? (
+      <Select
+        className="w-40"
+        value={app}
+        ariaLabel={t("history.app")}
+        options={[{ value: ALL, label: t("history.allApps") }, ...apps.map((name) => ({ value: name, label: name }))]}
+        onChange={setApp}
+      />
+    ) : undefined;
+  useSettingsPageHeader(day ? longDay(day) : t("history.title"), () => back("memory"), filter);
+  if (!days) return <SkeletonText lines={6} />;
+  if (!day) return <EmptyState icon={AppWindow} title={t("history.empty")} description={t("history.emptyText")} />;
+  return (
+    <div className="flex flex-col gap-3">
+      <DayStrip
+        days={days}
+        chosen={day}
+        onChoose={(next) => {
+          setChosen(next);
+          setApp(ALL);
+          setApps([]);
+        }}
+      />
+      <Activities key={`${account} ${day} ${app}`} day={day} app={app} onApps={app ? undefined : setApps} />
+      <div className="flex flex-wrap gap-2">
+        <CopyForTools />
+        <GhostButton
+          icon={<FolderOpen aria-hidden />}
+          onClick={() => void desktop()?.portableMemory?.openExportDir?.()}
+        >
+          {t("history.openFolder")}
+        </GhostButton>
+      </div>
+    </div>
+  );
+}
+
+type ActivitiesProps = { day: string; app: string; onApps: ((apps: readonly string[]) => void) | undefined };
+
+function Activities({ day, app, onApps }: ActivitiesProps) {
+  const { t } = useTranslation("memory");
+  const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
+  const onNew = useEffectEvent(list.refreshHead);
+  useEffect(() => {
+    if (day !== dayText(new Date())) return;
+    let again: ReturnType<typeof setTimeout> | undefined;
+    const off = usePortableMemoryStore.subscribe(({ snapshot }, before) => {
+      if (snapshot?.todayEventCount === before.snapshot?.todayEventCount) return;
+      again ??= setTimeout(() => {
+        again = undefined;
+        onNew();
+      }, LOOK_AGAIN_MS);
+    });
+    return () => {
+      off();
+      clearTimeout(again);
+    };
+  }, [day]);
+  const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort().join("\n");
+  const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
+  useEffect(() => onNames(names), [names]);
+  if (!list.loading && !list.failed && !list.items.length)
+    return <p className="py-6 text-small text-secondary">{t("history.nothing")}</p>;
+  return (
+    <ol className="border-t border-line">
+      {list.items.map((activity) => (
+        <ActivityRow
+          key={activity.id}
+          day={day}
+          activity={activity}
+          onDeleted={() => list.removeItem(activity.id)}
+          onChanged={list.refreshHead}
+        />
+      ))}
+      <ListEnd list={list} />
+    </ol>
+  );
+}
+
+type RowProps = { day: string; activity: MemoryActivity; onDeleted: () => void; onChanged: () => void };
+
+function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
+  const { t } = useTranslation("memory");
+  const [isOpen, setOpen] = useState(false);
+  const { app, title, text, recordCount, startedAt } = activity;
+  return (
+    <li className="group/activity relative border-b border-line py-3 pl-[52px]">
+      <time
+        dateTime={new Date(startedAt).toISOString()}
+        className="absolute top-[18px] left-0 text-footnote text-tertiary tabular-nums"
+      >
+        {timeOf(startedAt)}
+      </time>
+      <div className="flex min-h-6 items-center gap-2">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="-mx-1 flex min-w-0 flex-1 cursor-pointer items-center gap-2 rounded-control px-1 text-left transition-colors hover:bg-fill"
+          onClick={() => setOpen(!isOpen)}
+        >
+          <AppWindow aria-hidden className="size-4 shrink-0 text-rest" />
+          <span dir="auto" className="shrink-0 text-small font-medium">
+            {app || t("history.unknownApp")}
+          </span>
+          <span dir="auto" className="min-w-0 flex-1 truncate text-small text-secondary">
+            {title}
+          </span>
+          <span className="shrink-0 text-footnote text-tertiary">{t("history.notes", { count: recordCount })}</span>
+        </button>
+        <div className="opacity-0 transition-opacity group-focus-within/activity:opacity-100 group-hover/activity:opacity-100">
+          <DeleteButton
+            date={day}
+            group={activity}
+            label={t("history.deleteActivity", { app: app || t("history.unknownApp") })}
+            count={recordCount}
+            app={app}
+            onDeleted={onDeleted}
+          />
+        </div>
+      </div>
+      {isOpen ? (
+        <ActivityRecords date={day} activity={activity} onDeleted={onChanged} />
+      ) : (
+        <p dir="auto" className="line-clamp-2 text-small wrap-anywhere whitespace-pre-line">
+          {text}
+        </p>
+      )}
+    </li>
+  );
+}

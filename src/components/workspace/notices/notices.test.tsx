@@ -1,0 +1,60 @@
+import { act, cleanup, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { NotificationOpen } from "#shared/bridge/notification-calls.ts";
+import { notificationCentre, useNotificationCentre } from "#src/stores/notifications/centre.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { NoticeLinks } from "./notice-links.ts";
+import { noticeRows } from "./rows.ts";
+
+afterEach(() => {
+  cleanup();
+  globalThis.desktop = undefined;
+});
+const PAGE = "/workspace/chat/main?conversationId=c";
+
+test.each(["settings=notifications", "settings=notification-settings", "notificationCenter=true"])(
+  "where notices can't be looked at, %s leads to the general settings and says so",
+  async (asked) => {
+    const router = await renderInRouter(<NoticeLinks />, `${PAGE}&${asked}`);
+    expect(await screen.findByText("Notices can’t be looked at here yet.")).toBeTruthy();
+    expect(router.state.location.href).toBe(`${PAGE}&settings=settings`);
+  },
+);
+
+test("links and pressed notices of the system lead to what they are about", async () => {
+  const { home } = await signedInPage();
+  const cloud = home.clouds.Global;
+  let press: (opened: NotificationOpen) => void = () => {};
+  const { notifications } = globalThis.desktop ?? {};
+  globalThis.desktop = {
+    ...globalThis.desktop,
+    notifications: { ...notifications, onOpen: (hear) => ((press = hear), () => {}) },
+  };
+  const router = await renderInRouter(<NoticeLinks />, `${PAGE}&settings=notifications`);
+  await expect.poll(() => [router.state.location.href, useNotificationCentre.getState().isOpen]).toEqual([PAGE, true]);
+  useNotificationCentre.setState({ isOpen: false });
+
+  const notificationId = cloud.notify("demo@example.com", { kind: "connector.expired" }) ?? "";
+  await act(async () => press({ notificationId }));
+  await expect.poll(() => router.state.location.href).toBe(`${PAGE}&settings=connectors`);
+  await expect.poll(() => cloud.noticesOf("demo@example.com")[0]?.["read_at"]).toBeTruthy();
+  // What leads nowhere is shown where it stands.
+  const reminder = cloud.notify("demo@example.com", { kind: "calendar.reminder" }) ?? "";
+  await act(async () => press({ notificationId: reminder }));
+  await expect.poll(() => useNotificationCentre.getState().isOpen).toBe(true);
+  await act(async () => press({ target: "meeting-records" }));
+  await expect.poll(() => router.state.location.pathname).toBe("/workspace/meetings");
+  await notificationCentre.refresh();
+});
+
+test("each day has its name once, also when a notice doesn't say when it was", () => {
+  const today = new Date(2026, 2, 4).getTime();
+  const at = (hours: number) => new Date(today + hours * 3_600_000).toISOString();
+  const notices = [at(9), at(1), undefined, at(-2), at(-60), "nonsense"].map((created_at, id) => ({
+    id: String(id),
+    ...(created_at && { created_at }),
+  }));
+  const days = noticeRows(notices, today).map((row) => ("day" in row ? row.day : row.key));
+  expect(days).toEqual(["Today", "0", "1", "2", "Yesterday", "3", "Sunday, March 1", "4", "5"]);
+});

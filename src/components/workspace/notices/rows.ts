@@ -1,0 +1,44 @@
+import type { ServerNotification } from "#shared/notifications/server-notification.ts";
+import { i18n, uiLocale } from "#src/i18n/profile.ts";
+
+const startOfDay = (time: number, days = 0): number => {
+  const day = new Date(time);
+  day.setHours(0, 0, 0, 0);
+  return day.setDate(day.getDate() + days);
+};
+
+/** "13:05" */
+export function formatNotificationTime(createdAt: string | undefined): string {
+  const time = Date.parse(createdAt ?? "");
+  return Number.isNaN(time)
+    ? ""
+    : new Date(time).toLocaleTimeString(uiLocale(), { hour: "numeric", minute: "2-digit" });
+}
+
+function dayOf(time: number, today: number): string {
+  const t = i18n.getFixedT(null, "profile");
+  if (time >= today) return t("notifications.today");
+  if (time >= startOfDay(today, -1)) return t("notifications.yesterday");
+  const isThisYear = new Date(time).getFullYear() === new Date(today).getFullYear();
+  return new Date(time).toLocaleDateString(uiLocale(), {
+    weekday: "long",
+    day: "numeric",
+    month: "long",
+    ...(!isThisYear && { year: "numeric" }),
+  });
+}
+
+export type NoticeRow = { key: string; day: string } | { key: string; notice: ServerNotification };
+
+/** The notices in their order, each day under its name. */
+export function noticeRows(notices: readonly ServerNotification[], today: number): NoticeRow[] {
+  let last: string | undefined;
+  return notices.flatMap((notice): NoticeRow[] => {
+    const time = Date.parse(notice.created_at ?? "");
+    const day = Number.isNaN(time) ? last : dayOf(time, today);
+    const row = { key: notice.id, notice };
+    if (day === undefined || day === last) return [row];
+    last = day;
+    return [{ key: `day ${day} ${notice.id}`, day }, row];
+  });
+}

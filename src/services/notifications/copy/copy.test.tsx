@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { serverNotification } from "#shared/notifications/server-notification.ts";
+import { changeLanguage, getCurrentResolvedLanguage } from "#src/i18n/profile.ts";
+import { getTemplateDefinition, NOTIFICATION_TEMPLATE_PARAM_CONTRACT } from "./catalogue.ts";
+import { localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
+
+const KEYS = [
+  "notification.agent.taskDone",
+  "notification.agent.cron",
+  "notification.calendar.reminder",
+  "notification.meeting.summary.done",
+  "notification.meeting.summary.failed",
+  "notification.camera.semanticEvent",
+  "notification.connector.expired",
+  "notification.device.offline",
+  "notification.device.storage",
+  "notification.device.update",
+  "notification.app.ready",
+  "notification.skill.installed",
+  "tolv.subscription.renewed",
+  "tolv.subscription.expiring",
+  "tolv.subscription.expired",
+  "tolv.subscription.renewal_failed",
+  "tolv.subscription.credits_low",
+  "tolv.payment.succeeded",
+  "tolv.payment.failed",
+  "tolv.payment.refunded",
+];
+const good: Record<string, unknown> = { period_end: "2027-01-14T10:00:00Z", source: "google", version: "2.4" };
+const valueOf = (name: string) =>
+  good[name] ?? (NOTIFICATION_TEMPLATE_PARAM_CONTRACT[name]?.type === "number" ? 15 : "Roof");
+const hostile = [
+  "<img src=x onerror=alert(1)>",
+  "notification.agent.cron",
+  "{{title}} ${x}",
+  "a\u0000b\u202ec",
+  "/home/robin/taxes.pdf",
+  ["<b>", "x"],
+  { toString: "x" },
+  "x".repeat(1_000_000),
+  Infinity,
+  -5,
+  "1e999",
+];
+
+const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(async () => {
+  await changeLanguage("en");
+  warned.mockClear();
+});
+
+test.each(["en", "zh-CN"] as const)(
+  "in %s every notice has whole words, whatever the cloud sends",
+  async (language) => {
+    await changeLanguage(language);
+    const isWhole = (text: string) =>
+      text.trim() !== "" && !/[<>{}$]|undefined|NaN|“”|\s[.,。]|onerror|taxes/.test(text);
+    for (const key of KEYS) {
+      const names = getTemplateDefinition(key)?.params ?? [];
+      const all = Object.fromEntries(names.map((name) => [name, valueOf(name)]));
+      const sets: unknown[] = [all, {}, undefined, ["list"], ...names.map((name) => ({ ...all, [name]: undefined }))];
+      for (const value of hostile) sets.push(Object.fromEntries(names.map((name) => [name, value])));
+      for (const params of sets) {
+        const { title, body } = resolveNotificationTemplate(key, params);
+        expect([key, params, title, body, isWhole(title) && isWhole(body)]).toEqual([key, params, title, body, true]);
+        if (language === "zh-CN") expect(title + body).toMatch(/\p{Script=Han}/u);
+      }
+    }
+    expect(warned).not.toHaveBeenCalled();
+  },
+);
+
+test("a language without texts has English ones, and that is told once", async () => {
+  await changeLanguage("fr");
+  expect(getCurrentResolvedLanguage()).toBeTruthy();
+  for (const _ of [1, 2, 3])
+    expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Your payment has arrived");
+  const reasons = warned.mock.calls.map(([, told]) => (told as { reason: string }).reason);
+  expect(reasons.toSorted()).toEqual(["body", "title"]);
+});
+
+test.each<[string, unknown, string, string]>([
+  ["unknown.kind", {}, "News for you", "Open it to see more."],
+  [
+    "notification.agent.taskDone",
+    { failed: 1, title: "Tax" },
+    "A task couldn’t be finished",
+    "The chat says what happened.",
+  ],
+  [
+    "notification.agent.taskDone",
+    { failed: 0, summary: "secret" },
+    "Your agent is done",
+    "The answer is in your chat.",
+  ],
+  [
+    "notification.calendar.reminder",
+    { title: "Dentist", offset_minutes: 120, source: "GOOGLE" },
+    "Dentist",
+    "In 2 hours · Google Calendar",
+  ],
+  [
+    "notification.calendar.reminder",
+    { offset_minutes: 0, source: "x" },
+    "An appointment",
+    "It’s in your calendar · another calendar",
+  ],
+  ["notification.meeting.summary.done", {}, "The minutes are ready", "The summary can be read now."],
+])("%s with %j reads %j", (key, params, title, body) => {
+  expect(resolveNotificationTemplate(key, params)).toEqual({ title, body });
+});
+
+test("a camera's notice says when it was, or that nobody knows", () => {
+  const notice = (payload: object) =>
+    localizedNotificationCopy(
+      serverNotification({
+        id: "1",
+        kind: "camera.semantic_event",
+        template_key: "notification.camera.semanticEvent",
+        payload,
+      })!,
+    ).body;
+  expect(notice({})).toBe("Look at the picture. Seen: time unknown.");
+  expect(notice({ occurred_at: "2026-03-04T10:00:00Z", delayed: true })).toMatch(
+    /^Look at the picture\. Seen: .*10:00.*\. Told late\.$/,
+  );
+});

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { listBindings } from "#src/services/devices/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { useRelayStore } from "../relay/index.ts";
+import { markerOf, unbindDevice } from "./index.ts";
+
+test("a device is gone everywhere, whatever request is lost on the way, and nothing here names it", async () => {
+  const wrong = await eachCut(async () => {
+    const { home, device } = await connectedPage();
+    await useRelayStore.getState().refreshDevices();
+    const binding = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
+    const client = useConnectionStore.getState().result?.client;
+    return {
+      world: home.world,
+      play: async () => {
+        // As somebody who opens the page again until it is done.
+        for (let time = 0; time < 3; time++) {
+          const current = useConnectionStore.getState().result?.client ?? client;
+          const failure = await unbindDevice(binding, current).catch((error: unknown) => error);
+          if (failure === undefined) return;
+        }
+      },
+      wrong: async () => {
+        const left = (await listBindings()).map(({ device_sn }) => device_sn);
+        const stored = Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "").filter(
+          (key) => [device.sn, device.name].some((word) => localStorage.getItem(key)?.includes(word)),
+        );
+        const isGone = !left.includes(device.sn) && stored.length === 0 && !markerOf(device.sn);
+        return isGone ? undefined : JSON.stringify([left, markerOf(device.sn)?.phase, stored]).slice(0, 300);
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+}, 120_000);

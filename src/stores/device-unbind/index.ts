@@ -1,0 +1,124 @@
+import { snMatches } from "#shared/device-serial.ts";
+import {
+  type DeviceBinding,
+  deleteExactDeviceBinding,
+  forgetDeviceName,
+  listBindings,
+} from "#src/services/devices/index.ts";
+import {
+  LocalServerError,
+  type LocalServerClient,
+  forgetPlannerGrantsForDevice,
+} from "#src/services/local-server/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
+import {
+  askBoardToDropOwner,
+  canTakePart,
+  getBoardDeviceUnbindStatus,
+  getBoardDeviceUnbindStatusFromEndpoint,
+  hasNoOwner,
+  normalizeBoardEndpoint,
+} from "./board.ts";
+import { type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
+
+export { markerOf } from "./markers.ts";
+
+/**
+ * Removes a device from the account: the device drops its owner, the cloud forgets the device, this computer forgets
+ * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again.
+ */
+export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
+  let marker = markerOf(binding.device_sn) ?? (await begin(binding, client));
+  if (marker.phase === "BOARD_PENDING") marker = await dropOwner(marker, client);
+  if (marker.phase === "CLOUD_DELETE_PENDING") marker = await leaveCloud(marker);
+  await forgetHere(marker);
+}
+
+async function begin(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<DeviceUnbindMarker> {
+  const owner = tokenStorage.getUserSub() ?? "";
+  const { id, device_sn: sn } = binding;
+  if (!id.trim() || !sn.trim() || !owner) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
+  if (!client || !snMatches(client.deviceSn, sn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");
+  const endpoint = normalizeBoardEndpoint(client.baseUrl);
+  await requireExactBinding(binding);
+  if (!snMatches((await client.getDeviceInfo()).device_sn, sn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");
+  const isReady = await getBoardDeviceUnbindStatus(client).then(canTakePart, (error: unknown) => {
+    // Older ones can't drop their owner by themselves.
+    if (error instanceof LocalServerError && error.httpStatus === 404) return false;
+    throw error;
+  });
+  if (!isReady) throw new Error("DEVICE_UNBIND_BOARD_NOT_READY");
+  return saveMarker({
+    version: 1,
+    operation_id: crypto.randomUUID(),
+    binding_id: id.trim(),
+    device_sn: sn.trim(),
+    owner_scope: owner,
+    ...(endpoint && { board_endpoint: endpoint }),
+    phase: "BOARD_PENDING",
+    updated_at: 0,
+  });
+}
+
+async function requireExactBinding({ id, device_sn: sn }: DeviceBinding): Promise<void> {
+  const isListed = (await listBindings()).some((one) => one.id === id && snMatches(one.device_sn, sn));
+  if (!isListed) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
+}
+
+/** A request that may have arrived isn't sent again before the device has said that it still has its owner. */
+async function dropOwner(
+  marker: DeviceUnbindMarker,
+  client: LocalServerClient | undefined,
+): Promise<DeviceUnbindMarker> {
+  requireOwner(marker);
+  const { device_sn: sn, board_endpoint: endpoint, operation_id: operation } = marker;
+  const own = client && snMatches(client.deviceSn, sn) ? client : undefined;
+  const look = () => (own ? getBoardDeviceUnbindStatus(own) : getBoardDeviceUnbindStatusFromEndpoint(endpoint, sn));
+  let status = marker.board_post_dispatched ? await look() : undefined;
+  if (!status || !hasNoOwner(status)) {
+    if (!own) throw new Error("DEVICE_UNBIND_BOARD_CONNECTION_REQUIRED");
+    const sent = await saveMarker({ ...marker, board_post_dispatched: true });
+    status = await askBoardToDropOwner(own, operation).catch(async (error: unknown) => {
+      const isRefused = error instanceof LocalServerError && (error.httpStatus ?? 500) < 500;
+      const now = await look();
+      if (hasNoOwner(now)) return now;
+      // It has said no, so everything is as it was.
+      if (isRefused) await removeMarker(sent);
+      throw error;
+    });
+    if (!hasNoOwner(status)) throw new Error("DEVICE_UNBIND_BOARD_NOT_READY");
+  }
+  return saveMarker({ ...marker, board_post_dispatched: true, phase: "CLOUD_DELETE_PENDING" });
+}
+
+async function leaveCloud(marker: DeviceUnbindMarker): Promise<DeviceUnbindMarker> {
+  requireOwner(marker);
+  const { binding_id: id, device_sn } = marker;
+  // The list tells what a lost answer didn't.
+  const failure = await deleteExactDeviceBinding({ id, device_sn }).then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  );
+  requireOwner(marker);
+  const isListed = (await listBindings()).some((one) => one.id === id);
+  if (isListed) throw failure?.error ?? new Error("DEVICE_UNBIND_CLOUD_DELETE_UNCONFIRMED");
+  return saveMarker({ ...marker, phase: "LOCAL_FINALIZE_PENDING" });
+}
+
+async function forgetHere(marker: DeviceUnbindMarker): Promise<void> {
+  requireOwner(marker);
+  const { binding_id: id, device_sn: sn } = marker;
+  const left = await listBindings();
+  if (left.some((one) => one.id === id)) throw new Error("DEVICE_UNBIND_CLOUD_DELETE_UNCONFIRMED");
+  requireOwner(marker);
+  // Whoever has bound it again meanwhile keeps everything.
+  if (!left.some((one) => snMatches(one.device_sn, sn))) {
+    forgetPlannerGrantsForDevice(sn);
+    clearDeviceConnectionCache(sn);
+    forgetDeviceName(sn);
+  }
+  // It takes the page to another device, and lets go of what the old one had left there.
+  await useRelayStore.getState().refreshDevices();
+  await removeMarker(marker);
+}

@@ -1,0 +1,60 @@
+import { finite, flag, list, mapped, oneOf, optional, or, type ReadBy, record, text } from "#shared/readers.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
+
+const word = (most: number) => mapped(text(), (given) => (given.trim().length <= most && given.trim()) || undefined);
+
+const marker = record({
+  version: or(finite, 1),
+  operation_id: word(128),
+  binding_id: word(256),
+  device_sn: word(128),
+  owner_scope: word(512),
+  /** Where the device can be asked without being connected. */
+  board_endpoint: optional(word(2048)),
+  /** It may have dropped its owner by now. */
+  board_post_dispatched: optional(flag),
+  phase: oneOf("BOARD_PENDING", "CLOUD_DELETE_PENDING", "LOCAL_FINALIZE_PENDING"),
+  updated_at: or(finite, 0),
+});
+/** How far a device has been removed from its account. It outlives page and application. */
+export type DeviceUnbindMarker = ReadBy<typeof marker>;
+
+const KEY = STORAGE_KEYS.deviceUnbinds;
+
+function readAll(): DeviceUnbindMarker[] {
+  const stored = storage.readObject(KEY);
+  return (stored.kind === "ok" && list(marker, 100)(stored.value)) || [];
+}
+
+const isSame = (one: DeviceUnbindMarker, other: DeviceUnbindMarker) =>
+  one.owner_scope === other.owner_scope && one.operation_id === other.operation_id;
+
+/** All windows write the one list. */
+const change = (edit: (markers: DeviceUnbindMarker[]) => DeviceUnbindMarker[]) =>
+  inTurnAmongWindows("morvane-device-unbinds", async () => {
+    const markers = edit(readAll());
+    if (markers.length) storage.setObject(KEY, markers);
+    else storage.delete(KEY);
+  });
+
+/** Fails for an account that isn't signed in here now. */
+export function requireOwner({ owner_scope }: Pick<DeviceUnbindMarker, "owner_scope">): void {
+  if (!owner_scope || tokenStorage.getUserSub() !== owner_scope) throw new Error("DEVICE_UNBIND_OWNER_REQUIRED");
+}
+
+export async function saveMarker(given: DeviceUnbindMarker): Promise<DeviceUnbindMarker> {
+  requireOwner(given);
+  const saved = { ...given, updated_at: Date.now() };
+  await change((markers) => [saved, ...markers.filter((one) => !isSame(one, saved))]);
+  return saved;
+}
+
+export const removeMarker = (gone: DeviceUnbindMarker): Promise<void> =>
+  change((markers) => markers.filter((one) => !isSame(one, gone)));
+
+/** The removal of this device that the signed-in account has begun. */
+export const markerOf = (deviceSn: string): DeviceUnbindMarker | undefined =>
+  readAll().find((one) => one.owner_scope === tokenStorage.getUserSub() && snMatches(one.device_sn, deviceSn));

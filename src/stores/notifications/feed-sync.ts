@@ -1,0 +1,94 @@
+import { Scope } from "#shared/scope.ts";
+import { listNotifications } from "#src/services/notifications/feed.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
+import { getSessionEpoch, type SessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { knowsWishes } from "./preferences.ts";
+import { desktopPushPreferenceKind, desktopSystemNotificationFromServer } from "./server-notices.ts";
+import { showDesktopNotificationWithTimeout } from "./show.ts";
+import { localDeliveryFingerprint, told } from "./told.ts";
+
+export const DESKTOP_NOTIFICATION_FEED_INTERVAL_MS = 30_000;
+const FEED_PAGE_SIZE = 50;
+/** Longer than from one pass to the next, so that what comes during a reload is told after it. */
+const BASELINE_CLOCK_GRACE_MS = 120_000;
+/** When newer ones are deleted, old ones take their places. They are no news. */
+const NO_NEWS_MS = 15 * 60_000;
+
+/** What one session knows of its feed. */
+const begin = (epoch: SessionEpoch) => ({
+  epoch,
+  initialized: false,
+  baselineCutoffMs: undefined as number | undefined,
+});
+let runtime = begin("");
+let generation = 0;
+
+/** What the feed has by now isn't told any more. */
+export function resetDesktopServerNotificationFeed(): void {
+  generation += 1;
+  runtime = begin(getSessionEpoch());
+}
+
+/** One pass over the newest notices of the cloud. Answers how many the host has shown. */
+export async function runSync(expectedGeneration: number, expectedSessionEpoch: SessionEpoch): Promise<number> {
+  const show = desktop()?.notifications?.show;
+  const stands = () =>
+    generation === expectedGeneration && getSessionEpoch() === expectedSessionEpoch && tokenStorage.hasSession();
+  if (!show || !stands()) return 0;
+  if (runtime.epoch !== expectedSessionEpoch) runtime = begin(expectedSessionEpoch);
+  const here = runtime;
+  here.baselineCutoffMs ??= cloudNow() - BASELINE_CLOCK_GRACE_MS;
+  const { items } = await listNotifications({ limit: FEED_PAGE_SIZE });
+  if (!stands()) return 0;
+  const madeAt = ({ created_at: text = "" }: (typeof items)[0]) => Date.parse(text);
+  if (!here.initialized) {
+    // The last run has dealt with what was there then, whatever this computer's clock says.
+    const cutoff = Math.max(here.baselineCutoffMs, told.newest - BASELINE_CLOCK_GRACE_MS);
+    told.addNotices(items.filter((item) => !(madeAt(item) > cutoff)));
+    here.initialized = true;
+    return 0;
+  }
+
+  let shown = 0;
+  const unseen = items.filter(({ id }) => !told.hasNotice(id)).toSorted((one, other) => madeAt(one) - madeAt(other));
+  for (const item of unseen) {
+    const fingerprint = localDeliveryFingerprint(
+      desktopPushPreferenceKind(item),
+      item.payload?.turn_id,
+      item.target?.session_id ?? item.session_id,
+    );
+    const delivery = fingerprint && told.turn(fingerprint);
+    // The next pass knows how the page's own notice of it has ended.
+    if (delivery === "pending") continue;
+    const isNews = !(madeAt(item) < told.newest - NO_NEWS_MS);
+    const notice = isNews && delivery !== "told" ? desktopSystemNotificationFromServer(item) : null;
+    if (fingerprint && notice) told.setTurn(fingerprint, "pending");
+    const isShown = notice !== null && (await showDesktopNotificationWithTimeout(notice, expectedSessionEpoch));
+    if (!stands()) return shown;
+    if (fingerprint && notice) told.setTurn(fingerprint, "told");
+    told.addNotices([item]);
+    if (isShown) shown += 1;
+  }
+  return shown;
+}
+
+export const syncDesktopServerNotificationFeed = (): Promise<number> => runSync(generation, getSessionEpoch());
+
+/** Looks at the cloud's feed as long as the page lives. `onPass` hears of each time that it was read. */
+export function startServerNotices(onPass: () => void = () => {}): () => void {
+  const life = new Scope();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const pass = async () => {
+    // The host would refuse what it doesn't know the user's wishes about, and then it would be lost.
+    if (tokenStorage.hasSession() && knowsWishes()) {
+      await syncDesktopServerNotificationFeed().then(onPass, (error: unknown) =>
+        console.debug("[desktop-notifications] the feed can't be read now:", error),
+      );
+    }
+    if (!life.ended) timer = setTimeout(() => void pass(), DESKTOP_NOTIFICATION_FEED_INTERVAL_MS);
+  };
+  life.add(() => clearTimeout(timer));
+  timer = setTimeout(() => void pass(), 3000);
+  return () => life.end();
+}

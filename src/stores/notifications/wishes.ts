@@ -1,0 +1,54 @@
+import { create } from "zustand";
+import type { DesktopNotificationPreference } from "#shared/notifications/notice.ts";
+import {
+  listNotificationPreferences,
+  notificationPreferences,
+  updateNotificationPreferences,
+} from "#src/services/notifications/preferences.ts";
+import {
+  getSessionEpoch,
+  readOwnedRecord,
+  requireSameSession,
+  subscribeSessionEpochBoundary,
+  writeOwnedRecord,
+} from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+
+export type Wishes = readonly DesktopNotificationPreference[];
+
+/** What the account wants to hear of. The last known hold until new ones come, also after a restart. */
+export const useWishes = create<{ items: Wishes | undefined; hasFailed: boolean }>(() => ({
+  items: kept(),
+  hasFailed: false,
+}));
+function kept(): Wishes | undefined {
+  return notificationPreferences(readOwnedRecord(STORAGE_KEYS.notificationPreferences));
+}
+subscribeSessionEpochBoundary(() => useWishes.setState({ items: kept(), hasFailed: false }));
+
+/** A load that ends after a later one, or after a change, has an older answer. */
+let generation = 0;
+
+function become(items: Wishes): void {
+  writeOwnedRecord(STORAGE_KEYS.notificationPreferences, items);
+  useWishes.setState({ items, hasFailed: false });
+}
+
+/** Answers whether they are known now. */
+export async function loadWishes(): Promise<boolean> {
+  const [own, epoch] = [++generation, getSessionEpoch()];
+  const items = await listNotificationPreferences().catch(() => undefined);
+  if (getSessionEpoch() !== epoch) return false;
+  if (own !== generation) return true;
+  if (items) become(items);
+  else useWishes.setState({ hasFailed: true });
+  return items !== undefined;
+}
+
+export async function changeWishes(rows: Wishes): Promise<void> {
+  const epoch = getSessionEpoch();
+  const saved = await updateNotificationPreferences(rows);
+  requireSameSession(epoch);
+  generation += 1;
+  become(saved);
+}

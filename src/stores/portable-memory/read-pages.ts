@@ -1,0 +1,104 @@
+import type { MemoryActivity, MemoryRecord } from "#shared/bridge/memory-calls.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string };
+type Query = Record<string, unknown>;
+type Read<Item> = (query: Query) => Promise<Page<Item>>;
+export type Place = { cursor: number; version: string } | undefined;
+
+const SEGMENT_PAGE = 30;
+const SEGMENT_RECORD_PAGE = 20;
+
+/** Whether a day has changed since it was read; what is in it has the same numbers as before. */
+export const hasChanged = (error: unknown): boolean =>
+  error instanceof Error && error.message.includes("source-changed");
+
+/** Goes on where a list was, also when the day has grown since. */
+export async function readPaged<Item>(read: Read<Item>, query: Query, place: Place): Promise<Page<Item>> {
+  if (!place) return read(query);
+  try {
+    return await read({ ...query, ...place });
+  } catch (error) {
+    if (!hasChanged(error)) throw error;
+    const { version } = await read({ ...query, limit: 1 });
+    return read({ ...query, cursor: place.cursor, version });
+  }
+}
+
+const unavailable = () => Promise.reject(new Error("unavailable"));
+const memory = () => desktop()?.portableMemory;
+
+/** Stays in one program, the newest first. */
+export const readActivityPage = (date: string, place?: Place, app?: string, limit = SEGMENT_PAGE) =>
+  readPaged<MemoryActivity>(memory()?.getActivityPage ?? unavailable, { date, limit, ...(app && { app }) }, place);
+
+/** What was done in one of them. */
+export const readRecordPage = (
+  date: string,
+  range: { from: number; to: number },
+  place?: Place,
+  limit = SEGMENT_RECORD_PAGE,
+) => readPaged<MemoryRecord>(memory()?.getRecordPage ?? unavailable, { date, limit, range }, place);
+
+const FALLBACK_DAYS = 30;
+
+export async function readRecordDays(): Promise<string[]> {
+  try {
+    return (await memory()?.listRecordDays?.()) ?? fallbackDays();
+  } catch {
+    return fallbackDays();
+  }
+}
+
+function fallbackDays(): string[] {
+  return Array.from({ length: FALLBACK_DAYS }, (_, at) => {
+    const day = new Date();
+    day.setDate(day.getDate() - at);
+    return dayText(day);
+  });
+}
+
+/** The local calendar day, as "2024-05-01". */
+export const dayText = (day: Date): string =>
+  [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
+
+type Group = { id: number; lastId: number; sourceCount: number };
+const ATTEMPTS = 3;
+
+/**
+ * Deletes a stay, or one record of it. The day may grow meanwhile; if what is deleted has itself changed, nothing is.
+ * Answers "changed" then.
+ */
+export async function deleteFromDay(
+  date: string,
+  group: Group,
+  owner: string,
+  exclude: boolean,
+): Promise<"done" | "changed"> {
+  const { id, lastId, sourceCount } = group;
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const version = await versionWith(date, group);
+    if (!version) return "changed";
+    try {
+      const query = { date, recordId: id, toRecordId: lastId, version, sourceCount };
+      await (memory()?.deleteRecordGroup?.(owner, query, exclude) ?? unavailable());
+      return "done";
+    } catch (error) {
+      if (!hasChanged(error)) throw error;
+    }
+  }
+  return "changed";
+}
+
+/** The day's version in which all of it is still as it was shown. */
+async function versionWith(date: string, { id, lastId, sourceCount }: Group): Promise<string | undefined> {
+  let place: Place;
+  let count = 0;
+  for (;;) {
+    const page: Page<MemoryRecord> = await readRecordPage(date, { from: id, to: lastId }, place, 200);
+    if (place && page.version !== place.version) return undefined;
+    count += page.items.reduce((all, { sourceCount: own }) => all + own, 0);
+    if (page.nextCursor === null) return count === sourceCount ? page.version : undefined;
+    place = { cursor: page.nextCursor, version: page.version };
+  }
+}
