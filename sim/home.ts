@@ -223,7 +223,8 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.notifyOwner(...told);
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
-    hostedBindings: (sn) => firstOf((cloud) => cloud.hostedBindings(sn)),
+    // Those messengers are offered outside of China only.
+    hostedBindings: (sn) => clouds.find(({ region }) => region === "Global")?.hostedBindings(sn),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),

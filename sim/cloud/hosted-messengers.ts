@@ -89,7 +89,8 @@ export class HostedBindings {
   answer(binding: Binding, as: string | undefined): void {
     if (this.statusOf(binding) !== "pending") return;
     if (as === undefined) Object.assign(binding, { status: "failed", error_code: "access_denied" });
-    else binding.status = binding.mode === "managed_byo" && binding.kind === "slack" ? "app_token_required" : "connected";
+    else
+      binding.status = binding.mode === "managed_byo" && binding.kind === "slack" ? "app_token_required" : "connected";
   }
 
   /** Lets go of one. What was never asked for can't come any more. */
@@ -157,8 +158,7 @@ export const hostedMessengers = family(signedDeviceBearer, gatewayEnvelope, (rou
   }),
 ]);
 
-const attemptAt = ({ searchParams }: URL) =>
-  opened.get(searchParams.get("state") ?? searchParams.get("start") ?? "");
+const attemptAt = ({ searchParams }: URL) => opened.get(searchParams.get("state") ?? searchParams.get("start") ?? "");
 
 /** The user has answered on the messenger's page. Pages that belong to nobody's binding lead nowhere. */
 export const settleHosted = ({ address, as }: OutsideChoice): void => {

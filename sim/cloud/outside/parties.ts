@@ -22,10 +22,7 @@ export type OutsideParty = {
 };
 
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
-export const outsideParties: readonly OutsideParty[] = [
-  ...messengerParties,
-  ...connectorParties,
-];
+export const outsideParties: readonly OutsideParty[] = [...messengerParties, ...connectorParties];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");
 

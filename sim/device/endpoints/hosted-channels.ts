@@ -131,7 +131,9 @@ export const hostedChannelEndpoints: Endpoint[] = [
   endpoint("POST", `${CHANNEL}/telegram/byo/start-binding`, record(managed), ({ body }, device) =>
     create(device, { ...body, agent_name: body.agent_name ?? NAMELESS, kind: "telegram" }),
   ),
-  endpoint("GET", `${CHANNEL}/:kind/byo/status`, noBody, ({ query }, device) => status(device, query.get("binding_id"))),
+  endpoint("GET", `${CHANNEL}/:kind/byo/status`, noBody, ({ query }, device) =>
+    status(device, query.get("binding_id")),
+  ),
   endpoint(
     "POST",
     `${CHANNEL}/slack/byo/app-token`,

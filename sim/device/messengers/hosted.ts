@@ -81,7 +81,7 @@ export class HostedChannels {
     });
     if (channel_id !== undefined) {
       const channel = messengersOf(this.#device).find(channel_id);
-      return channel ? [shown({ ...channel, binding_id: `${channel["hosted_binding_id"]}` })] : [];
+      return channel ? [shown({ ...channel, binding_id: String(channel["hosted_binding_id"]) })] : [];
     }
     if (!binding_id && !client_request_id) {
       const all = this.#bindings?.made ?? [];

@@ -49,7 +49,7 @@ export class SetupSteps<View extends Shown> {
     try {
       await work(client, isOver);
     } catch (error) {
-      console.warn("[im-connect] a step failed:", error);
+      console.warn("[im-connect] a step failed:", error instanceof Error ? error.name : "");
       if (!isOver()) change({ failure: error instanceof Told ? error.message : explain(error), isBusy: false });
     } finally {
       if (!isOver()) this.view.setState({ isBusy: false } as Partial<View>);

@@ -9,7 +9,10 @@ const FORWARDED_MS = 20_000;
 export async function forwarded<T>(core: LocalServerCore, described: DeviceCall<T>): Promise<T> {
   const attempt = async (isRenewed: boolean) => {
     await core.ensureAuth();
-    const headers = { ...described.headers, ...cloudAuthorization(await core.getCloudForwardAuthToken(isRenewed, "vorn")) };
+    const headers = {
+      ...described.headers,
+      ...cloudAuthorization(await core.getCloudForwardAuthToken(isRenewed, "vorn")),
+    };
     return run(core, { timeoutMs: FORWARDED_MS, ...described, headers });
   };
   try {

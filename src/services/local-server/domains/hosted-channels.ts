@@ -61,13 +61,20 @@ export function createHostedChannelsDomain(core: LocalServerCore) {
     getHostedStatus: (kind: string, way: HostedWay, agentId: string, bindingId: string): Promise<unknown> =>
       forwarded(
         core,
-        call("GET", withQuery(`${placeOf(kind, way)}/status`, { binding_id: bindingId, device_sn, agent_id: agentId }), {
-          reads: (answer) => answer ?? {},
-        }),
+        call(
+          "GET",
+          withQuery(`${placeOf(kind, way)}/status`, { binding_id: bindingId, device_sn, agent_id: agentId }),
+          {
+            reads: (answer) => answer ?? {},
+          },
+        ),
       ),
     /** The device takes over what the cloud has made for it. */
     handOffDirectCreate: (kind: string, request: HandOff) =>
-      forwarded(core, call("POST", path`/api/v1/channel/${kind}/official/handoff`, { body: { ...request, device_sn } })),
+      forwarded(
+        core,
+        call("POST", path`/api/v1/channel/${kind}/official/handoff`, { body: { ...request, device_sn } }),
+      ),
     /** The same request makes the same bot, however often it comes. */
     startManagedBinding: (kind: string, request: ManagedRequest) => {
       const { config_refresh_token: token } = request;

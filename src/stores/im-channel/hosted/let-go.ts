@@ -1,8 +1,10 @@
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
-import { type HostedCleanupRequest, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { type HostedCleanupRequest, httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { HostedCleanupEnd } from "#src/utils/im-channel/hosted/answers.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { clearReceipt, openSlots, readReceipt } from "./receipts.ts";
+
+const LACKING: readonly unknown[] = [404, 405];
 
 /** Nobody knows yet whether the cloud has let go. */
 export class HostedLetGoError extends Error {}
@@ -23,7 +25,7 @@ export async function letGoOfHosted(
   try {
     ({ targets } = await client.prepareHostedCleanup(request));
   } catch (error) {
-    if (isMissingRouteError(error) && !open.length) return undefined;
+    if (LACKING.includes(httpStatusOf(error)) && !open.length) return undefined;
     throw error;
   }
   const told = await hostedIMCloudWrite(client.deviceSn, "/cleanup", { targets });

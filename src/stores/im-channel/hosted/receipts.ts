@@ -18,9 +18,7 @@ const receipt = openRecord({
   bindingId: optional(filledText(256)),
   /** The device has taken it over. */
   isHandedOver: optional(flag),
-  reopen: optional(
-    openRecord({ address: optional(text(8192)), pairCode: optional(text(64)), until: finite }),
-  ),
+  reopen: optional(openRecord({ address: optional(text(8192)), pairCode: optional(text(64)), until: finite })),
 });
 export type Receipt = ReadBy<typeof receipt>;
 
@@ -53,7 +51,11 @@ export const reserveReceipt = (slot: Slot): Promise<Receipt | "damaged"> =>
   });
 
 /** Adds what is known now. Undefined when the set-up is no longer this one. */
-export const extendReceipt = (slot: Slot, { requestId }: Receipt, more: Partial<Receipt>): Promise<Receipt | undefined> =>
+export const extendReceipt = (
+  slot: Slot,
+  { requestId }: Receipt,
+  more: Partial<Receipt>,
+): Promise<Receipt | undefined> =>
   inTurnAmongWindows(keyOf(slot), async () => {
     const standing = readReceipt(slot);
     if (!isRecord(standing) || standing.requestId !== requestId) return undefined;

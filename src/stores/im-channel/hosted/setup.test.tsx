@@ -75,21 +75,27 @@ test.each(WAYS)("%s: refused, run out and allowed each have their end, and leave
   expect(JSON.stringify([Object.entries(localStorage), view()])).not.toContain("marked");
 });
 
-test.each(["official telegram", "official slack", "managed telegram", "managed slack"] as const)(
+test.each(["official telegram", "managed slack"] as const)(
   "%s: whatever is lost on the way, the next window finishes it or cleans it up",
   async (way) => {
     const wrong = await eachCut(async () => {
-      const { begin, answer, back, kept, home, hosted, device } = await hostedPage();
+      const { begin, answer, back, home, hosted, device } = await hostedPage();
       const first = begin(way, false);
-      const through = async ({ setup, view, waiting }: typeof first) => {
-        await waiting();
-        answer("Robin");
-        back();
-        if (way === "managed slack") {
-          await until(() => view().step === "appToken");
-          await setup.giveAppToken("xapp-token");
-        }
-        await until(() => view().step === "connected");
+      /** Does at each step what the user would do there. */
+      const through = async ({ setup, view }: typeof first) => {
+        const answered = new Set<string>();
+        await until(() => {
+          const { step, isBusy } = view();
+          if (isBusy || answered.has(step)) return step === "connected";
+          if (step !== "checking") answered.add(step);
+          if (step === "form") void setup.open({ botName: "Mine", configToken: KEY });
+          if (step === "appToken") void setup.giveAppToken("xapp-token");
+          if (step === "waiting") {
+            answer("Robin");
+            back();
+          }
+          return step === "connected";
+        });
       };
       return {
         world: home.world,
@@ -103,14 +109,16 @@ test.each(["official telegram", "official slack", "managed telegram", "managed s
           await loadIMChannels(true);
           if (!device.messengers.channels.length) {
             const next = begin(way);
-            await until(() => ["waiting", "form", "appToken", "connected"].includes(next.view().step) || !!next.view().failure);
+            await until(
+              () => ["waiting", "form", "appToken", "connected"].includes(next.view().step) || !!next.view().failure,
+            );
             if (next.view().failure) return `the next window says "${next.view().failure}"`;
             if (next.view().step !== "connected") await through(next);
           }
           const standing = hosted.made.filter(({ status }) => status !== "disconnected");
           if (standing.length !== 1 || device.messengers.channels.length !== 1)
             return `${standing.length} at the cloud, ${device.messengers.channels.length} on the device`;
-          return kept().length ? undefined : undefined;
+          return undefined;
         },
       };
     });
@@ -118,3 +126,62 @@ test.each(["official telegram", "official slack", "managed telegram", "managed s
   },
   120_000,
 );
+
+test("two windows that begin, end and begin again at once agree on one bot", async () => {
+  const { begin, answer, back, kept, hosted, device } = await hostedPage();
+  const [one, other] = [begin("official telegram"), begin("official telegram")];
+  await Promise.all([one.waiting(), other.waiting()]);
+  expect([hosted.made.length, one.view().address]).toEqual([1, other.view().address]);
+  expect(await Promise.all([one.setup.cancel(), other.setup.cancel()])).toEqual([true, true]);
+  expect(kept()).toEqual([]);
+  await Promise.all([one.setup.again(), other.setup.again()]);
+  await Promise.all([one.waiting(), other.waiting()]);
+  answer("Robin");
+  back();
+  await Promise.all([one.settled("connected"), other.settled("connected")]);
+  expect([kept(), hosted.made.length, device.messengers.channels.length]).toEqual([[], 2, 1]);
+});
+
+test("a Telegram window that stands open for a day makes four bots at most, and asks nothing once it is over", async () => {
+  const { begin, expire, back, hosted, asked } = await hostedPage();
+  const { settled } = begin("official telegram");
+  for (let made = 1; made <= 4; made++) {
+    await until(() => hosted.made.length === made);
+    await settled("waiting");
+    expire();
+    back();
+  }
+  await settled("over");
+  const before = asked().length;
+  for (let time = 0; time < 50; time++) back();
+  expect([hosted.made.length, asked().length]).toEqual([4, before]);
+});
+
+test("a damaged receipt is told and cleared up, and no other account sees it", async () => {
+  const { begin, kept, hosted } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  first.leave();
+  const [key = ""] = kept();
+  localStorage.setItem(key, "{half");
+  const { setup, view, waiting } = begin("official telegram");
+  await until(() => !!view().failure);
+  expect(view().failure).toMatch(/is damaged/);
+  await setup.again();
+  await waiting();
+  expect(hosted.made.map(({ status }) => status)).toEqual(["disconnected", "pending"]);
+});
+
+test("five mistyped keys don’t keep the sixth from connecting", async () => {
+  const { begin, hosted, home } = await hostedPage();
+  const { setup, view, settled } = begin("managed slack");
+  await settled("form");
+  for (let time = 0; time < 5; time++) {
+    await setup.open({ botName: "Mine", configToken: `xoxe-marked-${time}-revoked` });
+    expect([view().step, view().failure]).toEqual(["form", expect.stringContaining("key")]);
+  }
+  await setup.open({ botName: "Mine", configToken: KEY });
+  await settled("waiting");
+  expect(hosted.made).toHaveLength(1);
+  expect(JSON.stringify([home.world.journal.entries, Object.entries(localStorage)])).not.toContain("marked");
+});

@@ -206,7 +206,8 @@ export class HostedSetup extends SetupSteps<HostedView> {
     let told: HostedCapability | undefined;
     for (const wait of [...AWAY_PAUSES, undefined]) {
       told = await client.getHostedCapability(this.target.platform.id, this.target.agentId).catch((error: unknown) => {
-        if (isMissingRouteError(error)) return { available: false, managed_available: false };
+        // An older device has only bots of the user's own.
+        if ([404, 405].includes(httpStatusOf(error) ?? 0)) return { available: false, managed_available: false };
         throw error;
       });
       if (isOver()) return false;
@@ -216,7 +217,9 @@ export class HostedSetup extends SetupSteps<HostedView> {
     this.#offersOwn = told?.managed_available ?? false;
     if (told?.available) return true;
     const platform = platformDisplayName(this.target.platform);
-    const failure = t(`imChannel:hosted.${told && isShortlyAway(told) ? "relayUnavailable" : "notOffered"}`, { platform });
+    const failure = t(`imChannel:hosted.${told && isShortlyAway(told) ? "relayUnavailable" : "notOffered"}`, {
+      platform,
+    });
     this.show({ step: "unavailable", failure, offersOwn: this.#offersOwn });
     return false;
   }
@@ -314,7 +317,11 @@ export class HostedSetup extends SetupSteps<HostedView> {
 
   #finish(reason: Ending): void {
     const platform = platformDisplayName(this.target.platform);
-    this.show({ step: "over", failure: t(`imChannel:hosted.over.${reason}`, { platform }), offersOwn: this.#offersOwn });
+    this.show({
+      step: "over",
+      failure: t(`imChannel:hosted.over.${reason}`, { platform }),
+      offersOwn: this.#offersOwn,
+    });
   }
 
   async #callOff(client: LocalServerClient, receipt: Receipt | "damaged" | undefined): Promise<void> {

@@ -52,7 +52,7 @@ function Attempt({ target, onOtherWay, onType, onClose }: AttemptProps) {
     >
       <Step setup={setup} onCallOff={callOff} onDone={onClose} />
       {isOpen && (
-        <div className="mt-5 flex flex-wrap gap-x-4 gap-y-1 border-t border-divider pt-3">
+        <div className="mt-5 flex flex-wrap gap-x-4 gap-y-1 border-t border-line pt-3">
           {(way === "managed" || view.offersOwn) && (
             <Button variant="ghost" size="sm" className="-ml-3" disabled={view.isBusy} onClick={onOtherWay}>
               {t(way === "official" ? "hosted.own" : "hosted.official")}
