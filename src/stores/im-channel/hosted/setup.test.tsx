@@ -157,6 +157,20 @@ test("a Telegram window that stands open for a day makes four bots at most, and 
   expect([hosted.made.length, asked().length]).toEqual([4, before]);
 });
 
+test("a bot that another computer has begun is in the way until the user ends it", async () => {
+  const { begin, kept, hosted } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  first.leave();
+  localStorage.removeItem(kept()[0] ?? "");
+  const { setup, view, settled } = begin("managed telegram");
+  await settled("form");
+  await setup.open({ botName: "Mine" });
+  expect(view().failure).toMatch(/earlier try/);
+  await setup.open({ botName: "Mine" });
+  expect([view().step, hosted.made.map(({ status }) => status)]).toEqual(["waiting", ["disconnected", "pending"]]);
+});
+
 test("a damaged receipt is told and cleared up, and no other account sees it", async () => {
   const { begin, kept, hosted } = await hostedPage();
   const first = begin("official telegram");

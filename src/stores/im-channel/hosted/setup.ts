@@ -113,7 +113,10 @@ export class HostedSetup extends SetupSteps<HostedView> {
   /** Begins, or goes on with what an earlier window has left. */
   open = (input?: ManagedInput): Promise<void> => {
     this.#renewals = 0;
-    return this.#act((client, isOver) => this.#advance(client, isOver, input));
+    return this.#act(async (client, isOver) => {
+      if (this.#isBlocked) await this.#callOff(client, this.#receipt(client));
+      if (!isOver()) await this.#advance(client, isOver, input);
+    });
   };
 
   /** The next step after an end or a failure, whichever it was. */

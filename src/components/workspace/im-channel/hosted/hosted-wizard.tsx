@@ -42,7 +42,8 @@ function Attempt({ target, onOtherWay, onType, onClose }: AttemptProps) {
   const platform = platformDisplayName(target.platform);
   const steps: readonly ReturnType<typeof stepOf>[] = STEPS[way];
   const isOpen = view.step !== "connected" && !(view.isBusy && view.step === "checking");
-  const callOff = () => void setup.cancel().then((isDone) => isDone && onClose());
+  /** An agent has one bot at a time, so what is under way ends first. */
+  const callOff = (next: () => void) => () => void setup.cancel().then((isDone) => isDone && next());
   return (
     <IMChannelSetupDialog
       title={t("hosted.title", { platform })}
@@ -50,15 +51,15 @@ function Attempt({ target, onOtherWay, onType, onClose }: AttemptProps) {
       currentStep={steps.indexOf(stepOf(view)) + 1}
       onClose={onClose}
     >
-      <Step setup={setup} onCallOff={callOff} onDone={onClose} />
+      <Step setup={setup} onCallOff={callOff(onClose)} onDone={onClose} />
       {isOpen && (
         <div className="mt-5 flex flex-wrap gap-x-4 gap-y-1 border-t border-line pt-3">
           {(way === "managed" || view.offersOwn) && (
-            <Button variant="ghost" size="sm" className="-ml-3" disabled={view.isBusy} onClick={onOtherWay}>
+            <Button variant="ghost" size="sm" className="-ml-3" disabled={view.isBusy} onClick={callOff(onOtherWay)}>
               {t(way === "official" ? "hosted.own" : "hosted.official")}
             </Button>
           )}
-          <Button variant="ghost" size="sm" className="-ml-3" disabled={view.isBusy} onClick={onType}>
+          <Button variant="ghost" size="sm" className="-ml-3" disabled={view.isBusy} onClick={callOff(onType)}>
             {t("hosted.type")}
           </Button>
         </div>
