@@ -5,6 +5,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { DataAccess } from "./device/messengers/data-access.ts";
 import type { HostedChannels } from "./device/messengers/hosted.ts";
 import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
@@ -138,6 +139,8 @@ export type SimulatedDevice = {
   readonly messengers: Messengers;
   /** Those of them that the cloud holds. */
   readonly hostedChannels: HostedChannels;
+  /** How agents get to read what their owner has at a messenger. */
+  readonly dataAccess: DataAccess;
   /** Messengers that are being set up by a scan. */
   readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

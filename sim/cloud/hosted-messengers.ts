@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { filledText, list, optional, record, text } from "#shared/readers.ts";
+import { giveOutsideAnswer } from "../outside-answers.ts";
 import type { Cloud } from "./cloud.ts";
 import { gatewayEnvelope, Refusal } from "./envelopes.ts";
 import { family, signedDeviceBearer } from "./families.ts";
@@ -169,5 +170,11 @@ export const settleHosted = ({ address, as }: OutsideChoice): void => {
 export const messengerParties: readonly OutsideParty[] = [
   { name: "Slack", at: ["slack.com", "api.slack.com", HOSTED_START_HOST], settle: settleHosted },
   { name: "Discord", at: ["discord.com"], settle: settleHosted },
+  {
+    name: "Meta",
+    at: ["developers.facebook.com"],
+    settle: ({ address, as }) => giveOutsideAnswer(address.hostname, as),
+  },
+  { name: "WhatsApp", at: ["wa.me"], settle: ({ address, as }) => giveOutsideAnswer(address.pathname.slice(1), as) },
   { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"], settle: settleHosted },
 ];

@@ -22,6 +22,7 @@ import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
 import { recall } from "./memory.ts";
+import { dataAccessOf } from "./messengers/data-access.ts";
 import { hostedOf } from "./messengers/hosted.ts";
 import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
@@ -162,6 +163,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get dataAccess() {
+      return dataAccessOf(device);
     },
     get hostedChannels() {
       return hostedOf(device);

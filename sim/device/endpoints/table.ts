@@ -14,6 +14,7 @@ import { connectorEndpoints } from "./connectors.ts";
 import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { dataAccessEndpoints } from "./data-access.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
@@ -52,6 +53,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...accountUsageEndpoints,
   ...tunnelGrantEndpoints,
   ...hostedChannelEndpoints,
+  ...dataAccessEndpoints,
   ...channelSetupEndpoints,
   ...channelEndpoints,
   ...albumEndpoints,

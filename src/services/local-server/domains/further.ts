@@ -19,6 +19,7 @@ import { createTasksDomain } from "./tasks.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
+import { createDataAccessDomain } from "./data-access.ts";
 import { createHostedChannelsDomain } from "./hosted-channels.ts";
 import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
@@ -34,6 +35,7 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),
   ...createHostedChannelsDomain(core),
+  ...createDataAccessDomain(core),
   ...createChatConnectorsDomain(core),
   ...createDelegationsDomain(core),
   ...createCustomConnectorsDomain(core),

@@ -8,6 +8,7 @@ import { useTranslation } from "#src/i18n/imChannel.ts";
 import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
 import { HostedSetup, type HostedTarget, type HostedView } from "#src/stores/im-channel/hosted/setup.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { SecretField } from "../secret-field.tsx";
 import { SuccessMark } from "../scan/success-mark.tsx";
 import { IMChannelSetupDialog } from "../setup-dialog.tsx";
 
@@ -43,7 +44,10 @@ function Attempt({ target, onOtherWay, onType, onClose }: AttemptProps) {
   const steps: readonly ReturnType<typeof stepOf>[] = STEPS[way];
   const isOpen = view.step !== "connected" && !(view.isBusy && view.step === "checking");
   /** An agent has one bot at a time, so what is under way ends first. */
-  const callOff = (next: () => void) => () => void setup.cancel().then((isDone) => isDone && next());
+  const endAnd = async (next: () => void) => {
+    if (await setup.cancel()) next();
+  };
+  const callOff = (next: () => void) => () => void endAnd(next);
   return (
     <IMChannelSetupDialog
       title={t("hosted.title", { platform })}
@@ -222,27 +226,3 @@ function AppToken({ setup, alert, onCallOff }: FormProps & { onCallOff: () => vo
     </form>
   );
 }
-
-type SecretFieldProps = {
-  label: string;
-  value: string;
-  placeholder?: string;
-  error?: string | undefined;
-  onChange: (value: string) => void;
-};
-
-const SecretField = ({ label, value, placeholder, error, onChange }: SecretFieldProps) => (
-  <Field label={label} error={error} className="mt-3">
-    {(control) => (
-      <Input
-        {...control}
-        type="password"
-        value={value}
-        placeholder={placeholder}
-        autoComplete="off"
-        spellCheck={false}
-        onChange={({ target }) => onChange(target.value)}
-      />
-    )}
-  </Field>
-);
