@@ -99,6 +99,19 @@ test("whatever is lost, nothing runs on that the user believes stopped", async (
   expect(wrong).toEqual([]);
 }, 60_000);
 
+test("a window whose attempt was replaced by another ends nothing of the other's", async () => {
+  const { begin, access } = await readingPage();
+  const [one, other] = [begin(FEISHU), begin(FEISHU)];
+  await one.setup.begin();
+  await one.settled("authorize");
+  await other.setup.begin();
+  expect(await one.setup.pause()).toBe(false);
+  expect(one.view().failure).toBeTruthy();
+  expect(access.running).toEqual([FEISHU]);
+  expect(await other.setup.pause()).toBe(true);
+  expect(access.running).toEqual([]);
+});
+
 test("four windows draw rising numbers, none twice and none left out; without locks nothing is sent", async () => {
   withLocks();
   localStorage.setItem(STORAGE_KEYS.cliAuthFence, JSON.stringify({ version: 2, clientId: "old", sequence: 9 }));

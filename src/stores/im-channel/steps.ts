@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { captureIMIdentity } from "./channels.ts";
 
@@ -50,7 +50,10 @@ export class SetupSteps<View extends Shown> {
       await work(client, isOver);
     } catch (error) {
       console.warn("[im-connect] a step failed:", error instanceof Error ? error.name : "");
-      if (!isOver()) change({ failure: error instanceof Told ? error.message : explain(error), isBusy: false });
+      // While the device installs its firmware, that explains everything else.
+      const feedback = resolveDeviceErrorFeedback(error);
+      const known = feedback.kind === "upgrade" ? feedback.message : error instanceof Told ? error.message : undefined;
+      if (!isOver()) change({ failure: known ?? explain(error), isBusy: false });
     } finally {
       if (!isOver()) this.view.setState({ isBusy: false } as Partial<View>);
     }
