@@ -48,6 +48,11 @@ export type TileSourceName = keyof typeof TILE_SETTINGS;
 /** What a page in a plain browser reads of them. */
 export const TILES_MARK = "map-tiles";
 
+/** Hosts of the cloud that lead on to the makers' own Slack application, with commas between them. */
+export const HOSTED_STARTS_SETTING = "MORVANE_HOSTED_STARTS";
+/** What a page in a plain browser reads of them. */
+export const HOSTED_STARTS_MARK = "hosted-starts";
+
 /** Below this name every device has its public address. */
 export const TUNNEL_DOMAIN_SETTING = "MORVANE_TUNNEL_DOMAIN";
 /** What a page in a plain browser reads of it. */
@@ -108,6 +113,7 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   /** In place of the usual services. */
   tiles?: Partial<Record<TileSourceName, string>>;
   tunnelDomain?: string;
+  hostedStarts?: string;
   /** Absent where nothing is sent there. */
   tracking?: TrackingGateway;
 };
@@ -128,6 +134,7 @@ export function cloudsForPages(settings: Settings): PageClouds {
   );
   return {
     ...(tunnelDomain && { tunnelDomain }),
+    ...(settings[HOSTED_STARTS_SETTING] && { hostedStarts: settings[HOSTED_STARTS_SETTING] }),
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),

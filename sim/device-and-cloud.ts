@@ -9,6 +9,8 @@ import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
 import type { PcNodes } from "./device/pc-node/nodes.ts";
+import type { DataAccess } from "./device/messengers/data-access.ts";
+import type { HostedChannels } from "./device/messengers/hosted.ts";
 import type { Onboarding } from "./device/messengers/sessions.ts";
 import type { Messengers } from "./device/messengers/store.ts";
 import type { logsOf } from "./device/endpoints/diagnostics.ts";
@@ -16,6 +18,7 @@ import type { AgentHomes } from "./device/agents/agent-homes.ts";
 import type { guideOf } from "./device/guide.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
+import type { HostedBindings } from "./cloud/hosted-messengers.ts";
 import type { World } from "./world.ts";
 
 /** What a device learns when it asks the cloud about the bearer that a client forwarded. */
@@ -42,6 +45,8 @@ export type CloudForDevices = {
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
   /** Whether the owner lets an agent use a service. */
   mayUseConnector?: (sn: string, agent: string, service: string) => boolean;
+  /** The bots and applications with which the cloud speaks for the device's agents. */
+  hostedBindings?: (sn: string) => HostedBindings | undefined;
   /** Submissions to the store and listings there that their author has taken back, by their ids. */
   takenBack?: () => ReadonlySet<string>;
   /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */
@@ -156,6 +161,10 @@ export type SimulatedDevice = {
   librarySite: () => Promise<string>;
   /** On which messengers its agents answer. */
   readonly messengers: Messengers;
+  /** Those of them that the cloud holds. */
+  readonly hostedChannels: HostedChannels;
+  /** How agents get to read what their owner has at a messenger. */
+  readonly dataAccess: DataAccess;
   /** Messengers that are being set up by a scan. */
   readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */

@@ -6,6 +6,7 @@ import {
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
   TILE_SETTINGS,
+  HOSTED_STARTS_SETTING,
   TUNNEL_DOMAIN_SETTING,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
@@ -16,6 +17,7 @@ import { SIMULATED_HOSTS_SETTING } from "#shared/simulated-hosts.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
+import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
@@ -202,6 +204,7 @@ function settingsFor(
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
     [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
+    [HOSTED_STARTS_SETTING]: HOSTED_START_HOST,
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
@@ -245,6 +248,8 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.notifyOwner(...told);
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
+    // Those messengers are offered outside of China only.
+    hostedBindings: (sn) => clouds.find(({ region }) => region === "Global")?.hostedBindings(sn),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),

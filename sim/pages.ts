@@ -4,6 +4,7 @@ import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import {
   CLOUD_PROXY_PREFIXES,
+  HOSTED_STARTS_MARK,
   PORTALS_MARK,
   TILES_MARK,
   TRACKING_MARK,
@@ -15,6 +16,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { SIMULATED_HOSTS_MARK } from "#shared/simulated-hosts.ts";
 import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
+import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
 import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
@@ -41,6 +43,7 @@ export async function servePages(
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
     [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
     [TUNNEL_DOMAIN_MARK]: TUNNEL_DOMAIN,
+    [HOSTED_STARTS_MARK]: HOSTED_START_HOST,
     [TRACKING_MARK]: JSON.stringify(simulatedGateway(gateways.Global)),
     [PORTALS_MARK]: JSON.stringify(gateways),
     [TILES_MARK]: JSON.stringify(mapTemplates(gateways)),

@@ -10,6 +10,7 @@ import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { HostedBindings } from "./hosted-messengers.ts";
 import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
@@ -38,6 +39,8 @@ export type Cloud = {
   purchases: Purchases;
   hosts: CloudHosts;
   customConnections: CustomConnections;
+  /** With which the cloud speaks for agents on messengers. */
+  hosted: HostedBindings;
   notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
@@ -73,6 +76,7 @@ export function newCloud(
     purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
     hosts,
     customConnections: new CustomConnections(of.state, of.now),
+    hosted: new HostedBindings(of.now),
     notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
     agreement: FIRST_AGREEMENT,

@@ -35,6 +35,7 @@ import { pictures, profile } from "./profile.ts";
 import { officeLayouts } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { hostedMessengers } from "./hosted-messengers.ts";
 import { remoteAssistance } from "./remote-assistance.ts";
 import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
@@ -58,6 +59,7 @@ const families: Family[] = [
   deviceBindings,
   cloudHostApi,
   remoteAssistance,
+  hostedMessengers,
   cloudApi,
   notifications,
   appStore,
@@ -293,6 +295,9 @@ export async function startCloud(options: CloudOptions) {
         return undefined;
       }
     },
+    /** The bots and applications with which it speaks for agents on messengers. */
+    hosted: cloud.hosted,
+    hostedBindings: (sn: string) => (cloud.devices.bindingOf(sn) ? cloud.hosted : undefined),
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
     /** What users have reported to support, and the files that came with it. */

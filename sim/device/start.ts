@@ -26,6 +26,8 @@ import { guideOf } from "./guide.ts";
 import { recall } from "./memory.ts";
 import { librarySiteOf } from "./pc-node/library-site.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
+import { dataAccessOf } from "./messengers/data-access.ts";
+import { hostedOf } from "./messengers/hosted.ts";
 import { onboardingOf } from "./messengers/sessions.ts";
 import { messengersOf } from "./messengers/store.ts";
 import { firmwareOf } from "./firmware/service.ts";
@@ -172,6 +174,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get dataAccess() {
+      return dataAccessOf(device);
+    },
+    get hostedChannels() {
+      return hostedOf(device);
     },
     get onboarding() {
       return onboardingOf(device);

@@ -3,6 +3,7 @@ import type { Channel, Key } from "../device/messengers/store.ts";
 import type { PhonePart } from "./parts.ts";
 
 const PREFIX = "messenger:";
+const READ = "read";
 const KEYS: Record<string, { label: string; key: Key }> = {
   take: { label: "Take its key away", key: "revoked" },
   limit: { label: "Ask it to pause", key: "limited" },
@@ -32,13 +33,19 @@ export const messengers: PhonePart = {
       found && {
         title: titleOf(found.channel),
         text: `It is ${found.channel.status}.`,
-        choices: Object.entries(KEYS).map(([how, { label }]) => ({ how, label })),
+        choices: [
+          ...(found.device.dataAccess.running.includes(found.channel.id)
+            ? [{ how: READ, label: "Let it read your documents" }]
+            : []),
+          ...Object.entries(KEYS).map(([how, { label }]) => ({ how, label })),
+        ],
       }
     );
   },
   answers: (text, how, home) => {
     const found = findChannel(text, home);
     const choice = KEYS[how];
+    if (found && how === READ) found.device.dataAccess.answer(found.channel.id, true);
     if (found && choice) found.device.messengers.takeKey(found.channel.id, choice.key);
     return { title: "Done", text: found ? `It is ${found.channel.status} now.` : "It is gone." };
   },

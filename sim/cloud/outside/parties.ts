@@ -3,6 +3,7 @@ import type { Reply } from "../../http/serve.ts";
 import { paymentParties } from "../billing/provider-pages.ts";
 import type { Cloud } from "../cloud.ts";
 import { connectorParties } from "../connectors/outside-parties.ts";
+import { messengerParties } from "../hosted-messengers.ts";
 
 export type OutsideChoice = {
   address: URL;
@@ -29,13 +30,7 @@ export type OutsideParty = {
 };
 
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
-export const outsideParties: readonly OutsideParty[] = [
-  { name: "Slack", at: ["slack.com", "api.slack.com"] },
-  { name: "Discord", at: ["discord.com"] },
-  { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
-  ...connectorParties,
-  ...paymentParties,
-];
+export const outsideParties: readonly OutsideParty[] = [...messengerParties, ...connectorParties, ...paymentParties];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");
 

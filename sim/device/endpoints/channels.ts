@@ -2,6 +2,7 @@ import { count, filledText, flag, optional, type ReadBy, record } from "#shared/
 import type { Reply } from "../../http/serve.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { hostedOf } from "../messengers/hosted.ts";
 import { kinds, refusedKey } from "../messengers/kinds.ts";
 import { type Channel, type Messengers, messengersOf } from "../messengers/store.ts";
 import { ok, refusal } from "../replies.ts";
@@ -90,12 +91,14 @@ function saveKeys(device: Device, kind: string, typed: ReadBy<typeof typedKeys>)
 }
 
 export const channelEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/channel/summary", noBody, ({ query }, device) =>
-    ok(summaryOf(messengersOf(device), query.get("agent_id"))),
-  ),
-  endpoint("GET", "/api/v1/channel/channels", noBody, ({ query }, device) =>
-    ok(ofAgent(messengersOf(device).channels, query.get("agent_id"))),
-  ),
+  endpoint("GET", "/api/v1/channel/summary", noBody, ({ query }, device) => {
+    hostedOf(device).refresh();
+    return ok(summaryOf(messengersOf(device), query.get("agent_id")));
+  }),
+  endpoint("GET", "/api/v1/channel/channels", noBody, ({ query }, device) => {
+    hostedOf(device).refresh();
+    return ok(ofAgent(messengersOf(device).channels, query.get("agent_id")));
+  }),
   endpoint("GET", `${CHANNEL}/events`, noBody, ({ params, query }, device) =>
     about(
       device,

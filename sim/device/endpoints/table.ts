@@ -16,6 +16,7 @@ import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { diagnosticsEndpoints } from "./diagnostics.ts";
+import { dataAccessEndpoints } from "./data-access.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
@@ -23,6 +24,7 @@ import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
 import { homeThingEndpoints } from "./home-things.ts";
+import { hostedChannelEndpoints } from "./hosted-channels.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { nativeAppEndpoints } from "./native-apps.ts";
 import { platformActionEndpoints } from "./platform-actions.ts";
@@ -54,6 +56,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
   ...tunnelGrantEndpoints,
+  ...hostedChannelEndpoints,
+  ...dataAccessEndpoints,
   ...channelSetupEndpoints,
   ...channelEndpoints,
   ...albumEndpoints,

@@ -1,6 +1,11 @@
 import { isRecord } from "#shared/readers.ts";
 import { t } from "#src/i18n/imChannel.ts";
-import { httpStatusOf, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import {
+  httpStatusOf,
+  LocalServerError,
+  LocalTransportError,
+  resolveDeviceErrorFeedback,
+} from "#src/services/local-server/index.ts";
 import {
   channelCodeRetryAdvice,
   isKnownDataAccessRetryMode,
@@ -32,6 +37,8 @@ const hasSentence = (code: unknown): code is keyof typeof SENTENCES => Object.ha
 
 /** What the user reads when a request about a channel has failed. Never the device's own words. */
 export function describeChannelError(error: unknown, fallback: string = t("imChannel:error.requestFailed")): string {
+  const feedback = resolveDeviceErrorFeedback(error);
+  if (feedback.kind === "upgrade") return feedback.message;
   if (!(error instanceof LocalServerError)) return fallback;
   const { code, failure } = error;
   if (hasSentence(code)) return t(`imChannel:${SENTENCES[code]}`);

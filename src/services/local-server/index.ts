@@ -27,6 +27,8 @@ export { unheardRequests } from "./request-path.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
 export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 
+export type { CLIAuthResult, WhatsAppCloudOnboardingStatus } from "./domains/data-access.ts";
+export type { HostedCleanupRequest, HostedWay } from "./domains/hosted-channels.ts";
 export { AgentCreationPendingError } from "./domains/agent-creation.ts";
 export { AllChatSessionsNotSupportedError } from "./domains/chat.ts";
 export { AmbientLightNotSupportedError } from "./domains/device.ts";

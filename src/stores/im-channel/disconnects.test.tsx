@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { currentIMLists, loadIMChannels } from "./channels.ts";
 import {
@@ -11,6 +12,7 @@ import {
   useDisconnects,
   watchDisconnects,
 } from "./disconnects.ts";
+import { clearReceipt, reserveReceipt } from "./hosted/receipts.ts";
 
 const WECOM = 6;
 const OFFICIAL_TELEGRAM = 2;
@@ -32,22 +34,25 @@ async function channelsPage() {
 const phaseOf = (id: number) => disconnectOf(useDisconnects.getState(), id)?.phase;
 const isOver = (id: number) => !["deleting", "confirming"].includes(phaseOf(id) ?? "");
 
-test("whatever is lost on the way, a channel is asked away once, and nobody is told that it is gone while it is there", async () => {
+test.each([
+  ["of the user's own", WECOM],
+  ["that the cloud holds", OFFICIAL_TELEGRAM],
+])("whatever is lost, a channel %s goes once, and nobody hears that it is gone while it is there", async (_, id) => {
   const wrong = await eachCut(async () => {
     const { home, device, channel, listed, deletes } = await channelsPage();
     return {
       world: home.world,
       play: async () => {
         const stop = watchDisconnects(1);
-        await disconnectChannel(channel(WECOM));
-        await until(() => isOver(WECOM));
+        await disconnectChannel(channel(id));
+        await until(() => isOver(id));
         stop();
       },
       wrong: () => {
-        const isThere = device.messengers.find(WECOM) !== undefined;
+        const isThere = device.messengers.find(id) !== undefined;
         if (deletes().length > 1) return `it was asked away ${deletes().length} times`;
-        if (isThere !== listed().includes(WECOM)) return "the page shows something else than the device has";
-        return isThere && !phaseOf(WECOM) ? "it is still there, and the user is told nothing" : undefined;
+        if (isThere !== listed().includes(id)) return "the page shows something else than the device has";
+        return isThere && !phaseOf(id) ? "it is still there, and the user is told nothing" : undefined;
       },
     };
   });
@@ -80,5 +85,29 @@ test("what the messenger keeps of a channel is told until somebody has read it",
     phase: "cleanup",
     correlationId: "ref-1",
   });
+  expect(listed()).not.toContain(OFFICIAL_TELEGRAM);
+});
+
+test("with an incomplete clean-up at the cloud nothing is deleted", async () => {
+  const { device, channel, listed, deletes } = await channelsPage();
+  const data = { completed: false, outcome: "disconnect_retry_required" };
+  device.fail("POST /api/v1/channel/hosted/cleanup/complete", { status: 200, json: { code: 200, data } });
+  await disconnectChannel(channel(OFFICIAL_TELEGRAM));
+  expect([phaseOf(OFFICIAL_TELEGRAM), deletes(), listed().includes(OFFICIAL_TELEGRAM)]).toEqual(["failed", [], true]);
+  await disconnectChannel(channel(OFFICIAL_TELEGRAM));
+  await loadIMChannels(true);
+  expect([phaseOf(OFFICIAL_TELEGRAM), listed().includes(OFFICIAL_TELEGRAM)]).toEqual([undefined, false]);
+});
+
+test("an older device deletes by itself, unless something may still be under way at the cloud", async () => {
+  const { device, channel, listed } = await channelsPage();
+  device.hostedChannels.traits.lacksCleanup = true;
+  const slot = { account: tokenStorage.getUserSub() ?? "", deviceSn: device.sn, agentId: "main", kind: "slack" };
+  const receipt = await reserveReceipt({ ...slot, way: "official" });
+  await disconnectChannel(channel(OFFICIAL_TELEGRAM));
+  expect([phaseOf(OFFICIAL_TELEGRAM), listed().includes(OFFICIAL_TELEGRAM)]).toEqual(["failed", true]);
+  await clearReceipt({ ...slot, way: "official" }, receipt);
+  await disconnectChannel(channel(OFFICIAL_TELEGRAM));
+  await loadIMChannels(true);
   expect(listed()).not.toContain(OFFICIAL_TELEGRAM);
 });

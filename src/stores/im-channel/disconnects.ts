@@ -1,12 +1,13 @@
 import { create } from "zustand";
 import { t } from "#src/i18n/imChannel.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
-import { LocalServerError } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { parseDisconnectResult } from "#src/utils/im-channel/answers.ts";
 import { type IMChannel, isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import type { IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { HostedLetGoError, letGoOfHosted } from "./hosted/let-go.ts";
 import { imDeviceKey, loadIMChannels, useIMChannelStore } from "./channels.ts";
 
 /**
@@ -75,6 +76,13 @@ export const cleanupsOf = (disconnects: Disconnects): Disconnect[] =>
 
 export const dismissDisconnect = ({ device, channelId }: Disconnect): void => forget(keyOf(device, channelId));
 
+/** What the cloud holds goes there first, or a bot would stay that nobody can take away. */
+async function letGo(client: LocalServerClient, channel: IMChannel): Promise<unknown> {
+  const hosted = isHostedChannel(channel);
+  const end = hosted && (await letGoOfHosted(client, { action: "disconnect", channel_id: channel.id }));
+  return end || client.deleteChannel(channel.id, { hosted });
+}
+
 /** Asks the device to let go of a channel. Asked once, however often it is pressed. */
 export async function disconnectChannel(channel: IMChannel): Promise<void> {
   const device = imDeviceKey();
@@ -85,7 +93,7 @@ export async function disconnectChannel(channel: IMChannel): Promise<void> {
   useDisconnects.setState({ [key]: begun });
   const fail = (failure: string) => change(key, { phase: "failed", failure });
   try {
-    const result = parseDisconnectResult(await client.deleteChannel(channel.id, { hosted: isHostedChannel(channel) }));
+    const result = parseDisconnectResult(await letGo(client, channel));
     if (result.kind === "retry-required") return fail(t("imChannel:disconnect.retryRequired"));
     change(key, {
       phase: "confirming",
@@ -95,6 +103,7 @@ export async function disconnectChannel(channel: IMChannel): Promise<void> {
     });
   } catch (error) {
     console.warn("[im-disconnect] the device didn't confirm", channel.id, error instanceof Error ? error.name : "");
+    if (error instanceof HostedLetGoError) return fail(t("imChannel:disconnect.retryRequired"));
     // Somebody else may have been faster.
     const isGone = error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND;
     if (!isGone && !isOutcomeUnknown(error)) return fail(describeChannelError(error, t("imChannel:disconnect.failed")));

@@ -190,6 +190,8 @@ export function feishuStoredDomainMatches(channel: { domain?: string } | undefin
   return normalizeFeishuDomain(raw) === expected || (expected === "feishu" && !raw?.trim());
 }
 
+/** The cloud can speak there for an agent, so that nobody needs keys. */
+export const isHostedPlatform = ({ id }: PlatformConfig): boolean => ["telegram", "slack", "discord"].includes(id);
 export const isFeishuFamily = (platformId: string): boolean => platformId === "feishu" || platformId === "lark";
 export const platformRequiresOwnerPairing = (platformId: string): boolean =>
   getPlatformConfigOrUnknown(platformId).pairing !== "none";

@@ -111,11 +111,11 @@ function messagingReason({ channel }: ConnectedChannel): string {
 const PENDING: readonly unknown[] = ["pending", "binding", "preparing", "pending_result"];
 
 /** Whether the agent may also read what its owner has there. Undefined where there is nothing to read. */
-export function dataAccessStatus({ channel }: ConnectedChannel): CapabilityStatus | undefined {
+export function dataAccessStatus({ channel, agent }: ConnectedChannel): CapabilityStatus | undefined {
   if (channel?.kind !== "feishu" && channel?.kind !== "wecom") return undefined;
   const state = feishuDataAccessUnifiedState(channel);
-  const status = { kind: "dataAccess", action: "none" } as const;
-  if (state === "active") return { ...status, state: "active", severity: "ok" };
+  if (state === "active") return { kind: "dataAccess", action: "none", state: "active", severity: "ok" };
+  const status = { kind: "dataAccess", action: agent ? "enableDataAccess" : "none" } as const;
   if (state === "error" || state === "expired") return { ...status, state: "failed", severity: "attention" };
   if (PENDING.includes(state)) return { ...status, state: "pending", severity: "info" };
   return { ...status, state: "notSetUp", severity: "info" };

@@ -60,7 +60,9 @@ export const STORAGE_KEYS = {
   accountSessionsToEnd: "morvane_account_sessions_to_end",
   deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
-  managedBYORequests: "morvane_managed_byo_requests",
+  /** Followed by whose set-up it is. */
+  managedBYORequests: "morvane_managed_byo_requests:",
+  officialIMRecovery: "morvane_official_im_recovery:",
   lostChatMarks: "morvane_im_lost_chat_marks",
   chatDrafts: "morvane_chat_drafts",
   composerReferences: "morvane_composer_references",

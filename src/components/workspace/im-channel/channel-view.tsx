@@ -6,6 +6,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { currentIMLists, loadIMChannels } from "#src/stores/im-channel/channels.ts";
+import type { DataAccessTarget } from "#src/stores/im-channel/data-access.ts";
 import { cleanupsOf, dismissDisconnect, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown, type PlatformConfig } from "#src/utils/im-channel/platforms.ts";
@@ -15,6 +16,7 @@ import type { ChannelAgent, ConnectedChannel } from "#src/utils/im-channel/state
 import { IMChannelList } from "./channel-list.tsx";
 import { ConversationSheet } from "./conversation-sheet.tsx";
 import { ManageSheet } from "./manage-sheet.tsx";
+import { DataAccessWizard } from "./data-access-wizard.tsx";
 import { IMChannelPreConfirmSheet } from "./pre-confirm-sheet.tsx";
 import { canSetUp, SetupWizard } from "./setup-wizard.tsx";
 import { useIMChannels } from "./use-im-channels.ts";
@@ -36,6 +38,7 @@ export function IMChannelView(props: IMChannelViewProps) {
 type Over =
   | { kind: "manage"; rowKey: string }
   | { kind: "conversation"; rowKey: string }
+  | { kind: "read"; target: DataAccessTarget }
   | { kind: "confirm"; platform: PlatformConfig }
   | { kind: "set-up"; platform: PlatformConfig; agent: ChannelAgent; channel?: IMChannel | undefined };
 
@@ -135,6 +138,11 @@ function Channels({
           row={row}
           canSwitch={lists.context.source === "device"}
           onRenew={renew}
+          onRead={({ channel, agent }) => {
+            const service = imServiceDisplayNameForChannel(row);
+            if (channel)
+              setOver({ kind: "read", target: { channel, agentName: agent?.name ?? channel.name, service } });
+          }}
           onConversation={({ rowKey }) => setOver({ kind: "conversation", rowKey })}
           onClose={close}
         />
@@ -148,6 +156,7 @@ function Channels({
           onClose={() => setOver({ kind: "manage", rowKey: row.rowKey })}
         />
       )}
+      {over?.kind === "read" && <DataAccessWizard target={over.target} onClose={close} />}
       {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={close} />}
       {over?.kind === "confirm" && (
         <IMChannelPreConfirmSheet

@@ -31,11 +31,13 @@ type ManageSheetProps = {
   canSwitch: boolean;
   onRenew: (row: ConnectedChannel) => void;
   onConversation: (row: ConnectedChannel) => void;
+  /** Lets the agent read what its owner has there. */
+  onRead: (row: ConnectedChannel) => void;
   onClose: () => void;
 };
 
 /** One channel: how it is, what helps, and the way out. */
-export function ManageSheet({ row, canSwitch, onRenew, onConversation, onClose }: ManageSheetProps) {
+export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, onClose }: ManageSheetProps) {
   const { t } = useTranslation("imChannel");
   const { agent, channel } = row;
   const service = imServiceDisplayNameForChannel(row);
@@ -71,10 +73,16 @@ export function ManageSheet({ row, canSwitch, onRenew, onConversation, onClose }
             key={status.kind}
             status={status}
             action={
-              status.action === "reauthorize" && (
+              status.action === "reauthorize" ? (
                 <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRenew(row)}>
                   {t(`capability.step.${status.state === "waiting" ? "pair" : "reauthorize"}`)}
                 </Button>
+              ) : (
+                status.action === "enableDataAccess" && (
+                  <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRead(row)}>
+                    {t(status.state === "pending" ? "dataAccess.goOn" : "dataAccess.open")}
+                  </Button>
+                )
               )
             }
           />

@@ -15,15 +15,13 @@ import {
   parseChannelCancelOutcome,
 } from "#src/utils/im-channel/onboarding.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, type DeviceCall, domain, path, run, withQuery } from "../device-call.ts";
-import { CloudForwardAuthError } from "../errors.ts";
+import { call, domain, path, run, withQuery } from "../device-call.ts";
+import { forwarded } from "./forwarded.ts";
 import { keyed } from "./keyed.ts";
-import { cloudAuthorization } from "../auth/cloud-forward-token.ts";
 
 const KEPT_MS = 10_000;
 /** The device asks the messenger, which takes its time. */
 const TEST_MS = 30_000;
-const FORWARDED_MS = 20_000;
 
 // By device token, because an answer belongs to the session in which it was got.
 const summaries = new BoundedMap<string, { at: number; summary: Promise<ChannelSummary> }>(32);
@@ -135,27 +133,12 @@ const calls = domain({
     call("POST", path`/api/v1/channel/${id}/feishu/send`, { ...keyed(), body }),
 });
 
-/** A call for which the device asks the cloud in the user's name. The token is renewed once when the cloud refuses it. */
-async function forwarded<T>(core: LocalServerCore, described: DeviceCall<T>): Promise<T> {
-  const attempt = async (isRenewed: boolean) => {
-    await core.ensureAuth();
-    const headers = cloudAuthorization(await core.getCloudForwardAuthToken(isRenewed, "vorn"));
-    return run(core, { timeoutMs: FORWARDED_MS, ...described, headers });
-  };
-  try {
-    return await attempt(false);
-  } catch (error) {
-    if (error instanceof CloudForwardAuthError) return attempt(true);
-    throw error;
-  }
-}
-
 /** How agents are reached from other messengers. */
 export function createChannelsDomain(core: LocalServerCore) {
   const { getChannelSummary, ...others } = calls(core);
   return {
     ...others,
-    /** What came of it says `parseDisconnectResult`. The cloud has to let go of a hosted one first. */
+    /** What came of it says `parseDisconnectResult`. `letGoOfHosted` comes first when the cloud holds it. */
     deleteChannel: (id: number, { hosted = false }: { hosted?: boolean } = {}): Promise<unknown> => {
       const described = call("DELETE", path`/api/v1/channel/${id}`, { reads: (answer) => anything(answer) ?? {} });
       return hosted ? forwarded(core, described) : run(core, described);

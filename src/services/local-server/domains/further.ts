@@ -21,6 +21,8 @@ import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
 import { createHomeThingsDomain } from "./home-things.ts";
+import { createDataAccessDomain } from "./data-access.ts";
+import { createHostedChannelsDomain } from "./hosted-channels.ts";
 import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
@@ -35,6 +37,8 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createAppsDomain(core),
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),
+  ...createHostedChannelsDomain(core),
+  ...createDataAccessDomain(core),
   ...createChatConnectorsDomain(core),
   ...createDelegationsDomain(core),
   ...createCustomConnectorsDomain(core),

@@ -1,4 +1,3 @@
-import { createStore } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
@@ -16,8 +15,9 @@ import { deviceKindOf, type PlatformConfig } from "#src/utils/im-channel/platfor
 import { imServiceDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { pause } from "#src/utils/pause.ts";
-import { captureIMIdentity, currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
+import { currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
 import { abandonOnboarding } from "../scan/leftovers.ts";
+import { SetupSteps, Told } from "../steps.ts";
 import { markForChat } from "./lost-marks.ts";
 import { type HeldPlace, holdPlace, leavePlace } from "./chat-place.ts";
 
@@ -50,21 +50,18 @@ type Client = LocalServerClient;
  * Connects a bot of the user's own, step by step. It lives longer than the place that shows it. Keys come as an argument,
  * leave with one request and are kept nowhere.
  */
-export class KeyFlow {
-  readonly view = createStore<KeyFlowView>(() => ({ step: "credential", isBusy: false }));
+export class KeyFlow extends SetupSteps<KeyFlowView> {
   readonly target: KeyFlowTarget;
   readonly #device = imDeviceKey();
-  readonly #isCurrent = captureIMIdentity();
-  /** Raised when the flow is left; what runs then ends without a word. */
-  #generation = 0;
   #session: { client: Client; start: ChannelOnboardingStart } | undefined;
   #place: HeldPlace | undefined;
 
   constructor(target: KeyFlowTarget) {
+    super({ step: "credential", isBusy: false });
     this.target = target;
     const { channel } = target;
     // Whose keys work and whose owner isn't known yet goes on where it ended.
-    if (channel && channel.status !== "error" && this.#wantsOwner(channel)) this.#show({ step: "pair", channel });
+    if (channel && channel.status !== "error" && this.#wantsOwner(channel)) this.show({ step: "pair", channel });
   }
 
   get #kind(): string {
@@ -74,32 +71,9 @@ export class KeyFlow {
     return imServiceDisplayName(this.target.platform);
   }
 
-  #show(next: Partial<KeyFlowView> & Pick<KeyFlowView, "step">): void {
-    this.view.setState({ isBusy: false, ...next }, true);
-  }
-
-  /** One step at a time. A failure stays on its step, and with it what was typed. */
-  async #run(work: (client: Client, isOver: () => boolean) => Promise<void>, explain: (error: unknown) => string) {
-    if (this.view.getState().isBusy) return;
-    const client = getCurrentLocalServerClient();
-    const generation = this.#generation;
-    const isOver = () => generation !== this.#generation || !this.#isCurrent();
-    const fail = (failure: string) => this.view.setState({ failure, isBusy: false });
-    if (!client) return fail(t("imChannel:error.connectFirst"));
-    this.view.setState({ isBusy: true, failure: undefined });
-    try {
-      await work(client, isOver);
-    } catch (error) {
-      console.warn("[im-connect] a step failed:", error instanceof Error ? error.name : "");
-      if (!isOver()) fail(error instanceof Told ? error.message : explain(error));
-    } finally {
-      if (!isOver()) this.view.setState({ isBusy: false });
-    }
-  }
-
   /** Gives the typed keys to the device. */
   submit = (keys: TypedKeys): Promise<void> =>
-    this.#run(
+    this.run(
       async (client, isOver) => {
         const expected = await this.#expected(client);
         if (isOver()) return;
@@ -176,7 +150,7 @@ export class KeyFlow {
         return this.#test(client, told.channel, isOver);
       }
       if (told.oauth_url && this.view.getState().step === "credential")
-        return this.#show({ step: "authorize", oauthUrl: told.oauth_url });
+        return this.show({ step: "authorize", oauthUrl: told.oauth_url });
       if (told.status !== "pending") {
         await this.#giveBack();
         throw new Told(this.#sentenceFor(told.status === "expired" ? "expired" : told.error_code));
@@ -189,7 +163,7 @@ export class KeyFlow {
 
   /** The bot is in a server, as the user says. */
   authorized = (): Promise<void> =>
-    this.#run(
+    this.run(
       (_, isOver) => this.#follow(isOver),
       (error) => this.#keyFailure(error),
     );
@@ -223,7 +197,7 @@ export class KeyFlow {
   }
 
   testAgain = (): Promise<void> =>
-    this.#run(
+    this.run(
       async (client, isOver) => {
         const { channel } = this.view.getState();
         if (channel) await this.#test(client, channel, isOver);
@@ -241,7 +215,7 @@ export class KeyFlow {
   }
 
   pairAgain = (): Promise<void> =>
-    this.#run(
+    this.run(
       async (client, isOver) => {
         const { channel } = this.view.getState();
         if (channel) await this.#pair(client, channel, isOver);
@@ -266,7 +240,7 @@ export class KeyFlow {
   }
 
   confirm = (typed: string): Promise<void> =>
-    this.#run(
+    this.run(
       async (client, isOver) => {
         const { channel } = this.view.getState();
         const code = normalizePairingCode(typed);
@@ -285,7 +259,7 @@ export class KeyFlow {
     );
 
   #done(channel: IMChannel): void {
-    this.#show({ step: "complete", channel });
+    this.show({ step: "complete", channel });
     if (!this.target.conversationId) loadIMChannels(true).catch(() => {});
   }
 
@@ -317,10 +291,7 @@ export class KeyFlow {
 
   /** Whoever leaves is let go at once; the device is told beside that. */
   leave = (): void => {
-    this.#generation++;
+    this.end();
     void this.#giveBack();
   };
 }
-
-/** A failure that has its sentence already. */
-class Told extends Error {}
