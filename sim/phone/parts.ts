@@ -1,6 +1,5 @@
 import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
-import { cashier } from "./cashier.ts";
 import { clock } from "./clock.ts";
 
 export type Choice = { label: string; how: string };
@@ -19,4 +18,4 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, cashier, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, clock];

@@ -1,6 +1,5 @@
-import { ChevronRight, Plus } from "lucide-react";
+import { ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
-import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -11,6 +10,7 @@ import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Rentals } from "./rentals.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 
@@ -58,21 +58,6 @@ export function DevicesPage() {
       )}
       <Rentals />
     </SubViewLayout>
-  );
-}
-
-/** What is rented, with its end, and the way to another device. */
-function Rentals() {
-  const { t } = useTranslation("profile");
-  const { gotoSection } = useSettingsNav();
-  return (
-    <>
-      <RentDevice isList onConnected={() => void useRelayStore.getState().refreshDevices({ force: true })} />
-      <Button variant="outline" className="self-start" onClick={() => gotoSection("connect-device")}>
-        <Plus />
-        {t("connect.bindNew")}
-      </Button>
-    </>
   );
 }
 
