@@ -1,6 +1,5 @@
 import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
-import { cashier } from "./cashier.ts";
 import { clock } from "./clock.ts";
 import { messengers, messengerScan } from "./messengers.ts";
 
@@ -20,4 +19,4 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, cashier, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, clock];

@@ -1,4 +1,4 @@
-import { ChevronRight, Plus } from "lucide-react";
+import { ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
@@ -13,6 +13,7 @@ import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Rentals } from "./rentals.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 import { NewFirmware } from "./firmware/new-firmware.tsx";
@@ -63,21 +64,6 @@ export function DevicesPage() {
       )}
       <Rentals />
     </SubViewLayout>
-  );
-}
-
-/** What is rented, with its end, and the way to another device. */
-function Rentals() {
-  const { t } = useTranslation("profile");
-  const { gotoSection } = useSettingsNav();
-  return (
-    <>
-      <RentDevice isList onConnected={() => void useRelayStore.getState().refreshDevices({ force: true })} />
-      <Button variant="outline" className="self-start" onClick={() => gotoSection("connect-device")}>
-        <Plus />
-        {t("connect.bindNew")}
-      </Button>
-    </>
   );
 }
 
