@@ -40,7 +40,7 @@ async function engineFor(answer: () => { status: number }) {
       computerName: "Laptop",
       send: async () => {
         sent++;
-        return { ok: true, headers: {}, ...answer() };
+        return { ok: true, headers: {}, body: "", elapsedMs: 0, ...answer() };
       },
       refreshExports: async () => {
         await ensureDayExports(folder, journalDir(folder));
