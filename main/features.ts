@@ -17,6 +17,7 @@ export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { portableMemory } from "./portable-memory/feature.ts";
 export { producedFiles } from "./produced-files/feature.ts";
+export { obsidian } from "./obsidian/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";
 export { globalShortcut } from "./shortcuts/global-shortcut.ts";

@@ -1,6 +1,7 @@
 import { isPlayedBy } from "#shared/outside-stand-in.ts";
 import type { Reply } from "../../http/serve.ts";
 import type { Cloud } from "../cloud.ts";
+import { playVault } from "../../vault.ts";
 import { connectorParties } from "../connectors/outside-parties.ts";
 
 export type OutsideChoice = {
@@ -25,6 +26,11 @@ export const outsideParties: readonly OutsideParty[] = [
   { name: "Slack", at: ["slack.com", "api.slack.com"] },
   { name: "Discord", at: ["discord.com"] },
   { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
+  {
+    name: "Obsidian",
+    at: ["obsidian:"],
+    settle: ({ address, as }) => playVault(address.href, { refuses: as === undefined }),
+  },
   ...connectorParties,
 ];
 
