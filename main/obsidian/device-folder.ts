@@ -86,7 +86,7 @@ export class DeviceFolder {
   /** Where the device says that it is at home. */
   async addresses(signal: AbortSignal): Promise<string[]> {
     const told = openRecord({ ip_address1: optional(text(64)), ip_address2: optional(text(64)) });
-    const { ip_address1, ip_address2 } = await this.#ask("GET", "/api/v1/device/info", told, signal);
+    const { ip_address1, ip_address2 } = await this.#ask("GET", "/api/v1/system/device", told, signal);
     return [ip_address1, ip_address2].flatMap((ip) => ip ?? []);
   }
 

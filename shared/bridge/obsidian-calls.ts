@@ -1,4 +1,4 @@
-import { constant, count, either, flag, list, optional, type ReadBy, record, text, wordOf } from "../readers.ts";
+import { constant, count, either, flag, list, optional, type ReadBy, record, text, oneOf } from "../readers.ts";
 import { group, mainWindow, request } from "./kinds.ts";
 
 const from = mainWindow;
@@ -7,7 +7,7 @@ const right = record({ deviceSn: text(128), bearer: text(8192) });
 export type DeviceRight = ReadBy<typeof right>;
 
 /** What keeps Obsidian from the device's files, each with its own way out. */
-export const obsidianTrouble = wordOf(
+export const obsidianTrouble = oneOf(
   "device",
   "unreachable",
   "limit",

@@ -13,6 +13,7 @@ import { useDeviceOfPage } from "./device-sub-page.tsx";
 const GROUPS = [
   ["device-snapshot", "device-storage"],
   ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
+  ["device-obsidian"],
 ] as const;
 
 /** A device of the account, with all that can be looked at and set there. */

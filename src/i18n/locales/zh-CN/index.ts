@@ -26,6 +26,7 @@ import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import memory from "./memory.json" with { type: "json" };
+import obsidian from "./obsidian.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -54,6 +55,7 @@ export default {
   imChannel,
   meeting,
   memory,
+  obsidian,
   agentImport,
   apps,
   onboarding,
