@@ -50,7 +50,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       mayRun: () => service.mayLeave && !days.derived.isMutating,
       isSyncing: (syncing) => service.syncIs({ syncing }),
       ended(result, needsCredential) {
-        void pmLog(JSON.stringify({ event: "sync-result", ...result }));
+        void pmLog(JSON.stringify({ event: "sync-result", ...result }), result.ok ? "info" : "warning");
         const { ok, completedAt } = result;
         const backupCredentialsRequired = needsCredential;
         service.syncIs({ lastSyncResult: result, backupCredentialsRequired, ...(ok && { lastSyncAt: completedAt }) });
