@@ -115,6 +115,7 @@ test("what can't be finished is taken back, and says why", async () => {
   expect(await ends({ open: async () => false })).toEqual(["no-program", false, 0]);
   expect(await ends({ open: async () => true })).toEqual(["no-plugin", false, 0]);
   expect(await ends({ open: answers({ refuses: true }) })).toEqual(["refused", false, 0]);
+  expect(await ends({ open: answers({ protocolVersion: 1 }) })).toEqual(["old-plugin", false, 0]);
   const asked = other.world.journal.entries.length;
   expect(await ends({ answersAt: other })).toEqual(["unreachable", false, 0]);
   expect(other.world.journal.entries.slice(asked).map(({ path }) => path)).toEqual(["/api/v1/device/info"]);

@@ -119,6 +119,7 @@ export class ObsidianLinks {
     // Without it nobody could tell later what is ours.
     this.#keep(scope, known);
     let isTaken = false;
+    let made: number | undefined;
     try {
       if (known.isOnForUs) await folder.switch(true, signal);
       const ips = await folder.addresses(signal);
@@ -127,12 +128,13 @@ export class ObsidianLinks {
       const password = randomBytes(24).toString("base64url");
       const label = `Obsidian: ${this.#options.computerName.slice(0, 80)} ${known.mark}`;
       const credentialId = await folder.addPassword(label, password, signal);
+      made = credentialId;
       await this.#handOver(address, password, signal);
       isTaken = true;
       this.#keep(scope, { mark: known.mark, credentialId });
       await this.#tidy(folder, known.mark, ({ id }) => id === credentialId);
     } catch (error) {
-      if (!isTaken) await this.#takeBack(scope, folder, known);
+      if (!isTaken) await this.#takeBack(scope, folder, known, made);
       throw error;
     }
     return this.#letRead(folder, agents, signal);
@@ -153,9 +155,10 @@ export class ObsidianLinks {
     if (end !== "taken") throw new Trouble(end);
   }
 
-  /** One that the vault has used already isn't ours to take: it may have been cut off right after taking it. */
-  async #takeBack(scope: string, folder: DeviceFolder, known: Kept): Promise<void> {
-    await this.#tidy(folder, known.mark, ({ id, last_used_at }) => id === known.credentialId || last_used_at > 0);
+  /** An older one that the vault has used stays: the application may have ended right after the vault took it. */
+  async #takeBack(scope: string, folder: DeviceFolder, known: Kept, made: number | undefined): Promise<void> {
+    const isInUse = ({ id, last_used_at: used }: FolderPassword) => id === known.credentialId || used > 0;
+    await this.#tidy(folder, known.mark, (password) => password.id !== made && isInUse(password));
     if (!known.isOnForUs) return;
     const { isOnForUs: _, ...others } = known;
     await folder.switch(false, AbortSignal.timeout(CLEANING_MS)).then(
