@@ -44,6 +44,7 @@ export const STORAGE_KEYS = {
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
+  agentOfficeLayouts: "morvane_agent_office_layouts",
   meetingVolume: "morvane_meeting_volume",
   meetingDetailWidth: "meeting_detail_reference_width",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
@@ -92,6 +93,7 @@ export const STORAGE_KEYS = {
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
+  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */
