@@ -18,6 +18,7 @@ export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { portableMemory } from "./portable-memory/feature.ts";
 export { producedFiles } from "./produced-files/feature.ts";
+export { obsidian } from "./obsidian/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { homeLogin } from "./home-login/feature.ts";
 export { socialAuth } from "./social-auth/feature.ts";

@@ -18,6 +18,10 @@ import { SyncEngine } from "./trace/sync-engine.ts";
 import { MemoryService } from "./service/memory-service.ts";
 
 const IDLE_AFTER_S = 60;
+const PERMISSION_SETTINGS = {
+  accessibility: "x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility",
+  screenRecording: "x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture",
+};
 
 export const portableMemory: Feature = ({ serve, shell, log, folder, settings, devices, account, quit, relaunch }) => {
   const root = memoryRoot(folder);
@@ -28,6 +32,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     pmLog: (line) => void pmLog(line),
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
+    rights: shell.native.captureRights,
     endsWithWindow: () => shell.platform !== "darwin" && !shell.native.tray?.visible,
   });
   const days = new MemoryDays({
@@ -45,7 +50,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       mayRun: () => service.mayLeave && !days.derived.isMutating,
       isSyncing: (syncing) => service.syncIs({ syncing }),
       ended(result, needsCredential) {
-        void pmLog(JSON.stringify({ event: "sync-result", ...result }));
+        void pmLog(JSON.stringify({ event: "sync-result", ...result }), result.ok ? "info" : "warning");
         const { ok, completedAt } = result;
         const backupCredentialsRequired = needsCredential;
         service.syncIs({ lastSyncResult: result, backupCredentialsRequired, ...(ok && { lastSyncAt: completedAt }) });
@@ -72,6 +77,11 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     setEnabled: (enabled, owner) => service.setEnabled(enabled, owner),
     setPrivacy: (enabled) => service.requestPrivacy(enabled),
     setCapture: (line, enabled, owner) => service.setCapture(line, enabled, owner),
+    refreshPermissions() {
+      service.permissions.refresh();
+      return service.snapshot();
+    },
+    openPermissionGuide: async (right) => ({ opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) }),
     resumeForAccount: async (wanted) => {
       const signedIn = account.currentDesktopNotificationSession()?.ownerId;
       // The word of a page that is slower than a sign-out.

@@ -67,6 +67,14 @@ export const memoryCalls = group("portableMemory", {
   setEnabled: request({ accepts: [flag, optional(owner)], ...snapshot }),
   setPrivacy: request({ accepts: flag, ...snapshot }),
   setCapture: request({ accepts: [captureLine, flag, owner], ...snapshot }),
+  /** Asks the system anew what it lets the collector hear and see. */
+  refreshPermissions: request(snapshot),
+  /** Opens the place in the system's settings where that is allowed. */
+  openPermissionGuide: request({
+    accepts: oneOf("accessibility", "screenRecording"),
+    answers: record({ opened: flag }),
+    from,
+  }),
   resumeForAccount: request({ accepts: anything, ...snapshot }),
   shutdownForLogout: request({ from }),
   getTodayTail: request({ accepts: anything, answers: list(plainRecord, 100), from }),

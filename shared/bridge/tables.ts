@@ -17,6 +17,7 @@ export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
 export { memoryCalls } from "./memory-calls.ts";
+export { obsidianCalls } from "./obsidian-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { performanceCalls } from "./diagnostic-calls.ts";
 export { previewCalls } from "./preview-calls.ts";

@@ -8,6 +8,7 @@ const permissions = record({
   screenRecording: permission,
   screenRecordingRecovery: optional(oneOf("checking", "restart-recommended")),
 });
+export type MemoryRight = "accessibility" | "screenRecording";
 export type MemoryPermissions = ReadBy<typeof permissions>;
 
 /** More restarts of the collector than make sense. */

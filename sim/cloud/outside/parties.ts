@@ -2,6 +2,7 @@ import { isPlayedBy } from "#shared/outside-stand-in.ts";
 import type { Reply } from "../../http/serve.ts";
 import { paymentParties } from "../billing/provider-pages.ts";
 import type { Cloud } from "../cloud.ts";
+import { playVault } from "../../vault.ts";
 import { connectorParties } from "../connectors/outside-parties.ts";
 import { messengerParties } from "../hosted-messengers.ts";
 
@@ -30,7 +31,16 @@ export type OutsideParty = {
 };
 
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
-export const outsideParties: readonly OutsideParty[] = [...messengerParties, ...connectorParties, ...paymentParties];
+export const outsideParties: readonly OutsideParty[] = [
+  ...messengerParties,
+  {
+    name: "Obsidian",
+    at: ["obsidian:"],
+    settle: ({ address, as }) => playVault(address.href, { refuses: as === undefined }),
+  },
+  ...connectorParties,
+  ...paymentParties,
+];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");
 

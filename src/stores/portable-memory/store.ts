@@ -16,6 +16,7 @@ type MemoryState = {
   setEnabled: (enabled: boolean, owner: string) => Promise<boolean>;
   setPrivacy: (enabled: boolean) => Promise<boolean>;
   setCapture: (line: CaptureLine, enabled: boolean) => Promise<boolean>;
+  refreshPermissions: () => Promise<boolean>;
   setBackupTarget: (deviceSn: string, owner: string) => Promise<boolean>;
   setSyncInterval: (interval: SyncInterval) => Promise<boolean>;
   /** A copy has ended, or couldn't begin. */
@@ -65,6 +66,7 @@ export const usePortableMemoryStore = create<MemoryState>((set, get) => {
     },
     setEnabled: (enabled, owner) => ask(memory()?.setEnabled?.(enabled, owner)),
     setPrivacy: (enabled) => ask(memory()?.setPrivacy?.(enabled)),
+    refreshPermissions: () => ask(memory()?.refreshPermissions?.()),
     setBackupTarget: (deviceSn, owner) => ask(memory()?.setBackupTarget?.(deviceSn, owner)),
     setSyncInterval: (interval) => ask(memory()?.setSyncInterval?.(interval, currentAccount() ?? "")),
     publish: (result) => set({ lastSyncResult: mergeSyncResult(get().lastSyncResult, result, Date.now()) }),

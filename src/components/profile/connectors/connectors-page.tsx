@@ -17,6 +17,7 @@ import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
+import { canConnectObsidian } from "#src/stores/obsidian.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
@@ -168,7 +169,11 @@ function ServiceList(props: ServiceListProps) {
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0);
-  const open = ({ id }: ConnectorProvider, connection?: string) => onOpen({ provider: id, connection });
+  const open = ({ id, auth_type }: ConnectorProvider, connection?: string) => {
+    // It is on this computer, and has no account in the cloud.
+    if (id === "obsidian" && auth_type === "device_local" && canConnectObsidian()) gotoSection("connector-obsidian");
+    else onOpen({ provider: id, connection });
+  };
   const tabs = <ConnectionTabs tab={tab} onTab={onTab} />;
   if (isOwn) {
     return (

@@ -16,6 +16,7 @@ const GROUPS = [
   ["device-firmware", "device-ai-models", "device-components"],
   ["device-snapshot", "device-storage"],
   ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
+  ["device-obsidian"],
 ] as const;
 
 /** A device of the account, with all that can be looked at and set there. */

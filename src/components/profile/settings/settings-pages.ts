@@ -62,6 +62,8 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
     ),
     "memory-history": page(async () => (await import("../devices/memory/history/history-page.tsx")).HistoryPage),
   }),
+  "connector-obsidian": page(async () => (await import("../connectors/obsidian/obsidian-page.tsx")).ObsidianPage),
+  "device-obsidian": page(async () => (await import("../connectors/obsidian/obsidian-page.tsx")).ObsidianPage),
   "coding-agents": page(async () => (await import("../coding-agents/coding-agents-page.tsx")).CodingAgentsPage),
   "this-computer": page(async () => (await import("../this-computer/this-computer-page.tsx")).ThisComputerPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),

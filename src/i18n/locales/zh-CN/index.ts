@@ -31,6 +31,7 @@ import imChannel from "./imChannel.json" with { type: "json" };
 import furnishing from "./furnishing.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import memory from "./memory.json" with { type: "json" };
+import obsidian from "./obsidian.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -64,6 +65,7 @@ export default {
   furnishing,
   meeting,
   memory,
+  obsidian,
   agentImport,
   apps,
   onboarding,

@@ -14,6 +14,8 @@ import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { DeviceCopy } from "./copy/device-copy.tsx";
 import { DeviceMemoryIntro } from "./enable/device-memory-intro.tsx";
+import { DeviceMemorySetupDialog } from "./enable/device-memory-setup-dialog.tsx";
+import { asksForRights, PermissionRows } from "./enable/permission-rows.tsx";
 import { type DeviceMemoryEnable, useDeviceMemoryEnable } from "./enable/use-device-memory-enable.ts";
 import { NeverWritten } from "./never-written.tsx";
 import { WrittenLines } from "./written-lines.tsx";
@@ -27,6 +29,7 @@ export function MemoryPage() {
   return (
     <SubViewLayout>
       <DeviceMemoryIntro disabled={!isCurrent} onEnable={() => void onCheckedChange(true)} />
+      <DeviceMemorySetupDialog memory={memory} />
       {isCurrent && (
         <InfoPanel>
           <HistoryRow snapshot={snapshot} />
@@ -99,6 +102,11 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
         />
         <HistoryRow snapshot={snapshot} />
       </InfoPanel>
+      {asksForRights(snapshot) && (
+        <InfoPanel>
+          <PermissionRows snapshot={snapshot} />
+        </InfoPanel>
+      )}
       <div className="-mx-4 grid rounded-card border border-line-strong md:grid-cols-2">
         <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
         <NeverWritten />

@@ -1,5 +1,5 @@
 import { AppWindow } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -45,6 +45,12 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
   const { value: apps } = useLoaded(`programs seen by the memory of ${owner}`, async () =>
     owner === undefined ? [] : ((await desktop()?.portableMemory?.listAppCatalog?.(owner)) ?? []),
   );
+  const search = useRef<HTMLInputElement>(null);
+  const add = (name: string) => {
+    // The pressed button goes with its row.
+    search.current?.focus();
+    onAdd(name);
+  };
   const words = wanted.trim().toLowerCase();
   const found = apps?.filter(
     ({ name, displayName = "" }) =>
@@ -53,7 +59,7 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
   return (
     <section className="flex flex-col gap-2">
       <h3 className="text-footnote font-medium text-tertiary">{t("exclusions.other")}</h3>
-      <SearchField value={wanted} placeholder={t("exclusions.search")} onValueChange={setWanted} />
+      <SearchField inputRef={search} value={wanted} placeholder={t("exclusions.search")} onValueChange={setWanted} />
       {!found && <SkeletonText lines={4} />}
       {found?.length === 0 && (
         <p className="py-2 text-footnote text-secondary">{t(words ? "exclusions.none" : "exclusions.noApps")}</p>
@@ -67,7 +73,7 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
               label={<AppLabel name={displayName} />}
               actionLabel={t("exclusions.add")}
               actionAriaLabel={t("exclusions.addApp", { app: displayName })}
-              onAction={() => onAdd(name)}
+              onAction={() => add(name)}
             />
           ))}
         </InfoPanel>
