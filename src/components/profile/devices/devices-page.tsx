@@ -1,7 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
-import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
