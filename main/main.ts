@@ -7,6 +7,7 @@ import { acquireInstance } from "#platform/instance.ts";
 import { buildSettings } from "./build-settings.ts";
 import { AppDoor } from "./generated-apps/door.ts";
 import { pageRules, startHost } from "./host.ts";
+import { knowSimulatedNames } from "./life/simulated-names.ts";
 import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
 import { exportedDays } from "./portable-memory/mcp/day-source.ts";
@@ -73,7 +74,7 @@ const shell = await startShell({
   log,
   name: buildSettings.name,
   browser: settings["MORVANE_BROWSER"],
-  hosts: appDoor.hosts,
+  hosts: { ...appDoor.hosts, ...knowSimulatedNames(settings) },
   headless: options["headless"] === true,
   // For tests: an application that was installed hears the user alone.
   microphone: buildSettings.packaged ? undefined : settings["MORVANE_MICROPHONE"],

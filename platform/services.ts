@@ -72,10 +72,18 @@ export type Native = {
   readonly updater?: Updater;
   readonly addressHandler?: AddressHandler;
   readonly computerSound?: ComputerSound;
+  /** Only there where the system asks its user before a program hears keys or sees the screen. */
+  readonly captureRights?: CaptureRights;
   /** Hands an address to the application that the system has for it. Answers whether the system took it. */
   openOutside(address: string): Promise<boolean>;
   /** Shows a file in the system's file manager. */
   reveal(path: string): Promise<boolean>;
+};
+
+/** They may change at any time, and throw when the system doesn't say. */
+export type CaptureRights = {
+  accessibility(): boolean;
+  screenRecording(): boolean;
 };
 
 /** Texts locked with a key that the system's key store keeps for this user. */

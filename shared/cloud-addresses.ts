@@ -48,6 +48,16 @@ export type TileSourceName = keyof typeof TILE_SETTINGS;
 /** What a page in a plain browser reads of them. */
 export const TILES_MARK = "map-tiles";
 
+/** Hosts of the cloud that lead on to the makers' own Slack application, with commas between them. */
+export const HOSTED_STARTS_SETTING = "MORVANE_HOSTED_STARTS";
+/** What a page in a plain browser reads of them. */
+export const HOSTED_STARTS_MARK = "hosted-starts";
+
+/** Below this name every device has its public address. */
+export const TUNNEL_DOMAIN_SETTING = "MORVANE_TUNNEL_DOMAIN";
+/** What a page in a plain browser reads of it. */
+export const TUNNEL_DOMAIN_MARK = "tunnel-domain";
+
 const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
 
 const setting = (service: "GATEWAY" | "API" | "AI" | "IOT" | "PORTAL", region: Region) =>
@@ -102,6 +112,8 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   demoAccounts?: DemoAccounts;
   /** In place of the usual services. */
   tiles?: Partial<Record<TileSourceName, string>>;
+  tunnelDomain?: string;
+  hostedStarts?: string;
   /** Absent where nothing is sent there. */
   tracking?: TrackingGateway;
 };
@@ -116,10 +128,13 @@ export function cloudsForPages(settings: Settings): PageClouds {
     const template = settings[key]?.trim();
     return template ? [[name, template]] : [];
   });
+  const tunnelDomain = settings[TUNNEL_DOMAIN_SETTING]?.trim().toLowerCase();
   const tracking = readTracking(
     Object.fromEntries(Object.entries(TRACKING_SETTINGS).map(([name, key]) => [name, settings[key]?.trim()])),
   );
   return {
+    ...(tunnelDomain && { tunnelDomain }),
+    ...(settings[HOSTED_STARTS_SETTING] && { hostedStarts: settings[HOSTED_STARTS_SETTING] }),
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
     ...(providers.length && { providers }),

@@ -29,7 +29,7 @@ export async function claimAddresses(preferred?: number): Promise<ClaimedAddress
     if (claim === "no such address")
       return { block, clouds: "127.0.0.1", hosts: ["127.0.0.1"], release: async () => {} };
     const host = (last: number) => `127.1.${block}.${last}`;
-    return { ...claim, block, clouds: host(1), hosts: [2, 3, 4, 5].map(host) };
+    return { ...claim, block, clouds: host(1), hosts: [2, 3, 4, 5, 6, 7, 8, 9].map(host) };
   }
   throw new Error("all loopback addresses for simulated devices are taken");
 }

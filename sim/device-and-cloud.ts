@@ -1,3 +1,6 @@
+import type { FirmwareService } from "./device/firmware/service.ts";
+import type { Things } from "./device/hardware/things.ts";
+import type { Watching } from "./device/hardware/watching.ts";
 import type { Power } from "./device/power.ts";
 import type { BesidePart } from "./device/apps/beside.ts";
 import type { AskedAction } from "./device/apps/platform-actions.ts";
@@ -6,9 +9,16 @@ import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
 import type { PcNodes } from "./device/pc-node/nodes.ts";
+import type { DataAccess } from "./device/messengers/data-access.ts";
+import type { HostedChannels } from "./device/messengers/hosted.ts";
+import type { Onboarding } from "./device/messengers/sessions.ts";
+import type { Messengers } from "./device/messengers/store.ts";
+import type { logsOf } from "./device/endpoints/diagnostics.ts";
 import type { AgentHomes } from "./device/agents/agent-homes.ts";
+import type { guideOf } from "./device/guide.ts";
 import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
+import type { HostedBindings } from "./cloud/hosted-messengers.ts";
 import type { World } from "./world.ts";
 
 /** What a device learns when it asks the cloud about the bearer that a client forwarded. */
@@ -35,6 +45,8 @@ export type CloudForDevices = {
   connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
   /** Whether the owner lets an agent use a service. */
   mayUseConnector?: (sn: string, agent: string, service: string) => boolean;
+  /** The bots and applications with which the cloud speaks for the device's agents. */
+  hostedBindings?: (sn: string) => HostedBindings | undefined;
   /** Submissions to the store and listings there that their author has taken back, by their ids. */
   takenBack?: () => ReadonlySet<string>;
   /** A connection that somebody has set up, and what becomes of a change to it. Undefined when the cloud refuses. */
@@ -54,13 +66,19 @@ export type DeviceOptions = {
   /** A loopback address of its own, so that every device has the true ports. */
   host: string;
   peerId?: string;
+  /** It isn't on the user's network, so it answers nobody who looks for devices there. */
+  isFar?: boolean;
   scenario?: Scenario;
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
+  /** Its owner has never talked with it. */
+  isNew?: boolean;
   /** How many meetings lie on it at first; none unless it is said. */
   meetings?: number;
   /** Whether its agents do some tasks by themselves from the start. */
   schedules?: boolean;
+  /** Whether they answer on messengers from the start. */
+  messengers?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -99,6 +117,12 @@ export type SimulatedDevice = {
   lan: boolean;
   /** Settles when the LAN listener is as it was last asked to be. */
   settled: () => Promise<void>;
+  /** What it runs on, and what is offered to it. */
+  readonly firmware: FirmwareService;
+  /** Cameras, printers and other hardware around it. */
+  readonly things: Things;
+  /** What its cameras see and keep. */
+  readonly watching: Watching;
   /** Whoever stands beside it can pull its plug. */
   readonly power: Power;
   /** Settles when it has nothing more to do for its snapshots. */
@@ -125,12 +149,24 @@ export type SimulatedDevice = {
   storeFault: string;
   /** What its agents are and know, and how it behaves while one is made or deleted. */
   readonly agentHomes: AgentHomes;
+  /** The logs of clients, and what went to support with them. */
+  readonly logs: ReturnType<typeof logsOf>;
   /** The tasks that its agents do at their time, and how the device differs from one of today. */
+  /** What it knows of its first talk with its owner, and how it leads that. */
+  readonly guide: ReturnType<typeof guideOf>;
   readonly schedules: ScheduleStore;
   /** The owner's computer, as the device's agents reach it. */
   readonly computer: PcNodes;
   /** A site that only the owner's computer reaches. */
   librarySite: () => Promise<string>;
+  /** On which messengers its agents answer. */
+  readonly messengers: Messengers;
+  /** Those of them that the cloud holds. */
+  readonly hostedChannels: HostedChannels;
+  /** How agents get to read what their owner has at a messenger. */
+  readonly dataAccess: DataAccess;
+  /** Messengers that are being set up by a scan. */
+  readonly onboarding: Onboarding;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

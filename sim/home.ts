@@ -6,14 +6,18 @@ import {
   SIMULATED_HOME_SETTING,
   SOCIAL_SETTINGS,
   TILE_SETTINGS,
+  HOSTED_STARTS_SETTING,
+  TUNNEL_DOMAIN_SETTING,
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { OUTSIDE_STAND_IN_SETTING } from "#shared/outside-stand-in.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { SIMULATED_HOSTS_SETTING } from "#shared/simulated-hosts.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { CRASH_REPORTS } from "./cloud/crash-reports.ts";
+import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
@@ -21,6 +25,7 @@ import { trackingSettings } from "./cloud/tracking/gateway.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
+import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
 import { layFiles } from "./device/files/folder.ts";
@@ -32,6 +37,7 @@ import { mapTemplates, mapTiles } from "./map-tiles.ts";
 import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
+import { RentedDevices } from "./rented-devices.ts";
 import {
   challengedAccounts,
   demoAccounts,
@@ -52,6 +58,8 @@ export type HomeOptions = {
   scenario?: Scenario;
   /** So many drawn pictures lie on that device; none beside a scenario. */
   pictures?: number;
+  /** The first device has never talked with its owner. */
+  isNew?: boolean;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
   /** The folder in which accounts, sign-ins, conversations and files outlive the run. */
@@ -81,6 +89,17 @@ export async function startHome(options: HomeOptions = {}) {
   ends.defer(peers.close);
   const steerable: Steerable = { world, clouds, devices, peers };
   const [phone, tiles] = [phonePages(steerable), mapTiles(world)];
+  const rented = new RentedDevices({
+    world,
+    folder,
+    pace: options.pace ?? 1,
+    addresses: addresses.hosts.slice(seededDevices.length),
+    number: addresses.block,
+    cloud: () => allOf(clouds),
+    clouds,
+    onStart: (device) => void devices.push(device),
+  });
+  ends.defer(rented.close);
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
@@ -94,6 +113,7 @@ export async function startHome(options: HomeOptions = {}) {
         ...challengedAccounts[region],
       ],
       state,
+      startHost: rented.start,
       besides: (incoming) => phone(incoming) ?? tiles(incoming, region),
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
@@ -117,6 +137,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
+      isNew: at === 0 && isNew && options.isNew === true,
       ...(kept.value && { memory: kept.value }),
       ...(files !== undefined && { files }),
     });
@@ -131,7 +152,7 @@ export async function startHome(options: HomeOptions = {}) {
   }
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
-  const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
+  const pages = options.pages ? await servePages(options.pages, options.port, gateways, rented.names) : undefined;
   if (pages) ends.defer(pages.close);
   const control = options.control ? await serveControl(steerable) : undefined;
   if (control) ends.defer(control.close);
@@ -144,7 +165,7 @@ export async function startHome(options: HomeOptions = {}) {
     peers,
     /** False when another run has the folder: what happens here then ends with this one. */
     isKept: folder.number !== undefined,
-    settings: settingsFor(gateways, peers.address),
+    settings: settingsFor(gateways, peers.address, rented.names),
     /** What the ready line says about this home. */
     ready: {
       ...(pages && { url: `${pages.url}/` }),
@@ -167,16 +188,23 @@ function planDevices(number: number, hosts: string[]) {
 }
 
 /** The settings under which the application finds the home. */
-function settingsFor(gateways: Record<Region, string>, peerServer: string): Record<string, string> {
+function settingsFor(
+  gateways: Record<Region, string>,
+  peerServer: string,
+  rented: Record<string, string>,
+): Record<string, string> {
   return {
     ...gatewaySettings(gateways),
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
+    [SIMULATED_HOSTS_SETTING]: JSON.stringify(rented),
     [CRASH_ENDPOINT_SETTING]: gateways.Global + CRASH_REPORTS,
     ...trackingSettings(gateways.Global),
     [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     ...outsidePrograms(),
+    [TUNNEL_DOMAIN_SETTING]: TUNNEL_DOMAIN,
+    [HOSTED_STARTS_SETTING]: HOSTED_START_HOST,
     [TILE_SETTINGS.gaode]: mapTemplates(gateways).gaode,
     [TILE_SETTINGS.google]: mapTemplates(gateways).google,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
@@ -220,6 +248,8 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.notifyOwner(...told);
     },
     takenBack: () => new Set(clouds.flatMap((cloud) => [...cloud.takenBack()])),
+    // Those messengers are offered outside of China only.
+    hostedBindings: (sn) => clouds.find(({ region }) => region === "Global")?.hostedBindings(sn),
     connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
     mayUseConnector: (...asked) => clouds.every((cloud) => cloud.mayUseConnector(...asked)),
     ownConnection: (...asked) => firstOf((cloud) => cloud.ownConnection(...asked)),

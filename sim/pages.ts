@@ -2,12 +2,22 @@ import { request } from "node:http";
 import { readFile } from "node:fs/promises";
 import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { CLOUD_PROXY_PREFIXES, PORTALS_MARK, TILES_MARK, TRACKING_MARK } from "#shared/cloud-addresses.ts";
+import {
+  CLOUD_PROXY_PREFIXES,
+  HOSTED_STARTS_MARK,
+  PORTALS_MARK,
+  TILES_MARK,
+  TRACKING_MARK,
+  TUNNEL_DOMAIN_MARK,
+} from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { SIMULATED_HOSTS_MARK } from "#shared/simulated-hosts.ts";
 import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
+import { HOSTED_START_HOST } from "./cloud/hosted-messengers.ts";
+import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
@@ -24,12 +34,16 @@ export async function servePages(
   folder: string,
   port: number | undefined,
   gateways: Record<Region, string>,
+  rented: Record<string, string> = {},
 ): Promise<Listener> {
   const marks = {
+    [SIMULATED_HOSTS_MARK]: JSON.stringify(rented),
     [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
     [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
+    [TUNNEL_DOMAIN_MARK]: TUNNEL_DOMAIN,
+    [HOSTED_STARTS_MARK]: HOSTED_START_HOST,
     [TRACKING_MARK]: JSON.stringify(simulatedGateway(gateways.Global)),
     [PORTALS_MARK]: JSON.stringify(gateways),
     [TILES_MARK]: JSON.stringify(mapTemplates(gateways)),

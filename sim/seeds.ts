@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
+import { FIRST_AGREEMENT } from "./cloud/consent.ts";
 import type { SessionSeed } from "./cloud/tokens.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
@@ -8,7 +9,11 @@ import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
-const shared = { password: "tolv-demo-1", fixedCode: "246810" };
+const shared = {
+  password: "tolv-demo-1",
+  fixedCode: "246810",
+  cloudConsent: { version: FIRST_AGREEMENT, at: "2026-10-04T08:00:00.000Z" },
+};
 
 /** Who can sign in to a fresh home. The password is no secret. */
 export const seededAccounts: Record<Region, AccountSeed & typeof shared> = {
@@ -60,6 +65,7 @@ type DeviceSeed = {
   clientAccess?: boolean;
   meetings?: number;
   schedules?: boolean;
+  messengers?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
@@ -75,6 +81,7 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     meetings: 3000,
     schedules: true,
+    messengers: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
     madeFiles: { ...familyFiles, ...documents },
@@ -84,5 +91,6 @@ export const seededDevices: DeviceSeed[] = [
     scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
     lan: false,
     clientAccess: false,
+    messengers: true,
   },
 ];

@@ -14,6 +14,7 @@ export { startServerNotices } from "./stores/notifications/feed-sync.ts";
 export { startTransferMetrics } from "./stores/task-center/metrics.ts";
 export { startMainWindowMetrics } from "./services/performance-metrics/main-window.ts";
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
+export { startFirmware } from "./stores/device-ota/firmware.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
 export { startMemory } from "./stores/portable-memory/index.ts";
 export { startMeetings } from "./stores/meetings/index.ts";

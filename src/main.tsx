@@ -20,6 +20,7 @@ import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { performancePageHere } from "./services/performance-metrics/pages.ts";
 import { letCaretRest } from "./services/page/resting-caret.ts";
+import { forgetPurchasesWithSession } from "./services/payments/forget-with-session.ts";
 import { standOpen } from "./stores/chat/kept/open-windows.ts";
 import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
@@ -45,6 +46,7 @@ document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.pl
 startDesktopFullScreenSync();
 startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(change));
 explainErrorsWith(resolveDeviceErrorFeedback);
+forgetPurchasesWithSession();
 initAuthStore();
 const role = desktop()?.window?.role ?? "browser";
 observePageVisibleMetric(performancePageHere);
@@ -92,6 +94,7 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.startDeviceTimezone();
+later.startFirmware();
 if (role === "main") {
   later.startAppGatewaySync();
   later.startMainWindowMetrics();

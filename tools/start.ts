@@ -107,6 +107,8 @@ const home = isReal
   ? undefined
   : await startHome({
       ...homeOptions,
+      // A program that steers the home wants to come straight to the workspace.
+      isNew: !options.control,
       ...(!asDesktop && { pages: join(root, "out/pages") }),
       // Tests bring a folder of their own, so that this one is free for whoever starts the application meanwhile.
       keep: process.env["MORVANE_SIMULATED_HOME_DIR"] ?? join(root, "out/home"),

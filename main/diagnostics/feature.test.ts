@@ -9,12 +9,13 @@ const robin = { accountId: "robin", edition: "global", accountRegion: "global" }
 test("what nobody has handled in the host is reported once, with how the application stands and no word of it", async () => {
   const home = await homeForTest();
   const { crashReports } = home.clouds.Global;
+  // Whoever else listens in this process would take it for a crash of its own.
+  const others = process.listeners("uncaughtExceptionMonitor");
   const { open } = hostForTest({ settings: home.settings });
   const page = await open();
   const fail = () => {
-    for (const _ of [1, 2])
-      for (const hear of process.listeners("uncaughtExceptionMonitor"))
-        hear(new TypeError("can't read Dear Anna"), "uncaughtException");
+    const own = process.listeners("uncaughtExceptionMonitor").filter((listener) => !others.includes(listener));
+    for (const hear of [...own, ...own]) hear(new TypeError("can't read Dear Anna"), "uncaughtException");
   };
   fail();
   await page.crashReports?.setConsent?.(true, robin);

@@ -1,17 +1,29 @@
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { memoryCalls } from "#shared/bridge/memory-calls.ts";
+import { normalizeExclusions } from "#shared/memory/exclusions.ts";
+import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
+import { mergeCatalog } from "./applications/catalogue.ts";
+import { installedApps } from "./applications/installed.ts";
+import { observedApps } from "./applications/observed.ts";
+import { readAccountConfig } from "./journal/account-config.ts";
 import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
 import { startCollector } from "./service/collector-process.ts";
 import { memoryLog } from "./service/memory-log.ts";
 import { MemoryDays } from "./service/memory-days.ts";
+import { SyncEngine } from "./trace/sync-engine.ts";
 import { MemoryService } from "./service/memory-service.ts";
 
 const IDLE_AFTER_S = 60;
+const PERMISSION_SETTINGS = {
+  accessibility: "x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility",
+  screenRecording: "x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture",
+};
 
-export const portableMemory: Feature = ({ serve, shell, log, folder, account, quit, relaunch }) => {
+export const portableMemory: Feature = ({ serve, shell, log, folder, settings, devices, account, quit, relaunch }) => {
   const root = memoryRoot(folder);
   const pmLog = memoryLog(join(root, "memory.log"), log);
   const service = new MemoryService({
@@ -20,18 +32,56 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
     pmLog: (line) => void pmLog(line),
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
+    rights: shell.native.captureRights,
+    endsWithWindow: () => shell.platform !== "darwin" && !shell.native.tray?.visible,
   });
   const days = new MemoryDays({
     service,
     root,
     pmLog: (line) => void pmLog(line),
     openFolder: (path) => shell.native.openOutside(pathToFileURL(path).href),
+    stopSync: () => sync.cancel(),
+  });
+  const sync = new SyncEngine({
+    domains: settings["MORVANE_TUNNEL_DOMAIN"]?.split(",") ?? [],
+    host: {
+      account: () => service.account,
+      target: () => service.backupTarget,
+      mayRun: () => service.mayLeave && !days.derived.isMutating,
+      isSyncing: (syncing) => service.syncIs({ syncing }),
+      ended(result, needsCredential) {
+        void pmLog(JSON.stringify({ event: "sync-result", ...result }), result.ok ? "info" : "warning");
+        const { ok, completedAt } = result;
+        const backupCredentialsRequired = needsCredential;
+        service.syncIs({ lastSyncResult: result, backupCredentialsRequired, ...(ok && { lastSyncAt: completedAt }) });
+      },
+    },
+    run: (scope) => ({
+      ...scope,
+      root,
+      computerName: hostname(),
+      send: (request, signal) => sendTo(devices.get(scope.target), request, { run: (exchange) => exchange(signal) }),
+      refreshExports: () => days.refreshExports(scope.account),
+      prepareDay: (local) => days.snapshot(local),
+      exclusions: async () => normalizeExclusions((await readAccountConfig(root, scope.account)).exclusions),
+      adoptExclusions: (lists) => service.adoptExclusions(lists),
+    }),
+  });
+  service.onScope(() => sync.cancel());
+  service.onServed(() => {
+    if (service.account === undefined) sync.forget();
+    else sync.setInterval(service.syncInterval);
   });
   const events = serve(memoryCalls, {
     getSnapshot: () => service.snapshot(),
     setEnabled: (enabled, owner) => service.setEnabled(enabled, owner),
     setPrivacy: (enabled) => service.requestPrivacy(enabled),
     setCapture: (line, enabled, owner) => service.setCapture(line, enabled, owner),
+    refreshPermissions() {
+      service.permissions.refresh();
+      return service.snapshot();
+    },
+    openPermissionGuide: async (right) => ({ opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) }),
     resumeForAccount: async (wanted) => {
       const signedIn = account.currentDesktopNotificationSession()?.ownerId;
       // The word of a page that is slower than a sign-out.
@@ -52,6 +102,20 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
     deleteRecordGroup: (owner, query, exclude) => days.deleteRecords(owner, query, exclude),
     exportForAi: () => days.exportForAi(),
     openExportDir: () => days.openExportDir(),
+    setTransport: (transport) => sync.setTransport(transport),
+    setBackupTarget: (deviceSn, owner) => service.setBackupTarget(deviceSn, owner),
+    async setSyncInterval(setting, owner) {
+      const snapshot = await service.setSyncInterval(setting, owner);
+      sync.setInterval(service.syncInterval);
+      return snapshot;
+    },
+    syncNow: (authorization, isAutomatic) => sync.syncNow(authorization, isAutomatic),
+    listAppCatalog: async (owner) => {
+      service.checkOwner(owner);
+      const folder = accountDir(root, owner);
+      const [observed, installed] = await Promise.all([observedApps(folder), installedApps()]);
+      return service.account === owner ? mergeCatalog(observed, installed, service.exclusions.processes) : [];
+    },
     getExclusions: (owner) => service.exclusionsOf(owner),
     changeExclusion: (type, action, value, owner) => service.changeExclusion(type, action, value, owner),
     setExclusionsEnabled: (enabled, owner) => service.setExclusionsEnabled(enabled, owner),
@@ -75,6 +139,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, account, qu
   );
   relaunch.prepareWith({ prepare: () => service.prepareToQuit(), cancel: () => service.goOn() });
   quit.addStep("portable memory", async () => {
+    sync.end();
     await Promise.all([service.end(), days.end()]);
   });
 };

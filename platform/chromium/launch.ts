@@ -153,7 +153,9 @@ function switchesOf({
 function namesOf(pages: BrowserLaunch["pages"], hosts: BrowserLaunch["hosts"]): string[] {
   const further = Object.entries(hosts);
   const ours = pages ? [[pages.host, `127.0.0.1:${pages.port}`]] : [];
-  const rules = [...ours, ...further].map(([name, address]) => `MAP ${name}:80 ${address}`);
+  const rules = [...ours, ...further].map(
+    ([name, address]) => `MAP ${name}${name?.includes(":") ? "" : ":80"} ${address}`,
+  );
   return [
     ...(rules.length ? [`--host-resolver-rules=${rules.join()}`] : []),
     // Else what comes from there is of this computer, and may reach all other services of it.

@@ -40,6 +40,25 @@ export const EXTERNAL_AUTHORIZATION_ALLOWED_TARGETS: readonly string[] = [
   "tg://resolve",
 ];
 
+let hostedStarts: readonly string[] = [];
+/** Tells which hosts of the cloud lead on to the makers' own Slack application, with commas between them. */
+export function allowHostedStarts(hosts: string | undefined): void {
+  hostedStarts = normalizeAllowedHosts((hosts ?? "").split(","));
+}
+
+const HOSTED_START = /^(?:\/agent-callback)?\/im\/hosted\/slack\/start$/;
+function isHostedStart({ protocol, hostname, port, username, password, pathname, searchParams, hash }: URL): boolean {
+  const states = [...searchParams].flatMap(([name, value]) => (name === "state" ? [value] : []));
+  return (
+    protocol === "https:" &&
+    hostedStarts.includes(hostname) &&
+    !(port || username || password || hash) &&
+    HOSTED_START.test(pathname) &&
+    states.length === 1 &&
+    states[0] !== ""
+  );
+}
+
 /** An entry that begins with a dot stands for all hosts below the name, but not for the name itself. */
 export function officialHostMatches(host: string, allowedHosts: readonly string[]): boolean {
   const name = host.trim().toLowerCase();
@@ -64,11 +83,13 @@ export function normalizeOrNull(value: unknown): string | null {
   if (typeof value !== "string" || !value || !isShort(value)) return null;
   const telegram = normalizeTelegramDesktopUrl(value);
   if (telegram) return telegram;
+  const url = URL.parse(value.trim());
+  if (url && isHostedStart(url)) return url.href;
   const official = normalizeOfficialLink(value, EXTERNAL_AUTHORIZATION_HOSTS);
   if (!official || !isShort(official)) return null;
-  const url = new URL(official);
-  if (!EXTERNAL_AUTHORIZATION_ORIGINS.has(url.origin)) return null;
-  const verdict = PAGES[url.hostname]?.(url, value);
+  const page = new URL(official);
+  if (!EXTERNAL_AUTHORIZATION_ORIGINS.has(page.origin)) return null;
+  const verdict = PAGES[page.hostname]?.(page, value);
   return verdict === true ? official : verdict || null;
 }
 

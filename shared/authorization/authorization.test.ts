@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { normalizeOrNull, normalizeOfficialLink, officialHostMatches } from "./allowed-addresses.ts";
+import { allowHostedStarts, normalizeOrNull, normalizeOfficialLink, officialHostMatches } from "./allowed-addresses.ts";
 import { validateConnectorAuthorizationLaunch } from "./connector-launch.ts";
 import {
   inspectExternalAuthorizationUrl,
@@ -9,6 +9,7 @@ import {
 } from "./refused-addresses.ts";
 
 const start = "abcdefghij_-0123";
+allowHostedStarts("start.example.com");
 const web = (link: string) => `https://web.telegram.org/k/?zl=a_1#?tgaddr=${encodeURIComponent(link)}`;
 
 /** Each address with the form in which it opens; null is refused. True: as it was given. */
@@ -28,6 +29,14 @@ const ADDRESSES: [address: unknown, opens: true | string | null][] = [
   [`https://t.me.evil.example/my_bot?start=${start}`, null],
   [`https://t.me./my_bot?start=${start}`, null],
   [`http://t.me/my_bot?start=${start}`, null],
+  ["https://start.example.com/im/hosted/slack/start?state=a1", true],
+  ["https://start.example.com/agent-callback/im/hosted/slack/start?state=a1", true],
+  ["https://start.example.com/im/hosted/slack/start?state=a1&state=b2", null],
+  ["https://start.example.com/im/hosted/slack/start?state=", null],
+  ["https://start.example.com/im/hosted/slack/other?state=a1", null],
+  ["https://start.example.com:8443/im/hosted/slack/start?state=a1", null],
+  ["https://me:pw@start.example.com/im/hosted/slack/start?state=a1", null],
+  ["https://other.example.com/im/hosted/slack/start?state=a1", null],
   ["tg://resolve?domain=my_bot", true],
   ["tg://resolve?domain=my_bot&start=a-b", true],
   ["tg://resolve?start=a&domain=my_bot", null],

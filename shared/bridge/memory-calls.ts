@@ -1,9 +1,11 @@
 import { shortcutOrNone } from "../shortcut-binding.ts";
+import { syncResult } from "../memory/sync.ts";
 import { captureLine, portableMemorySnapshot } from "../memory/snapshot.ts";
 import {
   anything,
   constant,
   count,
+  either,
   finite,
   flag,
   list,
@@ -29,6 +31,14 @@ const snapshot = { answers: portableMemorySnapshot, from };
 const hotkeyIntent = oneOf("pause", "explicit");
 const exclusionType = oneOf("process", "title");
 
+const catalogRow = record({
+  name: text(1000),
+  displayName: optional(text(300)),
+  lastSeenMs: nullable(finite),
+  installed: flag,
+});
+export type CatalogRow = ReadBy<typeof catalogRow>;
+
 const exclusionsView = record({
   processes: list(text(1000)),
   titleTerms: list(text(1000)),
@@ -46,6 +56,7 @@ const recordPage = pageOf(
 const activityPage = pageOf(record({ ...spoken, lastId: count, text: text(), recordCount: count }));
 const detailPage = pageOf(plainRecord);
 const historyPage = record({ date: text(10), total: count, items: list(plainRecord), nextCursor: nullable(count) });
+export type ExclusionsView = ReadBy<typeof exclusionsView>;
 export type MemoryRecord = ReadBy<typeof recordPage>["items"][number];
 export type MemoryActivity = ReadBy<typeof activityPage>["items"][number];
 
@@ -56,6 +67,14 @@ export const memoryCalls = group("portableMemory", {
   setEnabled: request({ accepts: [flag, optional(owner)], ...snapshot }),
   setPrivacy: request({ accepts: flag, ...snapshot }),
   setCapture: request({ accepts: [captureLine, flag, owner], ...snapshot }),
+  /** Asks the system anew what it lets the collector hear and see. */
+  refreshPermissions: request(snapshot),
+  /** Opens the place in the system's settings where that is allowed. */
+  openPermissionGuide: request({
+    accepts: oneOf("accessibility", "screenRecording"),
+    answers: record({ opened: flag }),
+    from,
+  }),
   resumeForAccount: request({ accepts: anything, ...snapshot }),
   shutdownForLogout: request({ from }),
   getTodayTail: request({ accepts: anything, answers: list(plainRecord, 100), from }),
@@ -78,6 +97,24 @@ export const memoryCalls = group("portableMemory", {
     from,
   }),
   openExportDir: request({ answers: flag, from }),
+  /** How the page reaches the device that gets the days; null when it doesn't. */
+  setTransport: request({
+    accepts: anything,
+    answers: either(
+      record({ ok: constant(true), scopeRevision: count }),
+      record({ ok: constant(false), error: text(200) }),
+    ),
+    from,
+  }),
+  setBackupTarget: request({ accepts: [text(128), owner], ...snapshot }),
+  setSyncInterval: request({ accepts: [anything, owner], ...snapshot }),
+  syncNow: request({
+    accepts: [anything, flag],
+    answers: either(record({ skipped: constant(true) }), syncResult),
+    from,
+  }),
+  /** Programs of this computer that can be excluded, the last used ones first. */
+  listAppCatalog: request({ accepts: owner, answers: list(catalogRow), from }),
   getExclusions: request({ accepts: owner, answers: exclusionsView, from }),
   changeExclusion: request({
     accepts: [exclusionType, oneOf("add", "remove"), text(1000), owner],

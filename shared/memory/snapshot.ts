@@ -1,4 +1,5 @@
 import { count, flag, nullable, oneOf, optional, type ReadBy, record, text, time } from "../readers.ts";
+import { syncInterval, syncResult } from "./sync.ts";
 import { CAPTURE_LINES, normalizeCapabilities, normalizeCapture, type CaptureSwitches } from "./capture.ts";
 
 const permission = oneOf("granted", "ungranted", "unknown", "not-applicable");
@@ -7,6 +8,7 @@ const permissions = record({
   screenRecording: permission,
   screenRecordingRecovery: optional(oneOf("checking", "restart-recommended")),
 });
+export type MemoryRight = "accessibility" | "screenRecording";
 export type MemoryPermissions = ReadBy<typeof permissions>;
 
 /** More restarts of the collector than make sense. */
@@ -26,8 +28,15 @@ export const portableMemorySnapshot = record({
   exportFreshness: oneOf("current", "updating", "failed"),
   exportError: optional(text(100)),
   permissions,
+  /** Nothing is noted any more once the last window has been closed. */
+  endsWithWindow: optional(flag),
   capture: (value: unknown): CaptureSwitches => normalizeCapture(value),
+  backupTargetSn: optional(text(128)),
+  syncing: optional(flag),
+  lastSyncResult: optional(syncResult),
   lastSyncAt: optional(time),
+  syncInterval: optional(syncInterval),
+  backupCredentialsRequired: optional(flag),
 });
 export type PortableMemorySnapshot = ReadBy<typeof portableMemorySnapshot>;
 

@@ -22,10 +22,6 @@ export const cloudApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
     cloud.state.loginRecords = [...cloud.state.loginRecords, entry].slice(-MAX_LOGIN_RECORDS);
     return { record: { ...details, id: entry.id, created_at: new Date(entry.createdAt * 1000).toISOString() } };
   }),
-
-  // Nobody rents a device in the cloud here.
-  route("GET", "/v1/api/cloudhost/my-hosts", noBody, () => ({ hosts: [] })),
-  route("GET", "/v1/api/cloudhost/subscriptions", noBody, () => ({ subscriptions: [], total: 0 })),
 ]);
 
 function bounded(value: string | null, fallback: number, most: number): number {

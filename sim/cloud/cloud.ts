@@ -1,12 +1,16 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
 import { Billing } from "./billing/billing.ts";
+import { Purchases } from "./billing/purchases.ts";
+import { CloudHosts, type StartHost } from "./cloud-hosts/cloud-hosts.ts";
 import { Challenges } from "./challenges.ts";
 import { Connectors } from "./connectors/connectors.ts";
 import { CustomConnections } from "./connectors/custom/custom-connections.ts";
+import { FIRST_AGREEMENT } from "./consent.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
+import { HostedBindings } from "./hosted-messengers.ts";
 import { NoticeFeeds } from "./notifications/feeds.ts";
 import { SecondFactors } from "./second-factor.ts";
 import { SigningSessions } from "./signing.ts";
@@ -32,7 +36,11 @@ export type Cloud = {
   devices: Devices;
   connectors: Connectors;
   billing: Billing;
+  purchases: Purchases;
+  hosts: CloudHosts;
   customConnections: CustomConnections;
+  /** With which the cloud speaks for agents on messengers. */
+  hosted: HostedBindings;
   notices: NoticeFeeds;
   /** What the makers have heard: as it came, and with its places in the source. */
   crashReports: { raw: string; event: Record<string, unknown> }[];
@@ -42,12 +50,17 @@ export type Cloud = {
   tracked: { raw: string; event: Record<string, unknown> }[];
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
+  /** The agreement about cloud models that holds now. */
+  agreement: string;
 };
 
 export function newCloud(
   of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp">,
   deliver: (delivery: Delivery) => void,
+  startHost?: StartHost,
 ): Cloud {
+  const billing = new Billing(of.state, of.now, of.region);
+  const hosts = new CloudHosts(of.state, of.now, startHost);
   return {
     ...of,
     signing: new SigningSessions(),
@@ -59,10 +72,14 @@ export function newCloud(
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
     connectors: new Connectors(of.state, of.now),
-    billing: new Billing(of.state, of.now, of.region),
+    billing,
+    purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
+    hosts,
     customConnections: new CustomConnections(of.state, of.now),
+    hosted: new HostedBindings(of.now),
     notices: new NoticeFeeds(of.state, of.now),
     crashReports: [],
+    agreement: FIRST_AGREEMENT,
     figures: [],
     tracked: [],
   };

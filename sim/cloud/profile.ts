@@ -42,7 +42,10 @@ export const profile = family(signedDeviceBearer, gatewayEnvelope, (route) => [
   // --- sign-ins that are still good
 
   route("GET", "/api/vorn/v1/me/sessions", noBody, (_asked, { cloud, account, session }) => ({
-    items: cloud.tokens.sessionsOf(account.id).map((one) => sessionItem(one, session)),
+    items: cloud.tokens
+      .sessionsOf(account.id)
+      .toSorted((a, b) => Number(b.id === session) - Number(a.id === session) || (b.seenAt ?? 0) - (a.seenAt ?? 0))
+      .map((one) => sessionItem(one, session)),
     sources: [{ source: "device", ok: true }],
   })),
   route("DELETE", "/api/vorn/v1/me/sessions/:id", noBody, ({ params }, { cloud, account, session }) => {

@@ -9,13 +9,17 @@ import type { World } from "../world.ts";
 import { isPassword } from "./accounts.ts";
 import type { AccountSeed } from "./accounts.ts";
 import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from "./billing/endpoints.ts";
+import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
+import type { StartHost } from "./cloud-hosts/cloud-hosts.ts";
+import { cloudHostApi, rentals } from "./cloud-hosts/endpoints.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
 import { withoutOwner } from "./connectors/custom/custom-connections.ts";
+import { cloudConsent } from "./consent.ts";
 import { crashReports } from "./crash-reports.ts";
 import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
@@ -31,6 +35,7 @@ import { pictures, profile } from "./profile.ts";
 import { officeLayouts } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
+import { hostedMessengers } from "./hosted-messengers.ts";
 import { remoteAssistance } from "./remote-assistance.ts";
 import { secondFactor } from "./second-factor.ts";
 import { security } from "./security.ts";
@@ -38,6 +43,7 @@ import { handshakes, signIn } from "./sign-in.ts";
 import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
+import { feedback, feedbackOf, feedbackPages } from "./feedback.ts";
 import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
@@ -49,18 +55,25 @@ const families: Family[] = [
   profile,
   security,
   secondFactor,
+  cloudConsent,
   deviceBindings,
+  cloudHostApi,
   remoteAssistance,
+  hostedMessengers,
   cloudApi,
   notifications,
   appStore,
   templateShares,
+  feedback,
+  feedbackPages,
   templatePages,
   storePages,
   connectors,
   customConnections,
   connectorCompletion,
   billing,
+  payments,
+  rentals,
   billingPortal,
   billingPages,
   servicePages,
@@ -90,6 +103,8 @@ export type CloudOptions = {
   noSignInOrUp?: boolean;
   /** A code that the cloud would have sent. */
   onDelivery?: (delivery: Delivery) => void;
+  /** Starts a device that somebody rents, and answers the name at which it is reached. */
+  startHost?: StartHost;
   /** Answers pages that belong to the whole home. */
   besides?: (incoming: Incoming) => Promise<Reply> | undefined;
   /** The state may have changed. */
@@ -126,6 +141,7 @@ export async function startCloud(options: CloudOptions) {
       outbox.push(delivery);
       options.onDelivery?.(delivery);
     },
+    options.startHost,
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], sessions = [], ...seed } of options.accounts ?? []) {
@@ -152,7 +168,8 @@ export async function startCloud(options: CloudOptions) {
       ...(reply !== "cut" && { status: reply.status }),
       ...note,
     });
-    if (note.executed && incoming.method !== "GET") options.onChange?.();
+    // What somebody answers on a page comes with its address.
+    if (note.executed && (incoming.method !== "GET" || incoming.path.endsWith("/answer"))) options.onChange?.();
     if (reply !== "cut") reply.headers = { date: new Date(cloud.now() * 1000).toUTCString(), ...reply.headers };
     return reply;
   };
@@ -181,6 +198,10 @@ export async function startCloud(options: CloudOptions) {
     },
     /** Failures that were reported to the makers. */
     crashReports: cloud.crashReports,
+    /** As when the makers change the agreement about cloud models. */
+    renewAgreement: (version: string) => {
+      cloud.agreement = version;
+    },
     /** What was used without a device, as the makers' gateway has unlocked it. */
     tracked: cloud.tracked,
     /** How long things took, as the makers were told. */
@@ -217,6 +238,13 @@ export async function startCloud(options: CloudOptions) {
       const book = cloud.billing.bookOf(cloud.accounts.find(identifier)?.id ?? "");
       return { book, pools: cloud.billing.pools(book), uses: cloud.billing.uses(book) };
     },
+    /** The book of all orders with their charges and deliveries. */
+    purchases: cloud.purchases,
+    /** Devices that are rented in the cloud. */
+    hosts: cloud.hosts,
+    accountId: (identifier: string) => cloud.accounts.find(identifier)?.id ?? "",
+    /** What has changed by other ways than a request. */
+    changed: () => options.onChange?.(),
     /** What goes wrong with plans and credits. */
     billingTrouble: cloud.billing.trouble,
     /** What goes wrong with the accounts of outside services. */
@@ -267,8 +295,15 @@ export async function startCloud(options: CloudOptions) {
         return undefined;
       }
     },
+    /** The bots and applications with which it speaks for agents on messengers. */
+    hosted: cloud.hosted,
+    hostedBindings: (sn: string) => (cloud.devices.bindingOf(sn) ? cloud.hosted : undefined),
     /** As when somebody has looked at what users want to offer to others. */
     reviewPublications: (status: string) => cloud.customConnections.review(status),
+    /** What users have reported to support, and the files that came with it. */
+    get feedback() {
+      return feedbackOf(cloud);
+    },
     /** Submissions and listings that their author has taken back. */
     takenBack: () => takenBackIn(cloud),
     /** As after a restart of the gateway. */
@@ -313,6 +348,7 @@ function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply
 }
 
 function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (isPayment(path)) return paymentEnvelope;
   if (isBilling(path)) return billingEnvelope;
   if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;

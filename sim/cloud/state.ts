@@ -34,6 +34,8 @@ const account = record({
   google: optional(text(320)),
   wechat: optional(text(200)),
   recoveryEmail: optional(text(320)),
+  /** The agreement about cloud models to which its owner has said yes. */
+  cloudConsent: optional(record({ version: text(100), at: text(64) })),
   /** How the home's start-up announces it. */
   announcedAs: optional(text(320)),
   /** What the last start-up has announced holds beside what its owner had changed before. */
@@ -100,6 +102,8 @@ const creditBook = record({
   hasPast: flag,
   plan: optional(
     record({
+      /** Stays when the plan renews itself or changes. */
+      id: optional(count),
       code: filledText(64),
       cycle: oneOf("monthly", "yearly"),
       /** "wechat" and "alipay" sell single periods, the others renew by themselves. */
@@ -116,9 +120,68 @@ const creditBook = record({
   ),
   bought: list(record({ at: count, milli: count, expiresAt: optional(count) })),
   spent: list(record({ at: count, milli: count })),
+  /** The card that pays by itself, with the session that has put it there. */
+  card: optional(record({ brand: text(40), last4: text(4), session: optional(text(100)) })),
 });
 export type CreditBook = ReadBy<typeof creditBook>;
 
+const payments = list(record({ at: count, amount: count }));
+
+/** A quote, or what became of it or of any other wish to buy. Amounts are the smallest units of the currency. */
+const paymentOrder = record({
+  id: filledText(64),
+  /** The number that people see. */
+  no: filledText(64),
+  owner: filledText(64),
+  key: optional(text(200)),
+  /** What is bought, in the words of the wire. */
+  request: plainRecord,
+  /** What the quote was about by which it is bought. */
+  bought: optional(plainRecord),
+  /** By a code for the phone, on a provider's page, or with the saved card. */
+  way: oneOf("code", "page", "card"),
+  provider: optional(text(40)),
+  /** What it costs, what older payments are worth, and what is left to pay. */
+  price: count,
+  credit: count,
+  amount: count,
+  currency: text(3),
+  state: oneOf("quoted", "pending", "paid", "no_payment_required", "canceled", "expired", "failed"),
+  delivery: oneOf("not_started", "processing", "succeeded", "failed"),
+  createdAt: count,
+  expiresAt: count,
+  /** When the delivery succeeds or fails. */
+  dueAt: optional(count),
+  failsThen: optional(flag),
+  charges: payments,
+  refunds: payments,
+});
+export type PaymentOrder = ReadBy<typeof paymentOrder>;
+
+/** A device that somebody rents. */
+const rentedHost = record({
+  id: filledText(64),
+  subscription: filledText(64),
+  sn: filledText(64),
+  owner: filledText(64),
+  source: oneOf("paid", "redeem"),
+  product: filledText(64),
+  orderNo: optional(text(100)),
+  /** The code that was typed for it. */
+  code: optional(text(100)),
+  createdAt: count,
+  /** When it has been set up. */
+  readyAt: count,
+  expiresAt: count,
+  /** The next period is paid already, by this order. */
+  renewedBy: optional(text(100)),
+  /** Its data is gone. */
+  destroyedAt: optional(count),
+  failed: optional(flag),
+  /** Warnings that were shown, by their stage and end. */
+  shown: list(text(200)),
+});
+export type RentedHost = ReadBy<typeof rentedHost>;
 /** How somebody has furnished the office of the agents. The content is the client's. */
 const officeLayout = record({
   id: filledText(64),
@@ -152,6 +215,8 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
+  paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
   officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
   /** Which of them an account's office has: its id by the account's. */
   activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
@@ -168,6 +233,8 @@ export const emptyState = (): CloudState => ({
   connections: [],
   connectionsBegun: [],
   creditBooks: [],
+  paymentOrders: [],
+  rentedHosts: [],
   noticeFeeds: [],
   customConnections: [],
   officeLayouts: [],

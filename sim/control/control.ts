@@ -157,6 +157,21 @@ const operations = [
     status: 200,
     json: await scan(home, body.text, body.how ?? undefined),
   })),
+  // Everything that was ordered, with its charges, refunds and deliveries.
+  route("GET", "/purchases", noBody, (_asked, { clouds }) => ({
+    status: 200,
+    json: clouds.flatMap(({ region, purchases }) => purchases.all.map((order) => ({ region, ...order }))),
+  })),
+  // Prices rise by so many of the smallest units, orders come in another currency, cards ask their owner.
+  route(
+    "POST",
+    "/prices",
+    record({ dearer: given(count), currency: given(text(3)), cardAsks: given(flag), cardMissing: given(flag) }),
+    ({ body }, { clouds }) => {
+      for (const { purchases } of clouds) Object.assign(purchases.trouble, withoutNulls(body));
+      return done;
+    },
+  ),
   // Seconds. What comes due by then has happened when this answers.
   route("POST", "/clock", record({ ahead: finite }), async ({ body }, { world }) => {
     await world.putForward(body.ahead * 1000);

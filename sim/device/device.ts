@@ -38,6 +38,8 @@ export type Device = {
   meetings: number;
   /** Whether its agents do some tasks by themselves from the start. */
   schedules: boolean;
+  /** Whether its agents answer on messengers from the start. */
+  messengers: boolean;
   files: DeviceFiles;
   /** So many more bytes fit on its disk. */
   room: number;

@@ -5,6 +5,7 @@ import { agentHomesOf, recallAgentHomes } from "./agents/agent-homes.ts";
 import { enabledSkills, recallSkills } from "./agents/skills.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { guideMemory, guideOf } from "./guide.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
 import { recallSchedules, rememberedSchedules } from "./schedules/store.ts";
 import { endTask } from "./scenario/batches.ts";
@@ -39,6 +40,7 @@ export const deviceMemory = record({
   schedules: optional(record({ jobs: list(anything), runs: list(anything) })),
   agentHomes: optional(plainRecord),
   skills: optional(plainRecord),
+  guide: optional(guideMemory),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
@@ -50,6 +52,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   if (memory) {
     device.name = memory.name;
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
+    if (memory.guide) Object.assign(guideOf(device), memory.guide);
     if (memory.schedules) recallSchedules(device, memory.schedules);
     chat.agents = memory.agents;
     if (memory.agentHomes) recallAgentHomes(device, memory.agentHomes);
@@ -75,6 +78,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     counters: chat.counters,
     agentHomes: agentHomesOf(device).changed,
     skills: enabledSkills(device),
+    guide: guideOf(device).remember(),
     meetings: meetingsOf(device).remember(),
     ...rememberedSchedules(device),
   });

@@ -15,15 +15,24 @@ import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { logsOf } from "./endpoints/diagnostics.ts";
 import { answerDiscovery } from "./discovery.ts";
 import { changeDisk } from "./files/disks.ts";
 import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { snapshotsOf } from "./files/snapshots.ts";
+import { guideOf } from "./guide.ts";
 import { recall } from "./memory.ts";
 import { librarySiteOf } from "./pc-node/library-site.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
+import { dataAccessOf } from "./messengers/data-access.ts";
+import { hostedOf } from "./messengers/hosted.ts";
+import { onboardingOf } from "./messengers/sessions.ts";
+import { messengersOf } from "./messengers/store.ts";
+import { firmwareOf } from "./firmware/service.ts";
+import { thingsOf } from "./hardware/things.ts";
+import { watchingOf } from "./hardware/watching.ts";
 import { Power } from "./power.ts";
 import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
@@ -50,6 +59,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
     schedules: options.schedules ?? false,
+    messengers: options.messengers ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -57,6 +67,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     chat: chatStateOf(world.now(), scenario),
     onChange: () => options.onChange?.(memory),
   };
+  guideOf(device).isNew = options.isNew ?? false;
   const memory = recall(device, options.memory);
   if (!options.memory) await layFiles(device.files, scenario?.files);
 
@@ -69,7 +80,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   starting.defer(tunnel.close);
   const relay = await openWay(device, "relay");
   starting.defer(relay.close);
-  await answerDiscovery(device, () => lan.on);
+  await answerDiscovery(device, () => lan.on && !options.isFar);
   if (pace > 0) keepAlive(device);
   device.power.onLoss(() => {
     stopTurns(device);
@@ -99,6 +110,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     settled: () => lan.settled(),
     power: device.power,
+    firmware: firmwareOf(device),
+    things: thingsOf(device),
+    watching: watchingOf(device),
     quiet: () => snapshotsOf(device).quiet(),
     get services() {
       return device.services;
@@ -161,8 +175,26 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
     },
+    get dataAccess() {
+      return dataAccessOf(device);
+    },
+    get hostedChannels() {
+      return hostedOf(device);
+    },
+    get onboarding() {
+      return onboardingOf(device);
+    },
+    get messengers() {
+      return messengersOf(device);
+    },
+    get logs() {
+      return logsOf(device);
+    },
     get agentHomes() {
       return agentHomesOf(device);
+    },
+    get guide() {
+      return guideOf(device);
     },
     get schedules() {
       return schedulesOf(device);

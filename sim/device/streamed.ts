@@ -30,15 +30,28 @@ export type StreamEvent = { event: string; data: unknown };
 const PING_MS = 15_000;
 
 /** Server-sent events. Long silences are filled with pings; a failure of the source arrives as an "error" event. */
-export function eventStream(events: () => AsyncIterable<StreamEvent>): Reply {
-  const headers = { "content-type": "text/event-stream", "cache-control": "no-cache" };
-  const reply = streamed(200, headers, async function* () {
-    try {
-      for await (const event of events()) yield eventText(event);
-    } catch (error) {
-      yield eventText({ event: "error", data: { code: 65000, msg: String(error) } });
-    }
-  });
+const HEADERS = { "content-type": "text/event-stream", "cache-control": "no-cache" };
+
+export const eventStream = (events: () => AsyncIterable<StreamEvent>): Reply =>
+  withPings(
+    streamed(200, HEADERS, async function* () {
+      try {
+        for await (const event of events()) yield eventText(event);
+      } catch (error) {
+        yield eventText({ event: "error", data: { code: 65000, msg: String(error) } });
+      }
+    }),
+  );
+
+/** Events without a name, which say themselves what they are. */
+export const eventLine = (events: () => AsyncIterable<unknown>): Reply =>
+  withPings(
+    streamed(200, HEADERS, async function* () {
+      for await (const event of events()) yield `data: ${JSON.stringify(event)}\n\n`;
+    }),
+  );
+
+function withPings(reply: Reply): Reply {
   return {
     ...reply,
     stream: (response) => {

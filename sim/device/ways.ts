@@ -5,7 +5,7 @@ import type { Listener, Service } from "../http/serve.ts";
 import { watchersOf } from "./browser/sessions.ts";
 import { acceptSockets } from "./chat/accept.ts";
 import type { Device, Way } from "./device.ts";
-import { firmwareGate } from "./firmware.ts";
+import { firmwareGate } from "./firmware/gate.ts";
 import { gate } from "./gate.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
 
@@ -38,6 +38,10 @@ export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const firmware = await listen(FIRMWARE_PORT, { answer: firmwareGate(device, way) }).catch(async (error) => {
     await api.close();
     throw error;
+  });
+  device.power.onLoss(() => {
+    api.server.closeAllConnections();
+    firmware.server.closeAllConnections();
   });
   return {
     api,

@@ -4,11 +4,16 @@ export class Faults<Fault> {
 
   /**
    * `request` is "METHOD /path" as in the route table, where a segment like ":id" fits any; a path that ends with "*" fits
-   * everything below.
+   * everything below. The result takes it back, if nothing has met it.
    */
-  next(request: string, fault: Fault): void {
+  next(request: string, fault: Fault): () => void {
     const [method = "", path = ""] = request.split(" ");
-    this.#planned.push({ method, path, fault });
+    const plan = { method, path, fault };
+    this.#planned.push(plan);
+    return () => {
+      const at = this.#planned.indexOf(plan);
+      if (at >= 0) this.#planned.splice(at, 1);
+    };
   }
 
   take(method: string, path: string): Fault | undefined {

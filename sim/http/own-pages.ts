@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 
-/** These lead to this computer, whatever a name server says. */
-const OWN_NAME = /^(localhost|[\w.-]+\.localhost|127(\.\d{1,3}){3}|\[::1\])(:\d+)?$/i;
+/** These lead to this computer, whatever a name server says; nobody can own a name below ".example". */
+const OWN_NAME = /^(localhost|host-\d+-\d+\.sim-cloud\.example|[\w.-]+\.localhost|127(\.\d{1,3}){3}|\[::1\])(:\d+)?$/i;
 
 /** Pages of the application and of the apps within it. */
 const OWN_PAGE = /^http:\/\/[\w-]+(\.[\w-]+|--app)\.localhost(:\d+)?$/i;

@@ -3,7 +3,8 @@ import type { PhonePart } from "./parts.ts";
 const DAY = 86_400_000;
 const STEPS: Record<string, { label: string; length: number }> = {
   "clock:day": { label: "A day later", length: DAY },
-  "clock:month": { label: "A month later", length: 30 * DAY },
+  // A day more, and everybody would have to sign in anew.
+  "clock:month": { label: "A month later", length: 29 * DAY },
 };
 
 /** Puts the home's time forward by hand. */

@@ -1,11 +1,14 @@
 import { simplePage, escaped } from "../cloud/choice-page.ts";
 import type { Steerable } from "../control/control.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
+import { cashier } from "./cashier.ts";
 import { phoneParts, type Shown } from "./parts.ts";
 
 export const PHONE_PAGE = "/sim/phone";
 /** More than any screen has. */
 const MOST_PIXELS = 16_000_000;
+
+const parts = [cashier, ...phoneParts];
 
 const unknown = (text: string): Shown => ({
   title: "Nothing on this phone knows this code",
@@ -14,7 +17,7 @@ const unknown = (text: string): Shown => ({
 
 /** What the phone makes of a code, or of the answer to what it asked about it. */
 export async function scan(home: Steerable, text: string, how?: string): Promise<Shown> {
-  for (const part of phoneParts) {
+  for (const part of parts) {
     const shown = part.reads(text, home);
     if (shown) return how === undefined || !part.answers ? shown : part.answers(text, how, home);
   }
@@ -42,7 +45,7 @@ async function phonePage(home: Steerable, query: URLSearchParams): Promise<Reply
     const content = `${form(field("code", text) + choices.join(""))}${form('<button class="quiet">Back</button>')}`;
     return simplePage({ lang: "en", ...shown, content });
   }
-  const shelf = phoneParts.flatMap((part) => part.shelf?.(home) ?? []);
+  const shelf = parts.flatMap((part) => part.shelf?.(home) ?? []);
   const scanner = `<label>What the code says<input name="code" required></label><button>Scan</button>`;
   const own = shelf.map(({ text: code, label }) => form(`${field("code", code)}<button>${escaped(label)}</button>`));
   return simplePage({

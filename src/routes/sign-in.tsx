@@ -108,6 +108,15 @@ export const wechatPhoneRoute = createRoute({
   ),
 });
 
+export const homeAssistantCallbackRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/home-assistant-callback",
+  component: lazyRouteComponent(
+    () => import("#src/components/profile/connectors/at-home/home-assistant-callback.tsx"),
+    "HomeAssistantCallback",
+  ),
+});
+
 export const wechatCallbackRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/wechat-callback",

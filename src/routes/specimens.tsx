@@ -11,10 +11,49 @@ export const specimenRoutes = import.meta.env.DEV
       }),
       createRoute({
         getParentRoute: () => rootRoute,
+        path: "/workspace/dev/notices",
+        component: lazyRouteComponent(() => import("#src/components/dev/notices.tsx"), "NoticeGallery"),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/dialogs",
+        component: lazyRouteComponent(() => import("#src/components/dev/dialogs.tsx"), "DialogGallery"),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/documents",
+        component: lazyRouteComponent(() => import("#src/components/dev/documents.tsx"), "DocumentGallery"),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/chat",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/chat/dev/gallery/chat-gallery.tsx"),
+          "ChatGallery",
+        ),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/fixtures",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/chat/dev/fixtures/chat-fixtures.tsx"),
+          "ChatFixtures",
+        ),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
         path: "/workspace/dev/chat-timeline",
         component: lazyRouteComponent(
           () => import("#src/components/workspace/chat/dev/timeline-specimens.tsx"),
           "TimelineSpecimens",
+        ),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/firmware",
+        component: lazyRouteComponent(
+          () => import("#src/components/profile/devices/firmware/firmware-specimens.tsx"),
+          "FirmwareSpecimens",
         ),
       }),
       createRoute({

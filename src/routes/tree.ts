@@ -6,10 +6,17 @@ import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
 import { contextRoute } from "./context.tsx";
-import { setupRoute, welcomeRoute } from "./onboarding.tsx";
+import { guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
-import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
+import {
+  forgotPasswordRoute,
+  homeAssistantCallbackRoute,
+  signInCnRoute,
+  signInRoute,
+  wechatCallbackRoute,
+  wechatPhoneRoute,
+} from "./sign-in.tsx";
 import { schedulesRoute } from "./schedules.tsx";
 import { storeRoute } from "./store.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
@@ -19,11 +26,13 @@ export const routeTree = rootRoute.addChildren([
   entryRoute,
   welcomeRoute,
   setupRoute,
+  guideRoute,
   signInRoute,
   signInCnRoute,
   forgotPasswordRoute,
   wechatPhoneRoute,
   wechatCallbackRoute,
+  homeAssistantCallbackRoute,
   workspaceRoute.addChildren([
     workspaceStartRoute,
     chatRoute.addChildren([newChatRoute, agentChatRoute]),

@@ -1,19 +1,7 @@
 import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
-
-/** Gives the page a microphone that hums, or one that it may not use. */
-const microphone = (isAllowed: boolean) => {
-  navigator.mediaDevices.getUserMedia = async () => {
-    if (!isAllowed) throw new DOMException("denied", "NotAllowedError");
-    const audio = new AudioContext();
-    const hum = audio.createOscillator();
-    const output = audio.createMediaStreamDestination();
-    hum.connect(output);
-    hum.start();
-    return output.stream;
-  };
-};
+import { microphone } from "#test/support/microphone.ts";
 
 test("what is said follows what is written; a refused microphone says what to do", async () => {
   const { page, composer, home } = await chatPage({});

@@ -109,17 +109,22 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await dialog.getByText("These are the last figures.").waitFor({ state: "detached" });
 });
 
-test("credits are bought on the billing portal, and stand on the page afterwards", async () => {
+test("credits are bought on the provider’s page, and stand on the page afterwards", async () => {
   const { cloud, page, dialog } = await creditsPage();
   await dialog.getByText("300.3", { exact: true }).waitFor();
-  const opened = page.waitForEvent("popup");
   await dialog.getByRole("button", { name: "Buy credits" }).click();
-  const portal = await opened;
-  await portal.getByRole("button", { name: /^1000 credits/ }).click();
-  await portal.getByRole("heading", { name: "Thank you" }).waitFor();
+  await dialog.getByRole("button", { name: "Buy 1,000 credits" }).click();
+  const purchase = page.getByRole("dialog", { name: "1,000 more credits" });
+  const opened = page.waitForEvent("popup");
+  await purchase.getByRole("button", { name: "Pay $12 by Card" }).click();
+  const provider = await opened;
+  await provider.getByRole("button", { name: "Pay $12.00" }).click();
+  await provider.getByRole("heading", { name: "Thank you" }).waitFor();
+  await provider.close();
+  await purchase.getByText("All done").waitFor();
   expect(cloud.credits(OWNER).book.bought).toHaveLength(3);
-  await portal.close();
-  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await purchase.getByRole("button", { name: "Close" }).last().click();
+  await dialog.getByRole("button", { name: "Back" }).click();
   await dialog.getByText("1,300.3", { exact: true }).waitFor();
 });
 

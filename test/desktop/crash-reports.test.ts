@@ -56,8 +56,9 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
   const { crashReports } = home.clouds.Global;
   await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
-  await page.getByRole("switch", { name: "Report failures" }).click();
-  await expect.poll(() => page.getByRole("switch").getAttribute("aria-checked")).toBe("true");
+  const reports = page.getByRole("switch", { name: "Report failures" });
+  await reports.click();
+  await expect.poll(() => reports.getAttribute("aria-checked")).toBe("true");
   const reported = (type: string) => crashReports.filter(({ raw }) => raw.includes(`"type":"${type}"`));
 
   // Something of the application takes for ever.

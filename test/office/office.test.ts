@@ -38,8 +38,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await countStrokes(page);
   await openOffice(page);
   const roster = page.getByRole("region", { name: "Office" });
-  const names = await roster.getByRole("button").allTextContents();
-  expect(names).toEqual(["Tolv", "Keeper", "Scout"]);
+  await expect.poll(() => roster.getByRole("button").allTextContents()).toEqual(["Tolv", "Keeper", "Scout"]);
   // Who is across the street has no name in the picture.
   const named = page.locator("[data-office-resident-identity]:visible");
   await expect.poll(() => named.count()).toBeGreaterThan(0);

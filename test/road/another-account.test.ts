@@ -24,6 +24,8 @@ test("who signs in after somebody else finds a chat of their own, and nothing th
   await page.getByRole("button", { name: "Look again" }).click();
   await page.getByRole("button", { name: "Connect" }).click();
   await ask(page, "Hello, I’m new here");
+  // What the last user has agreed to says nothing about this one.
+  await page.getByRole("button", { name: "Allow" }).click();
   await page.getByText("You said: Hello, I’m new here").waitFor();
 
   const here = await page.evaluate(() => `${document.body.innerText} ${JSON.stringify(Object.entries(localStorage))}`);

@@ -2,12 +2,17 @@ import type { Page } from "playwright-core";
 
 export const composerOf = (page: Page) => page.locator("[data-chat-composer]");
 
-/** Signs the home's user in as a newcomer does who follows the hints of the welcome page. */
-export async function signIn(page: Page): Promise<void> {
+/** What a newcomer does who follows the hints of the welcome page. */
+export async function enterCode(page: Page): Promise<void> {
   await page.getByText("demo@example.com").click();
   await page.getByRole("checkbox").click();
   await page.getByRole("button", { name: /code/i }).first().click();
   await page.getByRole("button", { name: "246810" }).click();
+}
+
+/** Signs the home's user in, up to the workspace. */
+export async function signIn(page: Page): Promise<void> {
+  await enterCode(page);
   await composerOf(page).waitFor();
 }
 

@@ -1,6 +1,6 @@
+import { LOCAL_FILE_ERROR_CODES, type LocalFileErrorCode } from "#shared/memory/local-file-codes.ts";
 import { isOneOf } from "#shared/readers.ts";
 
-/** What the system says about a file, in words that may leave this computer. */
 const NATIVE_CODES: Record<string, LocalFileErrorCode> = {
   EACCES: "local-permission-denied",
   EPERM: "local-permission-denied",
@@ -22,22 +22,6 @@ const NATIVE_CODES: Record<string, LocalFileErrorCode> = {
   EIO: "local-disk-failed",
   ENOMEM: "local-memory-exhausted",
 };
-
-export const LOCAL_FILE_ERROR_CODES = [
-  "local-permission-denied",
-  "local-read-only",
-  "local-file-missing",
-  "local-path-invalid",
-  "local-file-exists",
-  "local-disk-full",
-  "local-file-too-large",
-  "local-file-busy",
-  "local-too-many-files",
-  "local-disk-failed",
-  "local-memory-exhausted",
-  "local-runtime-limit",
-] as const;
-type LocalFileErrorCode = (typeof LOCAL_FILE_ERROR_CODES)[number];
 
 /** Failures that this room names itself. */
 const OWN_CODES = [

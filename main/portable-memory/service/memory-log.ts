@@ -7,10 +7,10 @@ import { privateFolder } from "../journal/places.ts";
 const PM_LOG_MAX_BYTES = 1024 * 1024;
 
 /** What the memory does, without a word of what it holds. Never fails. */
-export function memoryLog(file: string, log: Log): (line: string) => Promise<void> {
+export function memoryLog(file: string, log: Log): (line: string, level?: "info" | "warning") => Promise<void> {
   const turns = new InTurn();
-  return (line) => {
-    log("warning", `[portable-memory] ${line}`);
+  return (line, level = "warning") => {
+    log(level, `[portable-memory] ${line}`);
     const write = async () => {
       const size = await stat(file).then(
         (found) => found.size,

@@ -41,6 +41,9 @@ export const renewalDays = ({ cycle }: Plan): number => (cycle === "yearly" ? 30
 export class Billing {
   /** For tests: what older clouds lack. */
   readonly trouble = { hasNoExactAmounts: false, hasNoPools: false, hasNoLifecycle: false };
+  /** Delivers what is due, before anything is told of the books. */
+  deliverDue: () => unknown = () => {};
+  #isDelivering = false;
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #region: Region;
@@ -76,6 +79,11 @@ export class Billing {
   }
 
   bookOf(owner: string): CreditBook {
+    if (!this.#isDelivering) {
+      this.#isDelivering = true;
+      this.deliverDue();
+      this.#isDelivering = false;
+    }
     let book = this.#state.creditBooks.find((one) => one.owner === owner);
     if (!book) {
       book = { owner, begunAt: this.#now(), hasPast: false, bought: [], spent: [] };

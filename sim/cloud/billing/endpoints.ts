@@ -15,7 +15,7 @@ const MOST_IN_A_PAGE = 1000;
 const DAY = 86_400;
 
 export const isBilling = (path: string): boolean =>
-  new RegExp(`^${BASE}/(ledger|subscriptions|credits|balances|plans|boosters)(/|$)`).test(path);
+  new RegExp(`^${BASE}/(ledger|subscriptions|credits|balances|plans)(/|$)`).test(path);
 
 const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
 
@@ -56,7 +56,7 @@ function subscriptionOf({ billing, now }: Cloud, book: CreditBook, withExpired: 
   const manual = isManual(plan);
   const windowDays = renewalDays(plan);
   return {
-    id: plan.startsAt,
+    id: plan.id ?? plan.startsAt,
     plan_code: plan.code,
     plan_name: planOf(plan.code).name,
     status: state === "renewal_pending" ? "past_due" : state,
@@ -194,17 +194,20 @@ export const billing = family(signedAiBearer, billingEnvelope, (route) => [
     };
   }),
   route("GET", `${BASE}/plans`, noBody, (_asked, { cloud }) => ({
-    items: PLANS.map(({ code, name, monthlyMilli, intl, cn }, rank) => ({
-      code,
-      name,
-      rank,
-      ...amountsOf(cloud)({ monthly_credits: monthlyMilli }),
-      price_cn_monthly: cn,
-      price_cn_yearly: yearly(cn),
-      price_intl_monthly: intl,
-      price_intl_yearly: yearly(intl),
-      recommended: code === "family",
-    })),
+    items: PLANS.map(({ code, name, monthlyMilli, intl, cn }, rank) => {
+      const now = (price: number) => price && price + cloud.purchases.trouble.dearer;
+      return {
+        code,
+        name,
+        rank,
+        ...amountsOf(cloud)({ monthly_credits: monthlyMilli }),
+        price_cn_monthly: now(cn),
+        price_cn_yearly: now(yearly(cn)),
+        price_intl_monthly: now(intl),
+        price_intl_yearly: now(yearly(intl)),
+        recommended: code === "family",
+      };
+    }),
   })),
 ]);
 
@@ -239,6 +242,15 @@ const route = routesOf<Cloud>();
 
 /** Where plans and credits are bought. Whoever chooses something has paid for it. */
 export const billingPages = pages([
+  route("GET", "/payment-terms/:language", noBody, ({ params }) =>
+    params.language === "zh-cn"
+      ? simplePage({ lang: "zh-CN", title: "支付条款", text: "此页面代替服务的支付条款。这里的一切都不产生费用。" })
+      : simplePage({
+          lang: "en",
+          title: "Payment terms",
+          text: "This page stands in for the service’s payment terms. Nothing costs anything here.",
+        }),
+  ),
   route("GET", PORTAL, noBody, ({ query }, { region }) => {
     const isYearly = query.get("cycle") === "yearly";
     const price = ({ intl, cn }: { intl: number; cn: number }) => (region === "CN" ? cn : intl);

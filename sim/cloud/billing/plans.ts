@@ -18,5 +18,12 @@ export const PACKS = [
   { code: "credits-1000", milli: 1_000_000, intl: 1200, cn: 8000 },
 ] as const;
 
+/** Devices in the cloud, for a month each. */
+export const HOSTS = [
+  { code: "cloud-s", name: "Tolv Cloud S", storageGb: 64, cpu: 2, memoryGb: 4, intl: 900, cn: 5900 },
+  { code: "cloud-m", name: "Tolv Cloud M", storageGb: 256, cpu: 4, memoryGb: 8, intl: 1900, cn: 12_900 },
+] as const;
+export const hostProduct = (code: string | undefined) => HOSTS.find((one) => one.code === code);
+
 export const money = (price: number, region: Region): string =>
   region === "CN" ? `¥${price / 100}` : `$${(price / 100).toFixed(2)}`;

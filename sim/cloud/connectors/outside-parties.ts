@@ -1,3 +1,4 @@
+import { giveOutsideAnswer } from "../../outside-answers.ts";
 import type { OutsideChoice, OutsideParty } from "../outside/parties.ts";
 import { attemptAt } from "./connectors.ts";
 import { SIGN_IN_HOST } from "./outside-addresses.ts";
@@ -5,7 +6,10 @@ import { SIGN_IN_HOST } from "./outside-addresses.ts";
 /** The user has answered on the page of a service. It leads back to the application, where that takes our addresses. */
 function settle({ address, as }: OutsideChoice) {
   const found = attemptAt(address);
-  if (!found) return undefined;
+  if (!found) {
+    giveOutsideAnswer(address.searchParams.get("user_code"), as);
+    return undefined;
+  }
   const { attempt, connectors } = found;
   try {
     connectors.answer(attempt, as);

@@ -61,6 +61,8 @@ export const outsidePages = pages([
     const texts = textsFor(headers);
     const found = asked(query);
     if (!found) return simplePage({ lang: texts.lang, title: texts.unknown, text: "", status: 404 });
+    const own = found.party.page?.({ address: found.address, cloud });
+    if (own) return choicePage({ lang: "en", ...own, action: `${OUTSIDE_PAGE}/answer`, query });
     const known = cloud.state.accounts.flatMap(({ email, phone }) => email ?? phone ?? []);
     const identities = new Set([...(found.party.identities?.({ address: found.address, cloud }) ?? []), ...known]);
     return choicePage({

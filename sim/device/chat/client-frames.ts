@@ -3,6 +3,7 @@ import { boundedId, type ChatFrameType, type ClientFrameType, MAX_CLIENT_MSG_ID_
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
 import { appSteps } from "../apps/maker.ts";
 import type { Device } from "../device.ts";
+import { guideGreeting } from "../guide.ts";
 import { withAccounts } from "../scenario/connectors.ts";
 import { storeUserMessage } from "../scenario/turn.ts";
 import { admitSteer } from "../scenario/turn-end.ts";
@@ -11,9 +12,11 @@ import { startGoal } from "./goals.ts";
 import { advance, cancelTurn, startTurn, tell } from "./live-turn.ts";
 import { appendMessage, announce, type ChatSession, createSession, stepsFor } from "./state.ts";
 
-/** A message that is about an app has the device make or change it. */
-const stepsOf = (device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) =>
-  appSteps(device, session, asked, context) ?? stepsFor(device.chat, asked);
+/** A message that is about an app has the device make or change it. After its first talk the agent speaks first. */
+function stepsOf(device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) {
+  const greeting = guideGreeting(device, context);
+  return greeting ? [{ say: greeting }] : (appSteps(device, session, asked, context) ?? stepsFor(device.chat, asked));
+}
 
 type Asked<Data> = { device: Device; connection: Connection; session: ChatSession; data: Data };
 type Handler = (asked: Asked<unknown>) => boolean;

@@ -22,7 +22,7 @@ export type ChatSession = {
   live: LiveTurn | null;
   goal: Goal | null;
   /** What the user has chosen for it; the device's own choice otherwise. */
-  chosen: { model?: string; connectors?: ConnectorSettings; overrides?: unknown[] };
+  chosen: { model?: string; connectors?: ConnectorSettings; overrides?: unknown[]; overridesChanged?: number };
 };
 
 export type ConnectorSettings = { config_revision: number; connector_preferences: unknown };

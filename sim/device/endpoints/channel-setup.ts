@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { filledText, optional, record } from "#shared/readers.ts";
+import { count, filledText, flag, optional, record } from "#shared/readers.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { onboardingOf } from "../messengers/sessions.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
-type Reservation = { id: string; chat: string; holder: string };
+type Reservation = { id: string; chat: string; holder: string; endsAt: number };
+const RESERVED_MS = 600_000;
+const HELD_BY_OTHERS = 95038;
 
-/** What is held for channels that are being set up: chats by their reservation's id, and running set-ups. */
-const held = keptFor(() => ({ reservations: new Map<string, Reservation>(), setups: new Set<string>() }));
+/** Chats that are held for a channel which is being set up, by their reservation's id. */
+const held = keptFor(() => ({ reservations: new Map<string, Reservation>() }));
 
 const RESERVATION = "/api/v1/channel/chat-reservation";
 const setup = "/api/v1/channel/:channel/onboarding";
@@ -20,26 +23,36 @@ export const channelSetupEndpoints: Endpoint[] = [
     record({ ...chat, agent_id: filledText(200), holder_token: filledText(400) }),
     ({ body }, device) => {
       const { reservations } = held(device);
-      const key = `${body.kind} ${body.conversation_id}`;
-      const standing = [...reservations.values()].find((one) => one.chat === key);
-      if (standing && standing.holder !== body.holder_token) return refusal(409, "the chat is reserved already");
+      if (!device.clientAccess) return notFound("not found");
+      const now = device.world.now();
+      const key = `${body.kind} ${body.conversation_id} ${body.agent_id}`;
+      const standing = [...reservations.values()].find((one) => one.chat === key && one.endsAt > now);
+      if (standing && standing.holder !== body.holder_token)
+        return refusal(409, "the chat is reserved already", { code: HELD_BY_OTHERS });
       const id = standing?.id ?? `res-${randomUUID()}`;
-      reservations.set(id, { id, chat: key, holder: body.holder_token });
-      return ok({ reservation_id: id });
+      const endsAt = now + RESERVED_MS;
+      reservations.set(id, { id, chat: key, holder: body.holder_token, endsAt });
+      return ok({ reservation_id: id, expires_at: Math.floor(endsAt / 1000) });
     },
   ),
   endpoint("DELETE", RESERVATION, record({ ...chat, reservation_id: filledText(200) }), ({ body }, device) =>
     held(device).reservations.delete(body.reservation_id) ? ok() : notFound("no such reservation"),
   ),
-  endpoint("POST", `${setup}/start`, record({ reservation_id: optional(filledText(200)) }), (_, device) => {
-    const id = `set-${randomUUID()}`;
-    held(device).setups.add(id);
-    return ok({ session_id: id });
-  }),
-  endpoint("POST", `${setup}/poll`, session, ({ body }, device) =>
-    held(device).setups.has(body.session_id) ? ok({ status: "pending" }) : notFound("no such set-up"),
+  endpoint(
+    "POST",
+    `${setup}/start`,
+    record({
+      reservation_id: optional(filledText(200)),
+      agent_id: optional(filledText(200)),
+      domain: optional(filledText(20)),
+      channel_id: optional(count),
+      expected_absent: optional(flag),
+      expected_revision: optional(count),
+      bot_token: optional(filledText(4096)),
+      app_token: optional(filledText(4096)),
+    }),
+    ({ params, body }, device) => onboardingOf(device).start(params.channel, body),
   ),
-  endpoint("POST", `${setup}/cancel`, session, ({ body }, device) =>
-    held(device).setups.delete(body.session_id) ? ok() : notFound("no such set-up"),
-  ),
+  endpoint("POST", `${setup}/poll`, session, ({ body }, device) => onboardingOf(device).poll(body.session_id)),
+  endpoint("POST", `${setup}/cancel`, session, ({ body }, device) => onboardingOf(device).cancel(body.session_id)),
 ];

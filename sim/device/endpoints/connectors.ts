@@ -1,6 +1,6 @@
-import { anything, count, from, list, record, text } from "#shared/readers.ts";
+import { anything, count, from, list, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import type { ConnectorSettings } from "../chat/state.ts";
+import type { ChatSession, ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 
@@ -11,6 +11,12 @@ const SETTINGS = "/api/v1/connectors/chat/agents/:agent/sessions/:session/settin
 const OVERRIDES = "/api/v1/chat/agents/:agent/sessions/:session/connectors/overrides";
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: ConnectorSettings) =>
   ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
+
+const switchesBody = record({ overrides: list(anything), expected_generation: optional(count) });
+const switchesOf = (chosen: ChatSession["chosen"] = {}) => ({
+  overrides: chosen.overrides ?? [],
+  generation: chosen.overridesChanged ?? 0,
+});
 
 export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, (_asked, { chat }) =>
@@ -37,13 +43,17 @@ export const connectorEndpoints: Endpoint[] = [
     },
   ),
   endpoint("GET", OVERRIDES, noBody, ({ params }, { chat }) =>
-    ok({ overrides: chat.sessions.get(params.session)?.chosen.overrides ?? [] }),
+    ok(switchesOf(chat.sessions.get(params.session)?.chosen)),
   ),
-  endpoint("PATCH", OVERRIDES, record({ overrides: list(anything) }), ({ params, body }, { chat }) => {
-    const session = chat.sessions.get(params.session);
-    if (!session) return sessionGone;
-    session.chosen.overrides = body.overrides;
-    return ok(body);
+  endpoint("PATCH", OVERRIDES, switchesBody, ({ params, body }, { chat }) => {
+    const chosen = chat.sessions.get(params.session)?.chosen;
+    if (!chosen) return sessionGone;
+    const known = switchesOf(chosen);
+    if (body.expected_generation !== undefined && body.expected_generation !== known.generation)
+      return refusal(409, "changed meanwhile", { type: "conflict" });
+    chosen.overrides = body.overrides;
+    chosen.overridesChanged = known.generation + 1;
+    return ok(switchesOf(chosen));
   }),
   endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }, device) => {
     const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
@@ -52,6 +62,4 @@ export const connectorEndpoints: Endpoint[] = [
     return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
   }),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
-  endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: [], channels: [] })),
-  endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
 ];

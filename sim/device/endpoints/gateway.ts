@@ -1,10 +1,12 @@
 import { filledText, flag, from, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import type { Reply } from "../../http/serve.ts";
-import { type Endpoint, endpoint } from "../device.ts";
+import type { Incoming, Reply } from "../../http/serve.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { firmwareOf } from "../firmware/service.ts";
 import { ownerOf, unbindState } from "../owner.ts";
+import { eventLine } from "../streamed.ts";
 import { gatewayRefusal, ok, refusal } from "../replies.ts";
-import { bearerOf, issueToken, revokeGrant } from "../tokens.ts";
+import { bearerOf, grantOf, issueToken, revokeGrant } from "../tokens.ts";
 
 const CAPABILITIES = ["chat", "files", "event_streams", "photo_map"];
 
@@ -23,6 +25,9 @@ const refusals = {
   denied: refusal(403, "this account may not use the device", { code: 10041 }),
   unreachable: gatewayRefusal("UPSTREAM_UNAVAILABLE"),
 } satisfies Record<string, Reply>;
+
+const isKnown = ({ headers, query }: Pick<Incoming, "headers" | "query">, device: Device) =>
+  grantOf(device, bearerOf(headers.authorization) ?? query.get("token")) !== undefined;
 
 export const gatewayEndpoints: Endpoint[] = [
   endpoint("GET", "/health", noBody, () => ok({ status: "ok", capabilities: CAPABILITIES })),
@@ -43,8 +48,17 @@ export const gatewayEndpoints: Endpoint[] = [
     return ok({ agent_bridge, app_share });
   }),
 
+  endpoint("GET", "/gateway/v1/device-sync/snapshot", noBody, (asked, device) =>
+    isKnown(asked, device) ? ok({ cursor: firmwareOf(device).cursor }) : refusal(401, "unauthorized"),
+  ),
+  endpoint("GET", "/gateway/v1/device-sync/events", noBody, (asked, device) =>
+    isKnown(asked, device)
+      ? eventLine(() => firmwareOf(device).after(Number(asked.query.get("after")) || 0))
+      : refusal(401, "unauthorized"),
+  ),
+
   endpoint("GET", "/api/v1/device/info", noBody, (_, device) =>
-    ok({ device_sn: device.sn, device_name: device.name, firmware_version: "4.2.0" }),
+    ok({ device_sn: device.sn, device_name: device.name, firmware_version: firmwareOf(device).version }),
   ),
 
   endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) => {

@@ -1,63 +1,106 @@
-import { randomUUID } from "node:crypto";
-import { nullable, oneOf, plainRecord, record } from "#shared/readers.ts";
+import { flag, list, anything, nullable, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
-import { notFound, ok } from "../replies.ts";
+import type { Reply } from "../../http/serve.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type GuideSession, guideOf, guideView, hear, learn, questionOf, rememberOwner } from "../guide.ts";
+import { notFound, ok, refusal } from "../replies.ts";
 
-const STEPS = ["occupation", "workData", "connector", "workFocus", "done"];
-type Session = { session_id: string; step: string; context: Record<string, unknown> };
-
-const guideOf = keptFor(() => ({ sessions: new Map<string, Session>(), trace: null as string | null }));
 const SESSIONS = "/api/v1/onboarding/sessions";
 const TRACE = "/api/v1/onboarding/daily-trace";
+const KEY = { idempotency_key: text(256) };
 
-const view = (session: Session) => ok({ ...session, display: `Step ${STEPS.indexOf(session.step) + 1}`, options: [] });
+const traceOf = keptFor(() => ({ result: null as string | null }));
+const noSuchRoute = refusal(404, "404 page not found");
 
-type Change = (session: Session, body: Record<string, unknown>) => void;
+type Act = (known: GuideSession) => Reply | undefined;
 
-const advance: Change = (session) => {
-  session.step = STEPS[STEPS.indexOf(session.step) + 1] ?? "done";
-};
-const goTo: Change = (session, { step }) => {
-  if (STEPS.includes(String(step))) session.step = String(step);
-};
+/** Changes the named session, and answers how it then stands. The same key gets the same answer. */
+function change(device: Device, id: string, act: Act, key?: string): Reply {
+  const guide = guideOf(device);
+  if (guide.trait === "none") return noSuchRoute;
+  const known = guide.session?.id === id ? guide.session : undefined;
+  if (!known) return notFound("session not found");
+  const answered = key === undefined ? undefined : guide.answered.get(`${id} ${key}`);
+  if (answered) return answered;
+  const reply = act(known) ?? ok(guideView(device, known));
+  if (key !== undefined && reply.status === 200) guide.answered.set(`${id} ${key}`, reply);
+  device.onChange();
+  return reply;
+}
 
-/** The spoken guide: each turn leads to the next step. */
+/** The first talk with the device's owner. */
 export const onboardingEndpoints: Endpoint[] = [
-  endpoint("POST", SESSIONS, plainRecord, (_, device) => {
-    const session = { session_id: randomUUID(), step: "occupation", context: {} };
-    guideOf(device).sessions.set(session.session_id, session);
-    return view(session);
+  endpoint("POST", SESSIONS, record({ language: text(40) }), ({ body }, device) => {
+    const guide = guideOf(device);
+    if (guide.trait === "none") return noSuchRoute;
+    const known = guide.open(body.language);
+    device.onChange();
+    return ok(guideView(device, known));
   }),
-  endpoint("GET", `${SESSIONS}/:id`, noBody, ({ params }, device) => {
-    const session = guideOf(device).sessions.get(params.id);
-    return session ? view(session) : notFound("session not found");
-  }),
-  ...(
-    [
-      ["PATCH", "state", goTo],
-      ["POST", "turns", advance],
-      ["POST", "realtime-updates", advance],
-    ] as const
-  ).map(([method, what, act]) =>
-    endpoint(method, `${SESSIONS}/:id/${what}`, plainRecord, ({ params, body }, device) => {
-      const session = guideOf(device).sessions.get(params.id);
-      if (!session) return notFound("session not found");
-      act(session, body);
-      return view(session);
-    }),
+  endpoint("GET", `${SESSIONS}/:id`, noBody, ({ params }, device) => change(device, params.id, () => undefined)),
+  endpoint(
+    "PATCH",
+    `${SESSIONS}/:id/state`,
+    record({ completed: optional(flag), context: optional(plainRecord) }),
+    ({ params, body }, device) =>
+      change(device, params.id, (known) => {
+        if (body.completed) known.completed = true;
+        if (body.context) known.context = body.context;
+        return undefined;
+      }),
   ),
-  endpoint("POST", `${SESSIONS}/:id/complete`, plainRecord, ({ params }, device) =>
-    guideOf(device).sessions.has(params.id) ? ok({ status: "completed" }) : notFound("session not found"),
+  endpoint("POST", `${SESSIONS}/:id/turns`, record({ answer: text(8000), ...KEY }), ({ params, body }, device) =>
+    change(
+      device,
+      params.id,
+      (known) => {
+        const isOld = guideOf(device).trait === "asks two";
+        // It has no questions for names.
+        if (isOld) known.deferred = [...new Set([...known.deferred, "userName" as const, "assistantName" as const])];
+        hear(known, body.answer);
+        return undefined;
+      },
+      body.idempotency_key,
+    ),
+  ),
+  endpoint(
+    "POST",
+    `${SESSIONS}/:id/realtime-updates`,
+    record({ profile: plainRecord, skipped: optional(list(anything)), ...KEY }),
+    ({ params, body }, device) =>
+      guideOf(device).trait === "talks"
+        ? change(
+            device,
+            params.id,
+            (known) => (learn(known, body.profile, body.skipped) ? undefined : refusal(400, "invalid profile")),
+            body.idempotency_key,
+          )
+        : noSuchRoute,
+  ),
+  endpoint("POST", `${SESSIONS}/:id/complete`, record(KEY), ({ params, body }, device) =>
+    change(
+      device,
+      params.id,
+      (known) => {
+        if (questionOf(known) !== "done") return refusal(409, "questions are open");
+        if (!known.completed) rememberOwner(device, known);
+        known.completed = true;
+        return ok({ status: "completed" });
+      },
+      body.idempotency_key,
+    ),
   ),
   endpoint("DELETE", `${SESSIONS}/:id`, noBody, ({ params }, device) => {
-    guideOf(device).sessions.delete(params.id);
+    const guide = guideOf(device);
+    // Who deletes it wants to begin anew.
+    if (guide.session?.id === params.id) Object.assign(guide, { session: undefined, isNew: true });
+    device.onChange();
     return { status: 204 };
   }),
 
-  endpoint("GET", TRACE, noBody, (_, device) => ok({ result: guideOf(device).trace })),
+  endpoint("GET", TRACE, noBody, (_, device) => ok({ result: traceOf(device).result })),
   endpoint("PUT", TRACE, record({ result: nullable(oneOf("enabled", "skipped")) }), ({ body }, device) => {
-    guideOf(device).trace = body.result;
+    traceOf(device).result = body.result;
     return ok({ result: body.result });
   }),
 ];

@@ -6,7 +6,7 @@ import { notFound, ok } from "../replies.ts";
 
 const DAV = "/api/v1/dav";
 const tunnel = keptFor(() => ({ enabled: false, running: false }));
-const levels = keptFor(() => new Map<string, "read" | "off">());
+const levels = keptFor(() => new Map<string, "off" | "read" | "write">());
 
 const stateOf = (device: Device) => {
   const { enabled } = shareOf(device).state;
@@ -48,7 +48,7 @@ export const sharingEndpoints: Endpoint[] = [
   endpoint(
     "PUT",
     "/api/v1/agent/agents/:agent/data-access",
-    record({ source: text(64), level: oneOf("read", "off") }),
+    record({ source: text(64), level: oneOf("off", "read", "write") }),
     ({ params, body }, device) => {
       levels(device).set(`${params.agent} ${body.source}`, body.level);
       return ok({ level: body.level });

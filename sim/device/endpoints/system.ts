@@ -3,6 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { bucketsOf, storageOf } from "../figures.ts";
 import { dropOwner, unbindState } from "../owner.ts";
+import { firmwareOf } from "../firmware/service.ts";
 import { ok } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
 import { timeSettings, timezoneOf } from "../timezone.ts";
@@ -50,7 +51,7 @@ export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/overview", noBody, async (_, device) =>
     ok({
       device_name: device.name,
-      firmware_version: "4.2.0",
+      firmware_version: firmwareOf(device).version,
       uptime_seconds: 86_400,
       storage: await storageOf(device),
     }),
@@ -79,11 +80,6 @@ export const systemEndpoints: Endpoint[] = [
       ok({ status: "done", buckets: await bucketsOf(device), incomplete: false, skipped_count: 0 }),
     ),
   ),
-  endpoint("GET", "/api/v1/diagnostics/client-logs/capabilities", noBody, () =>
-    ok({ schema_version: 1, max_entries: 200, max_snapshot_bytes: 131_072, retention_seconds: 259_200 }),
-  ),
-  endpoint("PUT", "/api/v1/diagnostics/client-logs", anything, () => ok()),
-  endpoint("POST", "/api/v1/diagnostics/log-upload", anything, () => ok({ status: "done", bundle_bytes: 0 })),
   endpoint(
     "POST",
     "/api/v1/tracking/event",

@@ -7,18 +7,24 @@ import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { besideAppEndpoints } from "./beside-apps.ts";
 import { browserEndpoints } from "./browser.ts";
+import { channelEndpoints } from "./channels.ts";
+import { cameraWatchingEndpoints } from "./camera-watching.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
 import { ownConnectionEndpoints } from "./own-connections.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { diagnosticsEndpoints } from "./diagnostics.ts";
+import { dataAccessEndpoints } from "./data-access.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
+import { homeThingEndpoints } from "./home-things.ts";
+import { hostedChannelEndpoints } from "./hosted-channels.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { nativeAppEndpoints } from "./native-apps.ts";
 import { platformActionEndpoints } from "./platform-actions.ts";
@@ -32,13 +38,15 @@ import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
 import { skillEndpoints } from "./skills.ts";
+import { homeAssistantPage, smartHomeEndpoints } from "./smart-home.ts";
 import { snapshotEndpoints } from "./snapshots.ts";
 import { spaceEndpoints } from "./spaces.ts";
 import { storeEndpoints } from "./store.ts";
 import { systemEndpoints } from "./system.ts";
+import { tunnelGrantEndpoints } from "./tunnel-grant.ts";
 
 /** Answered to anybody. */
-export const openEndpoints: readonly Endpoint[] = gatewayEndpoints;
+export const openEndpoints: readonly Endpoint[] = [...gatewayEndpoints, homeAssistantPage];
 
 /** Answered to clients with a device token. A new family of endpoints joins here. */
 export const tokenEndpoints: readonly Endpoint[] = [
@@ -47,7 +55,11 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...connectorEndpoints,
   ...ownConnectionEndpoints,
   ...accountUsageEndpoints,
+  ...tunnelGrantEndpoints,
+  ...hostedChannelEndpoints,
+  ...dataAccessEndpoints,
   ...channelSetupEndpoints,
+  ...channelEndpoints,
   ...albumEndpoints,
   ...platformActionEndpoints,
   ...nativeAppEndpoints,
@@ -55,6 +67,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...besideAppEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
+  ...diagnosticsEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
   ...spaceEndpoints,
@@ -71,7 +84,10 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...browserEndpoints,
   ...onboardingEndpoints,
   ...meetingEndpoints,
+  ...cameraWatchingEndpoints,
+  ...smartHomeEndpoints,
   ...hardwareEndpoints,
+  ...homeThingEndpoints,
   ...sharingEndpoints,
   ...photoEndpoints,
   ...photoMapEndpoints,

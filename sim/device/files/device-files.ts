@@ -21,7 +21,9 @@ export const MAP_CONSENT = ".map-consent";
 /** Folders as they were, and the list of them. */
 export const SNAPSHOTS = ".snapshots";
 export const SNAPSHOT_LIST = ".snapshot-list";
-const KEPT = [ALBUMS, PEOPLE, MAP_CONSENT, SHARE, SNAPSHOT_LIST];
+/** Which firmware the device runs. */
+export const FIRMWARE_STATE = ".firmware";
+const KEPT = [ALBUMS, PEOPLE, MAP_CONSENT, SHARE, SNAPSHOT_LIST, FIRMWARE_STATE];
 const HIDDEN = new Set([...KEPT, ...KEPT.map((name) => `${name}.new`), RECYCLE, UPLOADS, SNAPSHOTS, DRAWN]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;

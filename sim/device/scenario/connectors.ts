@@ -1,4 +1,5 @@
 import type { Device } from "../device.ts";
+import { thingsOf } from "../hardware/things.ts";
 import { accountsOnDevice } from "../endpoints/account-usage.ts";
 import type { ChatSession } from "../chat/state.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -44,6 +45,24 @@ function callOf(
   return fails("not_connected", { type: "connect" });
 }
 
+/** A camera is open to the chats that it was given to, and to agents who may look at all. */
+function lookOf(device: Device, { chosen, view }: ChatSession, { sees, otherwise }: Extract<Step, { sees: string }>) {
+  const things = thingsOf(device);
+  const given = (chosen.overrides ?? [])
+    .map((one) => one as Target)
+    .findLast(({ target_kind, enabled }) => target_kind === "hardware_camera" && enabled === true);
+  const camera = things.cameras.get(given?.target_id ?? "");
+  const mayLook = (things.access.get(`camera ${view.agent_id}`) ?? "off") !== "off";
+  if (!camera?.enabled || !mayLook) return otherwise;
+  return [
+    { tool: "camera_look", args: { camera: camera.name }, takes: 500, result: sees },
+    { say: `${camera.name}: ${sees}` },
+  ];
+}
+
 /** The steps of an answer as they go on this device, for this user, in this chat. */
 export const withAccounts = (device: Device, asker: string, session: ChatSession, steps: readonly Step[]): Step[] =>
-  steps.map((step) => ("uses" in step ? callOf(device, asker, session, step) : step));
+  steps.flatMap((step) => {
+    if ("sees" in step) return lookOf(device, session, step);
+    return "uses" in step ? callOf(device, asker, session, step) : step;
+  });

@@ -49,7 +49,12 @@ export const connectorTurns: Scenario["turns"] = [
     repeat: true,
     steps: [
       {
-        say: `I can watch the door for you. Which camera is it?${fence(HARDWARE_ENROLLMENT_INTENT_FENCE, { schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera", "tv"] })}`,
+        sees: "Nobody is there, and the gate is shut.",
+        otherwise: [
+          {
+            say: `I can watch the door for you. Which camera is it?${fence(HARDWARE_ENROLLMENT_INTENT_FENCE, { schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera", "tv"] })}`,
+          },
+        ],
       },
     ],
   },

@@ -40,6 +40,8 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("tool" in step) {
     yield* enterPhase(turn, "tool", step.tool);
     yield* callTool(turn, step);
+  } else if ("sees" in step) {
+    yield* callTool(turn, { tool: "camera_look", result: step.sees });
   } else if ("uses" in step) {
     // In what was said long ago there was an account.
     yield* callTool(turn, { tool: step.action, provider: step.uses, result: step.result });

@@ -45,6 +45,8 @@ export type Step =
     }
   /** Calls a tool of an outside service, which works only with an account that the chat may use. */
   | { uses: string; action: string; args?: Record<string, unknown>; result: string }
+  /** Looks through a camera that the chat was given. Without one it goes on with other steps. */
+  | { sees: string; otherwise: Step[] }
   | ComputerStep
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
   | { delegate: Delegated[]; by?: "delegation" | "agent_call" }

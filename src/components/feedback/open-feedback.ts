@@ -1,7 +1,7 @@
-import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/index.ts";
+import { create } from "zustand";
 
-/** Asks the user what went wrong. The dialog isn't built yet. */
-export function openFeedback(): void {
-  notify.info(t("notBuiltYet"));
-}
+/** Whether the user is about to tell support something. */
+export const useFeedbackDialog = create<{ open: boolean }>(() => ({ open: false }));
+
+export const openFeedback = (): void => useFeedbackDialog.setState({ open: true });
+export const closeFeedback = (): void => useFeedbackDialog.setState({ open: false });

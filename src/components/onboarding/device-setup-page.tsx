@@ -11,6 +11,8 @@ import { getRegion } from "#src/utils/session/index.ts";
 import { useSignOut } from "../auth/use-sign-out.ts";
 import { AnimatedEllipsis } from "../ui/animated-ellipsis.tsx";
 import { Button } from "../ui/button.tsx";
+import { SetupRental } from "../cloud-host/setup-rental.tsx";
+import { useCloudAcquisitionGesture } from "../cloud-host/use-acquisition-gesture.ts";
 import { Ring } from "../ui/ring.tsx";
 import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
 import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
@@ -34,6 +36,8 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   if (current && current !== user) setUser(current);
   const { devices, devicesError, refreshDevices, connectToDevice } = useRelayStore();
   const [isAsked, setAsked] = useState(false);
+  const [isRenting, setRenting] = useState(false);
+  const onTitle = useCloudAcquisitionGesture(() => setRenting(true));
   const [connecting, setConnecting] = useState<DeviceBinding>();
   const [failed, setFailed] = useState<DeviceBinding>();
   useEffect(() => {
@@ -68,7 +72,13 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
         <section aria-labelledby="setup-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
           <h1 id="setup-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
-            {t("desktopSetup.title")}
+            {getRegion() === "CN" ? (
+              <button type="button" className="cursor-default text-left select-none" onClick={onTitle}>
+                {t("desktopSetup.title")}
+              </button>
+            ) : (
+              t("desktopSetup.title")
+            )}
           </h1>
           <p className="mt-3 text-body wrap-anywhere text-secondary">
             {devices.length ? t("desktopSetup.textFound") : howToAdd}
@@ -107,6 +117,11 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               {t("auth:signOut.action")}
             </Button>
           </div>
+          <SetupRental
+            isOpen={isRenting}
+            onOpen={() => setRenting(true)}
+            onConnected={() => void navigate({ to: "/workspace/chat", replace: true })}
+          />
           {demo && devices.length === 0 && account !== demo.identifier && (
             <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
           )}

@@ -51,6 +51,8 @@ export async function guardWorkspace({ context, location, cause, abortController
 /** Where the application starts: always leads on. */
 export async function guardEntry({ context: { entry }, abortController }: Navigation): Promise<void> {
   const ownSearch = window.location.search;
+  if (window.name.startsWith("morvane-home-assistant-callback:"))
+    throw redirect({ to: "/home-assistant-callback", replace: true });
   if (isWechatCallback(ownSearch)) throw redirect({ to: "/wechat-callback", replace: true });
   const signInRoute = () => (entry.region() === "CN" ? "/signin-cn" : "/signin");
   const isDetachedChat = entry.windowRole() === "detached-chat";

@@ -66,6 +66,10 @@ export async function refreshAiAccessToken(): Promise<string> {
   } catch (error) {
     if (!(error instanceof AiCloudAuthInvalidError)) throw error;
     requireSameSession(epoch);
+    // A window that was closed while it got new tokens has taken them along, and the account is still signed in.
+    const isSignedIn = await refreshTokenViaAuthProxy();
+    if (isSignedIn && tokenStorage.getAiRefreshToken()) return usableAiToken() ?? (await refresh());
+    requireNoOtherSession(epoch);
     session.reportExpired("ai-cloud refresh failed");
     throw new Error("SESSION_EXPIRED", { cause: error });
   }

@@ -70,3 +70,4 @@ export {
 } from "./sign-in.ts";
 export { persistLoginBundle, persistVornAuthBundle } from "./token-bundles.ts";
 export { isWechatCallback } from "./social/wechat-authorization.ts";
+export { withAiToken } from "./with-ai-token.ts";

@@ -187,9 +187,18 @@ test("the AI services have a session of their own, renewed apart", async () => {
   expect(await getAiAccessToken()).toBeTruthy();
 
   vi.setSystemTime(Date.now() + 3600_000);
-  cloud.fail(REFRESH, { code: "unauthorized", reason: "INVALID_GRANT" });
+  cloud.revokeSessions(email);
   await expect(getAiAccessToken()).rejects.toThrow("SESSION_EXPIRED");
   expect(expired).toEqual(["ai-cloud refresh failed"]);
+});
+
+test("a window that is closed while it gets new tokens leaves the others signed in", async () => {
+  const { cloud, expired } = await signedIn();
+  letTokensExpire();
+  cloud.fail(REFRESH, "lost-answer");
+  await expect(getAiAccessToken()).rejects.toThrow();
+  expect(await getAiAccessToken()).toBeTruthy();
+  expect(expired).toEqual([]);
 });
 
 test("an account without AI services is asked for them once in a session", async () => {

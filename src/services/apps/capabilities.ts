@@ -1,3 +1,4 @@
+import { isPrivateIPv4 } from "#src/utils/private-address.ts";
 import { isRecord } from "#shared/readers.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -18,9 +19,7 @@ const invalid = () => new Error("invalid app capability response");
 export function appShareLANHost(value: unknown): string | undefined {
   if (typeof value !== "string" || value.length > 64) return undefined;
   if (/^(?:(?:0|[1-9]\d{0,2})(?:\.(?!$)|$)){4}$/.test(value)) {
-    const [a = 0, b = 0, ...rest] = value.split(".").map(Number);
-    if ([a, b, ...rest].some((part) => part > 255)) return undefined;
-    return a === 10 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168) ? value : undefined;
+    return isPrivateIPv4(value.split(".").map(Number)) ? value : undefined;
   }
   if (!/^f[cd][0-9a-f]{2}:[0-9a-f:]+$/i.test(value)) return undefined;
   return URL.parse(`http://[${value}]/`)?.hostname;

@@ -1,7 +1,7 @@
 import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { anything, isRecord, readJson, text } from "#shared/readers.ts";
-import { getAiAccessToken } from "#src/services/account/index.ts";
-import { asJson, qcapFetch, raceWithAbortSignal } from "#src/utils/qcap/index.ts";
+import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
+import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
 
 export const BILLING = "/api/vorn/v1/cloud";
 const TIME_LIMIT_MS = 20_000;
@@ -35,14 +35,13 @@ export async function askBilling(method: "GET" | "POST", path: string, asked: As
   const { query, body, getAccessToken = getAiAccessToken } = asked;
   const limit = AbortSignal.timeout(TIME_LIMIT_MS);
   const signal = asked.signal ? AbortSignal.any([asked.signal, limit]) : limit;
-  const token = await raceWithAbortSignal(getAccessToken(), signal);
-  if (!token) throw new Error("no session with the AI services");
-  const headers = { Authorization: `Bearer ${token}` };
-  const response = await qcapFetch(method, path, {
-    ...(body ? asJson({ body, headers }) : { headers }),
-    ...(query && { query }),
-    signal,
-  });
+  const response = await withAiToken(getAccessToken, signal, (headers) =>
+    qcapFetch(method, path, {
+      ...(body ? asJson({ body, headers }) : { headers }),
+      ...(query && { query }),
+      signal,
+    }),
+  );
   const answer = await response.text();
   return { status: response.status, ok: response.ok, body: answer, json: readJson(answer, anything) };
 }

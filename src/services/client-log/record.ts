@@ -77,12 +77,16 @@ export function readLog(stored: string | null, owner_id: string, now: number): L
 
 export const emptyBucket = (now: number): Bucket => ({ updated_at: now, dropped_count: 0, entries: [] });
 
+/** What two windows have written about a device. */
+export function joined(one: Bucket, other: Bucket, now: number): Bucket {
+  const entries = [...one.entries, ...other.entries].toSorted((a, b) => (a.timestamp < b.timestamp ? -1 : 1));
+  return trimmed({ updated_at: now, dropped_count: one.dropped_count + other.dropped_count, entries }, now);
+}
+
 /** The log with further entries of a device. */
-export function withEntries(log: LogRecord, sn: string, entries: readonly ClientLogEntry[], now: number): LogRecord {
-  const { dropped_count, entries: before } = log.devices[sn] ?? emptyBucket(now);
-  // Those of other windows may have been written first.
-  const all = [...before, ...entries].toSorted((one, other) => (one.timestamp < other.timestamp ? -1 : 1));
-  return { ...log, devices: { ...log.devices, [sn]: trimmed({ updated_at: now, dropped_count, entries: all }, now) } };
+export function withEntries(log: LogRecord, sn: string, entries: ClientLogEntry[], now: number): LogRecord {
+  const bucket = joined(log.devices[sn] ?? emptyBucket(now), { ...emptyBucket(now), entries }, now);
+  return { ...log, devices: { ...log.devices, [sn]: bucket } };
 }
 
 /** As it is stored: the devices that were used last, and no more than a storage should give to it. */

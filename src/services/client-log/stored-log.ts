@@ -2,42 +2,60 @@ import { build } from "#src/constants/build.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
+import { takeForThisWindow } from "#src/utils/window-locks.ts";
 import { createClientLogEntry } from "./entries.ts";
 import { type ClientLogScope, followClientLog, takeLoggedLines } from "./index.ts";
-import { type ClientLogSnapshot, emptyBucket, ownerOf, readLog, snapshotOf, storedLog, withEntries } from "./record.ts";
+import {
+  type ClientLogSnapshot,
+  emptyBucket,
+  joined,
+  ownerOf,
+  readLog,
+  snapshotOf,
+  storedLog,
+  withEntries,
+} from "./record.ts";
 
 const WRITE_AFTER_MS = 3000;
 const IDLE_MS = 2000;
 const KEY = STORAGE_KEYS.clientLogs;
 
-/** All windows write into one log, one after the other. */
-const inTurn = <T>(work: () => T): Promise<T> => inTurnAmongWindows("morvane-client-logs", async () => work());
+const allKeys = () => storage.keys().filter((key) => key === KEY || key.startsWith(`${KEY}.`));
+
+/**
+ * What one window stores is known to the others a moment later, so each has a part of the log to itself. It goes on with
+ * the part of a window that is closed.
+ */
+async function takeOwnKey(): Promise<string> {
+  for (let at = 0; ; at++) {
+    const key = at ? `${KEY}.${at}` : KEY;
+    if (await takeForThisWindow(key)) return key;
+  }
+}
+let ownKey: Promise<string> | undefined;
 
 /** Writes down what has been noted since. Nothing of somebody who has signed out meanwhile is written any more. */
-export function flushClientLog(): Promise<void> {
-  return inTurn(() => {
-    const owner = tokenStorage.getUserSub();
-    const lines = takeLoggedLines().filter(({ scope }) => scope.ownerId === owner);
-    if (!owner || !lines.length) return;
-    const now = Date.now();
-    let log = readLog(storage.getString(KEY), owner, now);
-    for (const [sn, ofDevice] of Map.groupBy(lines, ({ scope }) => scope.deviceSn)) {
-      const entries = ofDevice.flatMap(
-        ({ level, category, event, data, at }) => createClientLogEntry(level, category, event, data, at) ?? [],
-      );
-      log = withEntries(log, sn, entries, now);
-    }
-    storage.keep(KEY, storedLog(log));
-  });
+export async function flushClientLog(): Promise<void> {
+  const key = await (ownKey ??= takeOwnKey());
+  const owner = tokenStorage.getUserSub();
+  const lines = takeLoggedLines().filter(({ scope }) => scope.ownerId === owner);
+  if (!owner || !lines.length) return;
+  const now = Date.now();
+  let log = readLog(storage.getString(key), owner, now);
+  for (const [sn, ofDevice] of Map.groupBy(lines, ({ scope }) => scope.deviceSn)) {
+    const entries = ofDevice.flatMap(
+      ({ level, category, event, data, at }) => createClientLogEntry(level, category, event, data, at) ?? [],
+    );
+    log = withEntries(log, sn, entries, now);
+  }
+  storage.keep(key, storedLog(log));
 }
 
 /** Leaves nothing of anybody but the one who is signed in. */
-export const forgetOtherLogs = (): Promise<void> =>
-  inTurn(() => {
-    const stored = storage.getString(KEY);
-    if (stored !== null && ownerOf(stored) !== tokenStorage.getUserSub()) storage.delete(KEY);
-  });
+export function forgetOtherLogs(): void {
+  const owner = tokenStorage.getUserSub();
+  storage.deleteMany(allKeys().filter((key) => !owner || ownerOf(storage.getString(key) ?? "") !== owner));
+}
 
 function getClientLogInstallId(): string {
   const known = storage.getString(STORAGE_KEYS.clientLogInstallId) ?? "";
@@ -51,7 +69,9 @@ function getClientLogInstallId(): string {
 export async function clientLogSnapshot({ ownerId, deviceSn }: ClientLogScope): Promise<ClientLogSnapshot> {
   await flushClientLog();
   const now = Date.now();
-  const bucket = readLog(storage.getString(KEY), ownerId, now).devices[deviceSn] ?? emptyBucket(now);
+  const bucket = allKeys()
+    .flatMap((key) => readLog(storage.getString(key), ownerId, now).devices[deviceSn] ?? [])
+    .reduce((all, part) => joined(all, part, now), emptyBucket(now));
   const platform = desktop()?.platform ?? "web";
   const about = { client_id: getClientLogInstallId(), platform, app_version: build.version, device_sn: deviceSn };
   return snapshotOf(bucket, about, now);

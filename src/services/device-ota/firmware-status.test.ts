@@ -7,7 +7,7 @@ test.each<[string, unknown, unknown]>([
   [
     "its envelope",
     { code: 0, data: { state: " Upgrading ", busy: true, target_version: "4.3.0", current_version: "4.2.0" } },
-    { state: "upgrading", busy: true, rebooting: false, targetVersion: "4.3.0" },
+    { state: "upgrading", busy: true, rebooting: false, currentVersion: "4.2.0", targetVersion: "4.3.0" },
   ],
   ["no envelope", { state: "idle", busy: null, operation: null }, { state: "idle", ...idle }],
   // Otherwise a component that is being installed would pass for the firmware.

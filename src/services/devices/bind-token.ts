@@ -1,12 +1,16 @@
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { anything, isRecord, readJson } from "#shared/readers.ts";
+import { reachableHost } from "#src/utils/simulated-host.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 
 const PATH = "/issue-bind-token";
 
 /** Asks a device on the local network for the token by which the cloud binds it. It is good for five minutes. */
 export async function requestDeviceTokenFromLanNas(host: string, port = DEVICE_API_PORT): Promise<string> {
-  const answer = await localHttp({ url: `http://${host}:${port}/api/v1/device${PATH}`, timeoutMs: 8000 });
+  const answer = await localHttp({
+    url: `http://${reachableHost(host)}:${port}/api/v1/device${PATH}`,
+    timeoutMs: 8000,
+  });
   if (!answer.ok) throw new Error(`${PATH} unreachable: ${answer.error || "network"}`);
   if (answer.status !== 200) throw new Error(`${PATH} HTTP ${answer.status}: 设备端 endpoint 可能未实现`);
   const body = readJson(answer.body || "{}", anything);

@@ -182,9 +182,10 @@ test("after the sign-in an account without a device sets one up; a cloud that is
   const { cloud, world } = await signedIn();
   expect(await pickPostLoginRoute()).toEqual({ to: "/workspace/chat" });
   for (const device of await listBindings()) await deleteExactDeviceBinding(device);
-  expect(await pickPostLoginRoute()).toEqual({ to: "/onboarding/setup" });
+  // What was decided holds for a moment, for sign-in and workspace both ask.
+  await expect.poll(pickPostLoginRoute).toEqual({ to: "/onboarding/setup" });
   cloud.fail(DEVICES, "reset");
-  expect(await pickPostLoginRoute()).toEqual({ to: "/workspace/chat" });
+  await expect.poll(pickPostLoginRoute).toEqual({ to: "/workspace/chat" });
 
   const expired = vi.fn();
   onTestFinished(session.onExpired(expired));

@@ -1,15 +1,18 @@
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { canUseOwnedCloudHostEndpoint, fetchOwnedCloudHosts, type OwnedCloudHost } from "../cloud-hosts/owned-hosts.ts";
+import type { OwnedCloudHost } from "../cloud-hosts/owned-hosts.ts";
 import type { DeviceBinding } from "./binding.ts";
 
 /** The last list, for the times when it can't be read. */
 let remembered: { owner: string | undefined; hosts: OwnedCloudHost[] } | undefined;
 
+const readOwned = async (deviceSns: readonly string[]) =>
+  (await import("../cloud-hosts/owned-hosts.ts")).fetchOwnedCloudHosts(deviceSns);
+
 /** Rented devices are reached where their cloud says, which the list of bindings doesn't know. */
 export async function mergeOwnedCloudHostRecords(
   bindings: DeviceBinding[],
-  fetchHosts = fetchOwnedCloudHosts,
+  fetchHosts = readOwned,
 ): Promise<DeviceBinding[]> {
   if (!bindings.length) return bindings;
   const owner = tokenStorage.getUserSub();
@@ -27,7 +30,7 @@ export async function mergeOwnedCloudHostRecords(
 export function mergeOwnedCloudHostsBySn(bindings: DeviceBinding[], hosts: readonly OwnedCloudHost[]): DeviceBinding[] {
   const usable = new Map(
     hosts
-      .filter(canUseOwnedCloudHostEndpoint)
+      .filter(({ cloudHost }) => cloudHost !== undefined)
       .toReversed()
       .map((host) => [host.deviceSn, host]),
   );

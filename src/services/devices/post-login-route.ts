@@ -1,6 +1,5 @@
 import { sameStanding } from "#shared/while-standing.ts";
 import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
-import { resolveCloudHostAccessWithinBudget } from "../cloud-hosts/access.ts";
 import { listBindings } from "./bindings.ts";
 
 export type PostLoginRoute = "/onboarding/setup" | "/workspace/chat";
@@ -8,7 +7,10 @@ export type PostLoginRoute = "/onboarding/setup" | "/workspace/chat";
 /** The first page after a sign-in. The workspace also works without the cloud, so that is where every doubt leads. */
 export async function pickPostLoginRoute(): Promise<{ to: PostLoginRoute }> {
   const begunUnder = sessionStanding();
-  const { access } = await resolveCloudHostAccessWithinBudget(listBindings).catch((error: unknown) => {
+  // The first screen does without it: only a start or a sign-in decides.
+  const decide = async () =>
+    (await import("../cloud-hosts/access.ts")).resolveCloudHostAccessWithinBudget(listBindings);
+  const { access } = await decide().catch((error: unknown) => {
     if (error instanceof SessionBoundaryError) throw error;
     return { access: "unknown" };
   });

@@ -1,7 +1,6 @@
 import { build } from "#src/constants/build.ts";
 import { uiLocale } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getRegion } from "#src/utils/session/index.ts";
 import { withinTime } from "#shared/within-time.ts";
 
 const METADATA_MS = 1500;
@@ -17,10 +16,13 @@ async function readMetadata(read: (() => Promise<string>) | undefined): Promise<
 }
 
 export type DeviceContext = { nas_sn?: string; connection_path?: string; last_connect_state?: string };
-export type Environment = Awaited<ReturnType<typeof collectDeviceFingerprint>>;
+export type DeviceFingerprint = {
+  phone: Record<"model" | "os" | "os_version" | "app_version" | "build" | "locale" | "timezone", string>;
+  nas: DeviceContext;
+};
 
 /** From which client, system and device a report comes. */
-export async function collectDeviceFingerprint(nas: DeviceContext) {
+export async function collectDeviceFingerprint(nas: DeviceContext): Promise<DeviceFingerprint> {
   const host = desktop();
   const [version, pages] = await Promise.all([
     readMetadata(host?.getSystemVersion),
@@ -38,6 +40,5 @@ export async function collectDeviceFingerprint(nas: DeviceContext) {
       timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     },
     nas,
-    context: { region: getRegion() },
   };
 }

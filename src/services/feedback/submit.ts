@@ -12,12 +12,11 @@ export type Report = {
   userName?: string;
   device: object;
   source?: string;
-  conversation?: string;
   attachmentIds: readonly string[];
 };
 
 export function buildSubmitBody(report: Report): Record<string, unknown> {
-  const { description, anonymous, contact, userName, device, source, conversation, attachmentIds } = report;
+  const { description, anonymous, contact, userName, device, source, attachmentIds } = report;
   return {
     description: description.trim(),
     contact_anonymous: anonymous,
@@ -25,7 +24,6 @@ export function buildSubmitBody(report: Report): Record<string, unknown> {
     ...(!anonymous && contact !== undefined && { contact: contact.trim() }),
     ...(!anonymous && userName?.trim() && { user_name: userName.trim() }),
     ...(source && { source }),
-    ...(conversation !== undefined && { conversation_context: conversation }),
     ...(attachmentIds.length > 0 && { attachments: attachmentIds.map((attachment_id) => ({ attachment_id })) }),
   };
 }

@@ -1,5 +1,6 @@
 import type { DeviceTarget } from "#src/utils/http/local-http/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { reachableHost } from "#src/utils/simulated-host.ts";
 import type { SessionClient } from "./device-session.ts";
 import { LocalTransportError } from "./errors.ts";
 
@@ -12,7 +13,7 @@ export type ClientAddress = SessionClient & {
 /** `address` is a whole address or a bare host. */
 export function baseUrlOf(address: string, port: number): string {
   if (/^https?:\/\//i.test(address)) return address;
-  const host = address.includes(":") && !address.startsWith("[") ? `[${address}]` : address;
+  const host = address.includes(":") && !address.startsWith("[") ? `[${address}]` : reachableHost(address);
   return `http://${host}:${port}`;
 }
 

@@ -27,6 +27,8 @@ export { unheardRequests } from "./request-path.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
 export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 
+export type { CLIAuthResult, WhatsAppCloudOnboardingStatus } from "./domains/data-access.ts";
+export type { HostedCleanupRequest, HostedWay } from "./domains/hosted-channels.ts";
 export { AgentCreationPendingError } from "./domains/agent-creation.ts";
 export { AllChatSessionsNotSupportedError } from "./domains/chat.ts";
 export { AmbientLightNotSupportedError } from "./domains/device.ts";
@@ -64,6 +66,9 @@ export type {
   ProducedFilesPage,
   UploadedFile,
 } from "./domains/files.ts";
+export type { CameraMonitoringPolicy } from "./domains/camera-policies.ts";
+export type { HardwarePrinter3D } from "./domains/hardware.ts";
+export type { HardwareCamera, ProtocolConnection, ProtocolConnectionSettings } from "./domains/home-things.ts";
 export type { DeviceModel, DeviceModelState } from "./domains/models.ts";
 export type { OnboardingDailyTrace, OnboardingTurn } from "./domains/onboarding.ts";
 export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";

@@ -13,6 +13,7 @@ import {
   triggerLogUpload,
 } from "#src/services/local-server/diagnostics.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -64,7 +65,7 @@ export function startClientLogRuntime(syncs: boolean): () => void {
     const scope = currentRuntimeScope();
     setClientLogScope(scope && { ownerId: scope.ownerId, deviceSn: scope.deviceSn });
     const now = tokenStorage.getUserSub() ?? "";
-    if (now !== owner) void forgetOtherLogs();
+    if (now !== owner) forgetOtherLogs();
     owner = now;
   };
   const synced = { content: "" };
@@ -107,11 +108,22 @@ export async function prepareClientLogUpload(client: LocalServerClient): Promise
 /** Lets the device send its own log to support, together with this one. Answers the name of what it sends. */
 export async function triggerCombinedLogUpload(
   client: LocalServerClient,
+  /** What the user has read; else what the log is now. */
+  read?: PreparedLog,
 ): Promise<{ prepared: PreparedLog; bundleId: string | undefined }> {
   const isCurrent = whileCurrent(client);
-  const prepared = isCurrent && (await prepareClientLogUpload(client));
+  const prepared = isCurrent && (read ?? (await prepareClientLogUpload(client)));
   if (!prepared || !isCurrent()) throw new Error("CLIENT_LOG_SCOPE_CHANGED");
   const started = await triggerLogUpload(client, prepared.missing === null ? prepared.snapshot : undefined);
   const { bundle_id: bundleId } = started;
   return { prepared, bundleId: typeof bundleId === "string" ? bundleId : undefined };
+}
+
+/** Gives the user the log as a file. False when nobody is signed in, or it couldn't be made. */
+export async function exportClientLogs(deviceSn: string): Promise<boolean> {
+  const ownerId = tokenStorage.getUserSub();
+  if (!ownerId) return false;
+  const snapshot = await clientLogSnapshot({ ownerId, deviceSn }).catch(() => undefined);
+  const json = snapshot && new Blob([JSON.stringify(snapshot, null, 2)], { type: "application/json" });
+  return json !== undefined && offerDownload(json, `morvane-client-logs-${Date.now()}.json`);
 }

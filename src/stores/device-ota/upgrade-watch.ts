@@ -1,16 +1,30 @@
 import { canonicalSn } from "#shared/device-serial.ts";
-import { type FirmwareStatus, readFirmwareStatus } from "#src/services/device-ota/firmware-status.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { t } from "#src/i18n/deviceSettings.ts";
+import {
+  BEGINS_WITHIN_MS,
+  isInstalling,
+  type UpgradeEnd,
+  upgradeEnd,
+} from "#src/services/device-ota/firmware-status.ts";
+import { getRecentLanEndpoint } from "#src/services/devices/index.ts";
+import { createLocalServerClient, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { pause } from "#src/utils/pause.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { isFirmwareOtaRuntime, useDeviceOtaStore } from "./store.ts";
+import { lastHeardAt, readStatus } from "./statuses.ts";
+import { useDeviceOtaStore } from "./store.ts";
 
-const LOOK_EVERY_MS = 5000;
-/** A device that says nothing for so long isn't just starting again. */
-const LONGEST_SILENCE_MS = 15 * 60_000;
-const ACTIVE = new Set(["upgrading", "rebooting", "rollbacking", "rolling_back"]);
+/** How often a device is asked that doesn't tell by itself, and how long a silence is part of its work. */
+export const pace = { lookEveryMs: 3000, beginsWithinMs: BEGINS_WITHIN_MS, longestSilenceMs: 15 * 60_000 };
 
-const isInstalling = (status: FirmwareStatus | undefined): status is FirmwareStatus =>
-  status !== undefined && isFirmwareOtaRuntime(status) && (ACTIVE.has(status.state) || status.rebooting);
+/** Where a device was last reached. The application finds its way by the serial number alone. */
+const clients = new Map<string, LocalServerClient>();
+const followed = new Set<string>();
+
+function clientFor(sn: string): LocalServerClient {
+  const last = getRecentLanEndpoint(sn);
+  return clients.get(sn) ?? createLocalServerClient(last?.ip ?? "127.0.0.1", sn, last?.port);
+}
 
 /**
  * For a device whose services have stopped answering: finds out whether it installs its firmware, and follows that
@@ -18,33 +32,71 @@ const isInstalling = (status: FirmwareStatus | undefined): status is FirmwareSta
  */
 export async function noticeUpgrade(client: LocalServerClient): Promise<void> {
   const sn = canonicalSn(client.deviceSn);
-  if (!sn || useDeviceOtaStore.getState().isUpgrading(sn)) return;
+  if (!sn) return;
+  clients.set(sn, client);
+  if (followed.has(sn)) return;
   const epoch = getSessionEpoch();
-  const status = await readFirmwareStatus(client).catch(() => undefined);
-  if (isInstalling(status) && getSessionEpoch() === epoch) follow(client, sn, epoch);
+  const status = await readStatus(client);
+  if (status && isInstalling(status) && getSessionEpoch() === epoch) followUpgrade(sn);
 }
 
-function follow(client: LocalServerClient, sn: string, epoch: string): void {
-  const mark = { deviceSn: sn, updatedAt: Date.now() };
-  const { setState, getState } = useDeviceOtaStore;
-  setState(({ upgradesBySn }) => ({ upgradesBySn: { ...upgradesBySn, [sn]: mark } }));
-  let heardAt = performance.now();
+/** Looks after an upgrade until its end is known, whatever page it was begun on. */
+export function followUpgrade(sn: string, client?: LocalServerClient): void {
+  if (client) clients.set(sn, client);
+  if (followed.has(sn)) return;
+  followed.add(sn);
+  void follow(sn, getSessionEpoch()).finally(() => followed.delete(sn));
+}
 
-  const isOver = async (): Promise<boolean> => {
-    if (getSessionEpoch() !== epoch) return true;
-    const status = await readFirmwareStatus(client).catch(() => undefined);
-    if (status) heardAt = performance.now();
-    // The firmware may be done before the device's other services are there again.
-    if (status && !isInstalling(status)) return (await client.probeGatewayReadiness()) === "ready";
-    return performance.now() - heardAt > LONGEST_SILENCE_MS;
-  };
-  const look = async () => {
-    if (getState().upgradesBySn[sn] !== mark) return;
-    if (!(await isOver())) {
-      setTimeout(() => void look(), LOOK_EVERY_MS);
-      return;
+async function follow(sn: string, epoch: string): Promise<void> {
+  const { getState } = useDeviceOtaStore;
+  let silentSince = Math.max(lastHeardAt(sn), getState().upgradesBySn[sn]?.updatedAt ?? Date.now());
+  for (;;) {
+    const own = getState().upgradesBySn[sn];
+    if (!own || getSessionEpoch() !== epoch) return;
+    const client = clientFor(sn);
+    // oxlint-disable-next-line no-await-in-loop -- one look after the other
+    const status = await readStatus(client);
+    const now = getState().upgradesBySn[sn];
+    if (!now || getSessionEpoch() !== epoch) return;
+    if (status) {
+      silentSince = Date.now();
+      const end = upgradeEnd(status, { ...now, ...pace, askedMsAgo: Date.now() - now.updatedAt });
+      // The firmware may be done before the device's other services are there again.
+      // oxlint-disable-next-line no-await-in-loop -- one look after the other
+      if (end && (await client.probeGatewayReadiness()) === "ready") {
+        finish(sn, end, status.currentVersion);
+        return;
+      }
+    } else if (!now.isSilent && Date.now() - silentSince > pace.longestSilenceMs) {
+      getState().setUpgrade(sn, { ...now, isSilent: true });
+      tellUser("warning", t("deviceSettings:firmware.silentNotice"), {
+        id: `upgrade-${sn}`,
+        duration: Infinity,
+        closeButton: true,
+      });
     }
-    setState(({ upgradesBySn: { [sn]: _over, ...upgradesBySn } }) => ({ upgradesBySn }));
-  };
-  setTimeout(() => void look(), LOOK_EVERY_MS);
+    // oxlint-disable-next-line no-await-in-loop -- one look after the other
+    await pause(pace.lookEveryMs);
+  }
+}
+
+function finish(sn: string, end: UpgradeEnd, version = ""): void {
+  const { setUpgrade, change, upgradesBySn } = useDeviceOtaStore.getState();
+  const { target } = upgradesBySn[sn] ?? {};
+  setUpgrade(sn, undefined);
+  // Without a target somebody else has begun it, and nobody here knows what it was to be.
+  if (!target) return;
+  change(sn, {
+    outcome: { end, version },
+    ...(end === "completed" && { latest: undefined, checkState: "latest", completedRecovery: {} }),
+  });
+  const told = {
+    completed: "done",
+    "rolled-back": "rolledBack",
+    failed: "failed",
+    "not-started": "notStarted",
+  } as const;
+  const text = t(`deviceSettings:firmware.${told[end]}`, { version: version || target });
+  tellUser(end === "completed" ? "success" : "warning", text, { id: `upgrade-${sn}` });
 }

@@ -1,7 +1,14 @@
-import { InTurn } from "#shared/in-turn.ts";
-import { isOneOf } from "#shared/readers.ts";
+import { isOneOf, isRecord } from "#shared/readers.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { type ChatConnectorOverride, httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  grantTargetForHardwareConnector,
+  type HardwareConnectorDefinition,
+  listHardwareConnectorCatalog,
+  visibleHardwareConnectorDefinitions,
+} from "#src/services/hardware/catalogue.ts";
+import type { ChatConnectorOverride, LocalServerClient } from "#src/services/local-server/index.ts";
+import { privateAddress } from "#src/utils/private-address.ts";
+import { changeSwitches } from "../chat/connectors/switches.ts";
 import { currentChatResourceKey } from "../chat/principal.ts";
 import { useChatStore } from "../chat/store.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
@@ -10,6 +17,14 @@ import { useWorkspaceStore } from "../workspace/index.ts";
 const DISCOVERY_MS = 30_000;
 const MOST = 32;
 const STATES = ["connected", "available", "needs_setup", "unavailable"] as const;
+const TARGET_KINDS = [
+  "hardware_camera",
+  "hardware_printer3d",
+  "hardware_pc_node",
+  "hardware_protocol",
+  "hardware_apple_health",
+] as const;
+const ACCESS = ["read", "write"] as const;
 
 /** Something at home that the device has found. */
 export type HardwareCandidate = {
@@ -18,6 +33,8 @@ export type HardwareCandidate = {
   name: string;
   capabilities: string[];
   connection_status: (typeof STATES)[number] | "unknown";
+  /** Where a camera answers. */
+  setup?: { host: string; port: number };
 };
 
 /** The chat on show, the device and the account. What began under others is dropped. */
@@ -44,6 +61,15 @@ function captureScope(): { client: LocalServerClient; check: () => void } & Pick
   return { ...then, client: then.client, check };
 }
 
+/** Only an address of the home's own network: nobody's password goes anywhere else. */
+function setupOf(type: string, setup: unknown): HardwareCandidate["setup"] {
+  if (type !== "camera" || !isRecord(setup)) return undefined;
+  const { host, port } = setup;
+  const address = typeof host === "string" ? privateAddress(host) : undefined;
+  const isPort = Number.isInteger(port) && (port as number) >= 1 && (port as number) <= 65_535;
+  return address && isPort ? { host: address, port: port as number } : undefined;
+}
+
 /** What the device finds in its network, or in the one that was named. */
 export async function discoverCurrentDeviceHardware(
   requestedTypes: readonly string[],
@@ -57,54 +83,66 @@ export async function discoverCurrentDeviceHardware(
   });
   check();
   const found = new Map<string, HardwareCandidate>();
-  for (const { candidate_id, type, name, capabilities, connection_status: status } of candidates) {
+  for (const { candidate_id, type, name, capabilities, connection_status: status, ...more } of candidates) {
     const key = `${type}:${candidate_id.trim()}`;
     const isUsable = candidate_id.trim() && candidate_id.length <= 128 && name.trim() && name.length <= 80;
     if (!isUsable || !requestedTypes.includes(type) || found.has(key) || found.size >= MOST) continue;
     const words = capabilities.flatMap((word) => (typeof word === "string" ? word.slice(0, 64) : []));
+    const setup = setupOf(type, more["setup"]);
     found.set(key, {
       candidate_id: candidate_id.trim(),
       type,
       name: name.trim(),
       capabilities: [...new Set(words)].slice(0, 16),
       connection_status: isOneOf(STATES, status) ? status : "unknown",
+      ...(setup && { setup }),
     });
   }
   return [...found.values()];
 }
 
-const writes = new InTurn();
+/** What is given: a thing of a kind that the catalogue has, or a connection of one of its adapters. */
+export type Granted = { id: string; access?: "read" | "write" } & ({ kind: string } | { adapter: string });
 
-/** Lets the chat on show use a camera. The device keeps that beside the chat's other switches. */
-export async function grantCameraToOriginSession(
+function overrideFor(granted: Granted, definitions: readonly HardwareConnectorDefinition[]): ChatConnectorOverride {
+  const fitting = definitions.filter((one) =>
+    "kind" in granted
+      ? one.resource_kind === granted.kind
+      : one.adapter_id === granted.adapter && one.authorization.target_id_mode === "connection_id",
+  );
+  const definition = fitting[0];
+  if (!definition || ("adapter" in granted && fitting.length > 1))
+    throw new Error("HARDWARE_CONNECTOR_CATALOG_DEFINITION_UNAVAILABLE");
+  const { target_kind, ...target } = grantTargetForHardwareConnector(definition, granted.id);
+  const access_level = granted.access ?? definition.authorization.access_level;
+  if (!isOneOf(TARGET_KINDS, target_kind) || !isOneOf(ACCESS, access_level))
+    throw new Error("HARDWARE_CONNECTOR_CATALOG_DEFINITION_UNAVAILABLE");
+  return { ...target, target_kind, enabled: true, access_level };
+}
+
+/**
+ * Lets one chat use something at home, and only while that chat is the one on show. `isCurrent` says whether the place
+ * that asked for it still stands.
+ */
+export async function grantHardwareToOriginSession(
   agentId: string,
   sessionId: string,
-  { candidate_id: target_id }: HardwareCandidate,
-): Promise<ChatConnectorOverride[]> {
+  granted: Granted,
+  isCurrent: () => boolean = () => true,
+): Promise<readonly ChatConnectorOverride[]> {
   const scope = captureScope();
+  const check = () => {
+    scope.check();
+    if (!isCurrent()) throw changed();
+  };
+  check();
   if (scope.agentId !== agentId || scope.sessionId !== sessionId) throw changed();
-  const grant: ChatConnectorOverride = {
-    provider: `hardware_camera:${target_id}`,
-    target_kind: "hardware_camera",
-    target_id,
-    enabled: true,
-    access_level: "read",
-  };
-  const { client, check } = scope;
-  const isOther = (one: ChatConnectorOverride) =>
-    !("target_id" in one) || one.target_kind !== grant.target_kind || one.target_id !== target_id;
-  const write = async () => {
-    const current = await client.getChatSessionConnectorOverrides(agentId, sessionId);
-    check();
-    return client.patchChatSessionConnectorOverrides(agentId, sessionId, [...current.filter(isOther), grant]);
-  };
-  return writes.run(sessionId, async () => {
-    const persisted = await write().catch((error: unknown) => {
-      // Somebody else has changed them meanwhile.
-      if (httpStatusOf(error) === 409) return write();
-      throw error;
-    });
-    check();
-    return persisted;
-  });
+  const definitions = visibleHardwareConnectorDefinitions(await listHardwareConnectorCatalog(scope.client));
+  check();
+  const grant = overrideFor(granted, definitions);
+  const isOther = (one: ChatConnectorOverride) => one.provider !== grant.provider;
+  const add = (known: readonly ChatConnectorOverride[]) => [...known.filter(isOther), grant];
+  const kept = await changeSwitches(scope.client, { agentId, conversationId: sessionId }, add, check);
+  check();
+  return kept;
 }

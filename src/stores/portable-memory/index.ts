@@ -1,2 +1,3 @@
 export { startMemory } from "./start.ts";
+export { allowCopies, syncNow } from "./trace.ts";
 export { usePortableMemoryStore } from "./store.ts";

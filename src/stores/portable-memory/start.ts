@@ -2,6 +2,8 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 
+import { followMemoryDevice } from "./trace.ts";
+
 /** Whoever is signed in has their memory go on, as they left it. */
 export function startMemory(): void {
   const memory = desktop()?.portableMemory;
@@ -20,4 +22,5 @@ export function startMemory(): void {
   };
   useAuthStore.subscribe(resume);
   resume();
+  followMemoryDevice();
 }

@@ -1,3 +1,4 @@
+import { isPrivateIPv4 } from "#src/utils/private-address.ts";
 import {
   CONNECTOR_ENROLLMENT_INTENT_FENCE,
   HARDWARE_CAMERA_INTENT_FENCE,
@@ -43,8 +44,7 @@ export function normalizePrivateDiscoveryCIDR(value: unknown): string | undefine
   if (!found) return undefined;
   const [a = 0, b = 0, c = 0, d = 0] = found.slice(1, 5).map(Number);
   const bits = Number(found[5] ?? 24);
-  const isPrivate = a === 10 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168);
-  if ([a, b, c, d].some((part) => part > 255) || !isPrivate || bits < 24 || bits > 30) return undefined;
+  if (!isPrivateIPv4([a, b, c, d]) || bits < 24 || bits > 30) return undefined;
   return `${a}.${b}.${c}.${d & (256 - 2 ** (32 - bits))}/${bits}`;
 }
 

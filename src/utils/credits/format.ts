@@ -16,11 +16,15 @@ export function formatCreditDate(time: string | number, now = Date.now()): strin
   });
 }
 
-/** A price in hundredths of the region's currency. */
-export const formatPrice = (price: number, region: Region): string =>
-  new Intl.NumberFormat(uiLocale(), {
+export const priceFormat = (price: number, region: Region) =>
+  ({
     style: "currency",
     currency: region === "CN" ? "CNY" : "USD",
     currencyDisplay: "narrowSymbol",
     minimumFractionDigits: price % 100 ? 2 : 0,
-  }).format(price / 100);
+    maximumFractionDigits: 2,
+  }) as const;
+
+/** A price in hundredths of the region's currency. */
+export const formatPrice = (price: number, region: Region): string =>
+  new Intl.NumberFormat(uiLocale(), priceFormat(price, region)).format(price / 100);

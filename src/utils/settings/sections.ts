@@ -46,6 +46,8 @@ const SECONDARY_SECTION_HEADERS = {
   "help-submit": { titleKey: "help.submit.title", fallback: "help" },
   "notification-settings": { titleKey: "notifications.settingsTitle", fallback: "settings" },
   shortcuts: { titleKey: "shortcuts.title", fallback: "settings" },
+  "memory-apps": { titleKey: "memoryApps.title", fallback: "memory" },
+  "memory-titles": { titleKey: "memoryTitles.title", fallback: "memory" },
   "memory-history": { titleKey: "memoryHistory.title", fallback: "memory" },
   "feature-intro": { titleKey: "featureIntro.title", fallback: "settings" },
 } as const;

@@ -60,7 +60,10 @@ export const STORAGE_KEYS = {
   accountSessionsToEnd: "morvane_account_sessions_to_end",
   deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
-  managedBYORequests: "morvane_managed_byo_requests",
+  /** Followed by whose set-up it is. */
+  managedBYORequests: "morvane_managed_byo_requests:",
+  officialIMRecovery: "morvane_official_im_recovery:",
+  lostChatMarks: "morvane_im_lost_chat_marks",
   chatDrafts: "morvane_chat_drafts",
   composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",
@@ -89,11 +92,15 @@ export const STORAGE_KEYS = {
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
   cronAnswers: "morvane_cron_answers",
+  feedbackContact: "morvane_feedback_contact",
+  cloudExpiryReceipts: "morvane_cloud_expiry_receipts",
   /** Followed by device and operation. */
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   agentOfficeSeen: "morvane:agent-office:seen:v1",
+  deviceUpgrades: "morvane_device_upgrades",
+  dismissedFirmware: "morvane_dismissed_firmware",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

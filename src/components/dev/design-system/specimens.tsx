@@ -1,21 +1,48 @@
+import {
+  Bell,
+  Building2,
+  FileText,
+  FlaskConical,
+  type LucideIcon,
+  Map as MapIcon,
+  MessageSquare,
+  PanelTop,
+  Palette,
+  Text,
+} from "lucide-react";
 import { useState } from "react";
+import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
-import { useTheme } from "#src/utils/theme/theme-provider.tsx";
+import { GalleryPage } from "../gallery-page.tsx";
 import { Buttons, Choices, Fields, Views } from "./controls.tsx";
+import { InteractionStates } from "./interaction-states.tsx";
 import { Menus } from "./menus.tsx";
 import { Notices, Overlays } from "./overlays.tsx";
 import { Pages } from "./pages.tsx";
 import { type SampleKind, sampleTexts } from "./sample-texts.ts";
+import { Filter } from "./section.tsx";
 import { Signs } from "./signs.tsx";
 import { States } from "./states.tsx";
 import { Tokens } from "./tokens.tsx";
 
+const galleries: [path: string, name: string, icon: LucideIcon][] = [
+  ["notices", "Notices", Bell],
+  ["dialogs", "Dialogs", PanelTop],
+  ["documents", "Documents", FileText],
+  ["chat", "Chat", MessageSquare],
+  ["chat-timeline", "Turns", Text],
+  ["fixtures", "Fixtures", FlaskConical],
+  ["office-plan", "Office: plan", MapIcon],
+  ["office-art", "Office: art", Palette],
+  ["office-scene", "Office: scene", Building2],
+];
+
 /** Every control of the kit in every state, in both themes and languages and with long texts. */
 export function Specimens() {
-  const { theme, setTheme } = useTheme();
   const { i18n } = useTranslation();
   const [long, setLong] = useState(false);
+  const [filter, setFilter] = useState("");
   const texts: SampleKind = long ? "long" : i18n.language === "zh-CN" ? "zh-CN" : "en";
   const choose = (kind: SampleKind) => {
     setLong(kind === "long");
@@ -23,37 +50,54 @@ export function Specimens() {
   };
   const words = sampleTexts[texts];
   return (
-    <main className="h-full overflow-y-auto bg-surface">
-      <div className="mx-auto max-w-200 px-8 pb-24">
-        <header className="sticky top-0 z-10 flex items-center gap-3 bg-surface py-5">
-          <h1 className="flex-1 text-page font-semibold">Interface kit</h1>
-          <SegmentedControl
-            ariaLabel="Theme"
-            selectionRole="radio"
-            value={theme}
-            onChange={setTheme}
-            options={[
-              { value: "light", label: "Light" },
-              { value: "dark", label: "Dark" },
-              { value: "system", label: "System" },
-            ]}
-          />
-          <SegmentedControl
-            ariaLabel="Texts"
-            selectionRole="radio"
-            value={texts}
-            onChange={choose}
-            options={[
-              { value: "en", label: "English" },
-              { value: "zh-CN", label: "中文" },
-              { value: "long", label: "Long" },
-            ]}
-          />
-        </header>
-        {[Buttons, Fields, Choices, Views, Signs, Menus, Notices, Overlays, States, Pages, Tokens].map((Part) => (
+    <GalleryPage
+      title="Interface kit"
+      isHub
+      texts={
+        <SegmentedControl
+          ariaLabel="Texts"
+          selectionRole="radio"
+          value={texts}
+          onChange={choose}
+          options={[
+            { value: "en", label: "English" },
+            { value: "zh-CN", label: "中文" },
+            { value: "long", label: "Long" },
+          ]}
+        />
+      }
+    >
+      <nav aria-label="Galleries" className="grid grid-cols-[repeat(auto-fill,minmax(180px,1fr))] gap-2 pb-5">
+        {galleries.map(([path, name, Icon]) => (
+          <a
+            key={path}
+            href={`#/workspace/dev/${path}`}
+            className="flex items-center gap-2.5 rounded-card border border-line px-3 py-2.5 text-small hover:bg-fill"
+          >
+            <Icon className="shrink-0 text-rest" aria-hidden />
+            <span className="truncate">{name}</span>
+          </a>
+        ))}
+      </nav>
+      <SearchField value={filter} onValueChange={setFilter} placeholder="Filter" />
+      <Filter value={filter}>
+        {[
+          Buttons,
+          InteractionStates,
+          Fields,
+          Choices,
+          Views,
+          Signs,
+          Menus,
+          Notices,
+          Overlays,
+          States,
+          Pages,
+          Tokens,
+        ].map((Part) => (
           <Part key={Part.name} words={words} />
         ))}
-      </div>
-    </main>
+      </Filter>
+    </GalleryPage>
   );
 }

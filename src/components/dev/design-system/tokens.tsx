@@ -1,35 +1,112 @@
 import { Section } from "./section.tsx";
+import { useTokenModeValues } from "./use-token-mode-values.ts";
 
 const types = ["text-display", "text-page", "text-title", "text-body", "text-small", "text-footnote", "text-caption"];
-const colours = [
-  "bg-canvas bg-surface bg-elevated bg-selected bg-fill bg-fill-hover bg-fill-active bg-track bg-code",
-  "bg-said bg-brand-soft bg-info-soft bg-success-soft bg-warning-soft bg-error-soft",
-  "bg-primary bg-secondary bg-tertiary bg-rest bg-accent bg-info bg-success bg-warning bg-error",
-  "bg-brand bg-brand-hover bg-danger bg-done bg-lamp bg-mark",
-].map((row) => row.split(" "));
+const radii = ["rounded-chip", "rounded-control", "rounded-card", "rounded-bubble", "rounded-composer"];
 
-export const Tokens = () => (
-  <>
-    <Section name="Type">
-      <div className="flex flex-wrap items-baseline gap-x-5 gap-y-2">
+/** Class that paints with the token, and the token. */
+const colours: [group: string, tokens: [paint: string, token: string][]][] = [
+  [
+    "Surfaces",
+    [
+      ["bg-canvas", "--bg-canvas"],
+      ["bg-surface", "--bg-surface"],
+      ["bg-elevated", "--bg-elevated"],
+      ["bg-selected", "--bg-selected"],
+      ["bg-fill", "--bg-fill"],
+      ["bg-fill-hover", "--bg-fill-hover"],
+      ["bg-fill-active", "--bg-fill-active"],
+      ["bg-track", "--bg-track"],
+      ["bg-switch", "--bg-switch"],
+      ["bg-scrim", "--bg-scrim"],
+      ["bg-code", "--code-bg"],
+      ["bg-said", "--bg-said"],
+    ],
+  ],
+  [
+    "Text and marks",
+    [
+      ["bg-primary", "--text-primary"],
+      ["bg-secondary", "--text-secondary"],
+      ["bg-tertiary", "--text-tertiary"],
+      ["bg-rest", "--icon-rest"],
+      ["bg-accent", "--text-brand"],
+      ["bg-info", "--text-info"],
+      ["bg-success", "--text-success"],
+      ["bg-warning", "--text-warning"],
+      ["bg-error", "--text-error"],
+    ],
+  ],
+  [
+    "Meaning",
+    [
+      ["bg-brand", "--bg-brand"],
+      ["bg-brand-hover", "--bg-brand-hover"],
+      ["bg-brand-soft", "--bg-brand-soft"],
+      ["bg-danger", "--bg-error"],
+      ["bg-done", "--bg-success"],
+      ["bg-info-soft", "--status-info-bg"],
+      ["bg-success-soft", "--status-success-bg"],
+      ["bg-warning-soft", "--status-warning-bg"],
+      ["bg-error-soft", "--status-error-bg"],
+      ["bg-lamp", "--light"],
+      ["bg-mark", "--mark"],
+    ],
+  ],
+  [
+    "Lines",
+    [
+      ["bg-line", "--line"],
+      ["bg-line-strong", "--line-strong"],
+      ["bg-ring", "--ring"],
+    ],
+  ],
+];
+const names = colours.flatMap(([, tokens]) => tokens.map(([, token]) => token));
+
+export function Tokens() {
+  const values = useTokenModeValues(names);
+  return (
+    <>
+      <Section name="Type" keywords="typography font size">
         {types.map((type) => (
-          <span key={type} className={type}>
-            {type.slice(5)}
-          </span>
+          <div key={type} className="flex items-baseline gap-4">
+            <code className="w-28 shrink-0 text-caption text-tertiary">{type}</code>
+            <span className={`truncate ${type}`}>Morvane Tolv 你好</span>
+          </div>
         ))}
-      </div>
-    </Section>
-    <Section name="Colour">
-      {colours.map((row) => (
-        <div key={row[0]} className="grid grid-cols-9 gap-2">
-          {row.map((colour) => (
-            <div key={colour} className="min-w-0">
-              <div className={`h-9 rounded-[7px] ring-1 ring-line ring-inset ${colour}`} />
-              <div className="mt-1 truncate text-[10px] text-tertiary">{colour.slice(3)}</div>
+      </Section>
+      <Section name="Shape" keywords="radius border corner">
+        <div className="grid grid-cols-5 gap-3">
+          {radii.map((radius) => (
+            <div key={radius} className={`truncate border border-line-strong p-3 text-caption ${radius}`}>
+              {radius.slice(8)}
             </div>
           ))}
         </div>
+      </Section>
+      {colours.map(([group, tokens]) => (
+        <Section key={group} name={group} keywords={`colour color token ${tokens.join(" ")}`}>
+          <div className="grid grid-cols-[repeat(auto-fill,minmax(180px,1fr))] gap-3">
+            {tokens.map(([paint, token]) => (
+              <Colour key={token} paint={paint} token={token} {...(values.get(token) ?? { light: "", dark: "" })} />
+            ))}
+          </div>
+        </Section>
       ))}
-    </Section>
-  </>
+    </>
+  );
+}
+
+type ColourProps = { paint: string; token: string; light: string; dark: string };
+
+const Colour = ({ paint, token, light, dark }: ColourProps) => (
+  <div className="min-w-0 text-caption" data-token={token}>
+    <div className={`h-9 rounded-control ring-1 ring-line ring-inset ${paint}`} />
+    <div className="mt-1 truncate">{paint}</div>
+    <div className="truncate text-tertiary">{token}</div>
+    <div className="truncate font-mono text-tertiary" title={`${light} / ${dark}`}>
+      {light || "—"} / {dark || "—"}
+    </div>
+  </div>
 );

@@ -1,7 +1,6 @@
-import { use, useEffect, useState } from "react";
+import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
-import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { updateVornProfile } from "#src/services/account/index.ts";
@@ -9,6 +8,7 @@ import { changeProfile, UnconfirmedError } from "#src/stores/account-security/in
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { useUnsavedEdits } from "../settings/use-unsaved-edits.ts";
 import { Step } from "./change/step.tsx";
 
 const LONGEST_NAME = 60;
@@ -17,17 +17,13 @@ const LONGEST_NAME = 60;
 export function AccountNamePage() {
   const { t } = useTranslation("profile");
   const { gotoSection } = useSettingsNav();
-  const report = use(SettingsExitGuardContext);
   const current = useAuthStore(({ userInfo }) => userInfo?.name ?? "");
   const [typed, setTyped] = useState<string>();
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");
   const name = (typed ?? current).trim();
   const dirty = name !== current;
-  useEffect(() => {
-    report?.({ dirty, locked: busy });
-    return () => report?.({ dirty: false, locked: false });
-  }, [report, dirty, busy]);
+  const leave = useUnsavedEdits(dirty);
 
   const save = async () => {
     if (busy) return;
@@ -40,8 +36,7 @@ export function AccountNamePage() {
         () => updateVornProfile({ name }),
         (profile) => profile.name === name,
       );
-      report?.({ dirty: false, locked: false });
-      gotoSection("account");
+      leave(() => gotoSection("account"));
     } catch (error) {
       if (error instanceof SessionBoundaryError) return;
       setProblem(t(error instanceof UnconfirmedError ? "account.nameUnknown" : "account.nameFailed"));

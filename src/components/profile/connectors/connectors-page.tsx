@@ -17,9 +17,11 @@ import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
 import { forgetFailures } from "#src/stores/connectors/connecting.ts";
+import { canConnectObsidian } from "#src/stores/obsidian.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { AccountRows } from "./account-rows.tsx";
+import { AtHomePage } from "./at-home/at-home-page.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
 import { OwnConnections } from "./own/own-connections.tsx";
@@ -41,8 +43,10 @@ export function ConnectorsPage() {
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
-  const [tab, setTab] = useState<ConnectionsTab>("services");
-  const { connectorProvider: named = "" } = useSettingsSearch();
+  const { connectorProvider: named = "", connectorSource, cameraId } = useSettingsSearch();
+  const [tab, setTab] = useState<ConnectionsTab>(
+    connectorSource === "hardware_setup" || cameraId ? "home" : "services",
+  );
   const [own, setOwn] = useState(() => ownTargetOf(named));
   useEffect(() => forgetFailures, []);
   if (target) {
@@ -60,6 +64,7 @@ export function ConnectorsPage() {
     };
     return <OwnConnectionPage key={JSON.stringify(own)} target={own} onBack={goBack} />;
   }
+  if (tab === "home") return <AtHomePage tabs={<ConnectionTabs tab={tab} onTab={setTab} />} />;
   if (isNamed && !catalogue?.data && !catalogue?.error) return <SkeletonText className="pt-3" />;
   return (
     <ServiceList
@@ -83,7 +88,26 @@ function ownTargetOf(named: string): OwnTarget | undefined {
   return kind && id ? { kind: kind as CustomKind, id } : undefined;
 }
 
-type ConnectionsTab = "services" | "own";
+type ConnectionsTab = "services" | "home" | "own";
+
+type ConnectionTabsProps = { tab: ConnectionsTab; onTab: (tab: ConnectionsTab) => void };
+
+function ConnectionTabs({ tab, onTab }: ConnectionTabsProps) {
+  const { t } = useTranslation(["connections", "profile"]);
+  return (
+    <Tabs
+      ariaLabel={t("profile:nav.connectors")}
+      className="mb-5"
+      value={tab}
+      onChange={(next) => onTab(next as ConnectionsTab)}
+      items={[
+        { id: "services", label: t("own.services") },
+        { id: "home", label: t("atHome.title") },
+        { id: "own", label: t("own.tab") },
+      ]}
+    />
+  );
+}
 
 type ServiceListProps = {
   catalogue: ReturnType<typeof useConnectorCatalogue>;
@@ -145,19 +169,12 @@ function ServiceList(props: ServiceListProps) {
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0);
-  const open = ({ id }: ConnectorProvider, connection?: string) => onOpen({ provider: id, connection });
-  const tabs = (
-    <Tabs
-      ariaLabel={t("profile:nav.connectors")}
-      className="mb-5"
-      value={tab}
-      onChange={(next) => onTab(next as ConnectionsTab)}
-      items={[
-        { id: "services", label: t("own.services") },
-        { id: "own", label: t("own.tab") },
-      ]}
-    />
-  );
+  const open = ({ id, auth_type }: ConnectorProvider, connection?: string) => {
+    // It is on this computer, and has no account in the cloud.
+    if (id === "obsidian" && auth_type === "device_local" && canConnectObsidian()) gotoSection("connector-obsidian");
+    else onOpen({ provider: id, connection });
+  };
+  const tabs = <ConnectionTabs tab={tab} onTab={onTab} />;
   if (isOwn) {
     return (
       <SubViewLayout>

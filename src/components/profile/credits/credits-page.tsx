@@ -1,77 +1,201 @@
 import { Plus } from "lucide-react";
-import { useMemo } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { type Purchase, PurchaseDialog } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { t as say, useTranslation } from "#src/i18n/credits.ts";
 import "#src/i18n/profile.ts";
-import { type CreditSubscription, openBillingPortal, openRenewCheckout } from "#src/services/billing/index.ts";
+import {
+  type CreditSubscription,
+  openBillingPortal,
+  openRenewCheckout,
+  subscriptionPlanName,
+} from "#src/services/billing/index.ts";
+import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
+import { shownPurchase } from "#src/services/payments/remembered.ts";
+import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { Balance } from "./balance.tsx";
 import { SubscriptionLifecycleNotice } from "./plan-state.tsx";
 import { Plans } from "./plans.tsx";
-import { useCreditPools, usePlanCatalogue } from "./use-credits.ts";
+import { MoreCredits } from "./more-credits.tsx";
+import { UnfinishedOrders, useUnfinishedOrders } from "./unfinished-orders.tsx";
+import { useCreditPools, usePaymentCapabilities, usePlanCatalogue } from "./use-credits.ts";
 import { UsageHistoryContent } from "./usage.tsx";
-
-async function buy(planCode?: string, billingCycle?: string): Promise<void> {
-  if (!(await openBillingPortal({ planCode, billingCycle }))) notify.error(say("credits:portalFailed"));
-}
-
-/** Buys the next period. Only one payment service has a page for just that. */
-async function renew({ plan_code: planCode, billing_cycle: billingCycle, ...plan }: CreditSubscription): Promise<void> {
-  if (plan.payment_provider !== "alipay" || !billingCycle) return buy(planCode, billingCycle);
-  if ((await openRenewCheckout({ planCode, billingCycle })) === "failed") notify.error(say("credits:renewFailed"));
-}
+import { planPurchase, renewalPurchase, shownAgain } from "./wishes.ts";
 
 /** What the account has of credits, what they went into, and its plan. */
 export function CreditsPage() {
   const { creditsView } = useSettingsSearch();
-  if (creditsView === "subscribe") return <ChoosePlan />;
-  if (creditsView === "booster") return <MoreCredits />;
-  return <Overview />;
+  const [purchase, setPurchase] = useState<Purchase | undefined>(() => {
+    const shown = shownPurchase();
+    return shown && shownAgain(shown);
+  });
+  const changed = () => window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
+  const view = { onBuy: setPurchase };
+  return (
+    <>
+      {creditsView === undefined ? <CreditsDefaultDispatch {...view} /> : viewOf(creditsView, view)}
+      <PurchaseDialog
+        purchase={purchase}
+        onDone={changed}
+        onClose={() => {
+          setPurchase(undefined);
+          // Whatever has become of it stands on the page.
+          changed();
+        }}
+      />
+    </>
+  );
 }
 
-function ChoosePlan() {
+type ViewProps = { onBuy: (purchase: Purchase) => void };
+
+function viewOf(name: string, view: ViewProps) {
+  if (name === "subscribe") return <ChoosePlan {...view} />;
+  if (name === "booster") return <Boosters {...view} />;
+  return name === "manage" ? <CreditsManageView {...view} /> : <CreditsMainView {...view} />;
+}
+
+/** Who has no plan comes for one. It is decided once, so nothing changes under the user's hands. */
+function CreditsDefaultDispatch(view: ViewProps) {
+  const [isMain, setMain] = useState(false);
+  return isMain ? <CreditsMainView {...view} /> : <Deciding onMain={() => setMain(true)} />;
+}
+
+function Deciding({ onMain }: { onMain: () => void }) {
+  const { openSettings } = useSettingsNav();
+  const { data, failed } = useCreditPlan();
+  const isFree = data === null || (data && subscriptionLifecycle(data).historical);
+  const decided = data === undefined && !failed ? undefined : isFree && !failed ? "subscribe" : "main";
+  const act = useEffectEvent(() => {
+    if (decided === "subscribe") openSettings("credits", { creditsView: "subscribe" }, { replace: true });
+    else onMain();
+  });
+  useEffect(() => {
+    if (decided) act();
+  }, [decided]);
+  return (
+    <SubViewLayout>
+      <SkeletonText lines={2} className="pt-3" />
+    </SubViewLayout>
+  );
+}
+
+function usePlans({ onBuy }: ViewProps) {
+  const { openSettings } = useSettingsNav();
   const plan = useCreditPlan();
   const catalogue = usePlanCatalogue();
+  const capabilities = usePaymentCapabilities();
+  const orders = useUnfinishedOrders();
+  const names = catalogue.data;
+  const nameOf = (code: string) => subscriptionPlanName(code, names?.find((one) => one.code === code)?.name);
+  return {
+    plan,
+    catalogue,
+    orders: <UnfinishedOrders orders={orders.data} nameOf={nameOf} onGoOn={onBuy} />,
+    plans: (
+      <Plans
+        catalogue={catalogue}
+        subscription={plan.data}
+        mayChangeCycle={getRegion() === "CN" && capabilities.data?.subscription_credit_transfer === true}
+        onBuy={(chosen, cycle, choice) =>
+          onBuy(planPurchase({ plan: chosen, cycle, choice, subscription: plan.data, nameOf }))
+        }
+        onManage={() => openSettings("credits", { creditsView: "manage" })}
+      />
+    ),
+  };
+}
+
+function ChoosePlan(view: ViewProps) {
+  const { orders, plans } = usePlans(view);
   return (
     <SubViewLayout>
-      <Plans catalogue={catalogue} subscription={plan.data} onBuy={(code, cycle) => void buy(code, cycle)} />
+      {orders}
+      {plans}
     </SubViewLayout>
   );
 }
 
-function MoreCredits() {
+function Boosters(view: ViewProps) {
+  const { orders } = usePlans(view);
+  return (
+    <SubViewLayout>
+      {orders}
+      <MoreCredits onBuy={view.onBuy} />
+    </SubViewLayout>
+  );
+}
+
+async function openPortal(): Promise<void> {
+  if (!(await openBillingPortal())) notify.error(say("credits:portalFailed"));
+}
+
+/** The present plan, and what is paid elsewhere for it. */
+function CreditsManageView({ onBuy }: ViewProps) {
   const { t } = useTranslation("credits");
+  const plan = useCreditPlan();
   return (
     <SubViewLayout>
-      <p className="text-small text-secondary">{t("booster.text")}</p>
-      <Button className="justify-self-start self-start" onClick={() => void buy()}>
-        {t("buy")}
-      </Button>
+      <PlanNotice plan={plan} onEnd={plan.follow} onBuy={onBuy} />
+      <InfoPanel>
+        <SettingsNavigationRow label={t("manage.portal")} onClick={() => void openPortal()} />
+      </InfoPanel>
+      <p className="-mt-3 text-footnote text-secondary">{t("manage.portalText")}</p>
     </SubViewLayout>
   );
 }
 
-function Overview() {
+type NoticeProps = ViewProps & { plan: CreditResource<CreditSubscription | null>; onEnd: () => void };
+
+function PlanNotice({ plan, onEnd, onBuy }: NoticeProps) {
+  const { openSettings } = useSettingsNav();
+  if (!plan.data) return null;
+  const renew = async (subscription: CreditSubscription) => {
+    const { plan_code: planCode, billing_cycle: billingCycle = "monthly" } = subscription;
+    if (getRegion() === "CN") onBuy(renewalPurchase(subscription));
+    else if ((await openRenewCheckout({ planCode, billingCycle })) === "failed")
+      notify.error(say("credits:renewFailed"));
+  };
+  return (
+    <SubscriptionLifecycleNotice
+      subscription={plan.data}
+      refresh={plan.reload}
+      onEnd={onEnd}
+      onRenew={renew}
+      onChoose={() => openSettings("credits", { creditsView: "subscribe" })}
+    />
+  );
+}
+
+function CreditsMainView({ onBuy }: ViewProps) {
   const { t } = useTranslation(["credits", "profile", "common"]);
   const { openSettings } = useSettingsNav();
   const pools = useCreditPools();
-  const plan = useCreditPlan();
-  const catalogue = usePlanCatalogue();
+  const { plan, catalogue, orders, plans } = usePlans({ onBuy });
   const label = t("buy");
   const actions = useMemo(
     () => (
-      <Button variant="outline" size="sm" className="max-[1150px]:mr-4" onClick={() => void buy()}>
+      <Button
+        variant="outline"
+        size="sm"
+        className="max-[1150px]:mr-4"
+        onClick={() => openSettings("credits", { creditsView: "booster" })}
+      >
         <Plus />
         {label}
       </Button>
     ),
-    [label],
+    [label, openSettings],
   );
   useSettingsPageHeader(t("profile:nav.credits"), undefined, actions);
   const again = () => void Promise.all([pools.reload(), plan.reload()]);
@@ -97,20 +221,17 @@ function Overview() {
       ) : (
         <SkeletonText className="pt-3" />
       )}
-      {plan.data && (
-        <SubscriptionLifecycleNotice
-          subscription={plan.data}
-          refresh={plan.reload}
-          onEnd={() => {
-            pools.follow();
-            plan.follow();
-          }}
-          onRenew={renew}
-          onChoose={() => openSettings("credits", { creditsView: "subscribe" })}
-        />
-      )}
+      <PlanNotice
+        plan={plan}
+        onBuy={onBuy}
+        onEnd={() => {
+          pools.follow();
+          plan.follow();
+        }}
+      />
+      {orders}
       <UsageHistoryContent />
-      <Plans catalogue={catalogue} subscription={plan.data} onBuy={(code, cycle) => void buy(code, cycle)} />
+      {plans}
     </SubViewLayout>
   );
 }

@@ -8,25 +8,32 @@ import { uiLocale, useTranslation } from "#src/i18n/credits.ts";
 import {
   type BillingCycle,
   type CreditSubscription,
+  getAnnualDiscountSummary,
+  planChoice,
+  type PlanChoice,
   planPriceForCycle,
   type SubscriptionPlan,
   subscriptionPlanName,
 } from "#src/services/billing/index.ts";
-import { formatCredits, formatPrice } from "#src/utils/credits/format.ts";
-import { filterUpgradeablePlans, subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
+import { formatCredits } from "#src/utils/credits/format.ts";
+import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
+import { PlanPrice } from "./plan-price.tsx";
 
-type Buy = (planCode: string, billingCycle: BillingCycle) => void;
+export type BuyPlan = (plan: SubscriptionPlan, cycle: BillingCycle, choice: PlanChoice) => void;
 type PlansProps = {
   catalogue: CreditResource<SubscriptionPlan[]>;
   /** Until it is known nothing can be bought: there may be a plan already. */
   subscription: CreditSubscription | null | undefined;
-  onBuy: Buy;
+  /** The running plan can become one that is paid for another time. */
+  mayChangeCycle: boolean;
+  onBuy: BuyPlan;
+  onManage: () => void;
 };
 
 /** All plans with their prices, and which one the account has. */
-export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
+export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage }: PlansProps) {
   const { t } = useTranslation("credits");
   const [chosen, setChosen] = useState<BillingCycle>();
   const cycle = chosen ?? (subscription?.billing_cycle === "yearly" ? "yearly" : "monthly");
@@ -45,12 +52,9 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
   }
   const view = subscription && subscriptionLifecycle(subscription);
   const current = view && !view.historical ? subscription : null;
-  const above = new Set(
-    filterUpgradeablePlans(current && { ...current, billing_cycle: cycle }, plans, region).map(({ code }) => code),
-  );
-  // Whoever has to wait for a payment could otherwise pay twice.
-  const mayChoose = subscription === null || (view?.historical === true && view.canResubscribe);
-  const saved = savedShare(plans, region);
+  const discount = getAnnualDiscountSummary(plans, region);
+  const share = new Intl.NumberFormat(uiLocale(), { style: "percent", maximumFractionDigits: 1 });
+  const saves = discount && { share: share.format(discount.savingsRate) };
   return (
     <section>
       <div className="mb-2 flex items-center justify-between gap-4">
@@ -61,7 +65,12 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
           value={cycle}
           options={[
             { value: "monthly", label: t("plans.monthly") },
-            { value: "yearly", label: saved ? t("plans.yearlySaves", { share: saved }) : t("plans.yearly") },
+            {
+              value: "yearly",
+              label: saves
+                ? t(discount.varies ? "plans.yearlySavesUpTo" : "plans.yearlySaves", saves)
+                : t("plans.yearly"),
+            },
           ]}
           onChange={setChosen}
           className="-mr-4"
@@ -72,8 +81,8 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
           const name = subscriptionPlanName(plan.code, plan.name);
           const price = planPriceForCycle(plan, cycle, region);
           const isCurrent = current ? plan.code === current.plan_code : subscription === null && plan.rank === 0;
-          const isBuyable =
-            price > 0 && !isCurrent && (current ? above.has(plan.code) && !view?.blockedReason : mayChoose);
+          const choice = planChoice(plan, cycle, { subscription, plans, region, mayChangeCycle });
+          const act = choice && actions[choice];
           return (
             <li
               key={plan.code}
@@ -83,7 +92,7 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
                 <div className="flex flex-wrap items-center gap-x-2 text-small font-medium">
                   {name}
                   {isCurrent && <Badge variant="secondary">{t("plans.yours")}</Badge>}
-                  {plan.recommended && isBuyable && <Badge variant="outline">{t("plans.recommended")}</Badge>}
+                  {plan.recommended && choice && <Badge variant="outline">{t("plans.recommended")}</Badge>}
                 </div>
                 {plan.monthly_credits !== undefined && (
                   <div className="text-footnote text-secondary">
@@ -91,27 +100,29 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
                   </div>
                 )}
               </div>
-              <span className="text-small tabular-nums">{formatPrice(price, region)}</span>
+              <PlanPrice price={price} region={region} />
               <span className="flex w-24 justify-end">
-                {isCurrent && current && (
-                  <Button
-                    size="sm"
-                    variant="secondary"
-                    aria-label={t("plans.manageNamed", { plan: name })}
-                    onClick={() => onBuy(plan.code, cycle)}
-                  >
-                    {t("plans.manage")}
-                  </Button>
-                )}
-                {isBuyable && (
+                {act ? (
                   <Button
                     size="sm"
                     variant="outline"
-                    aria-label={t(current ? "plans.upgradeTo" : "plans.chooseNamed", { plan: name })}
-                    onClick={() => onBuy(plan.code, cycle)}
+                    aria-label={t(act.named, { plan: name })}
+                    onClick={() => onBuy(plan, cycle, choice)}
                   >
-                    {t(current ? "plans.upgrade" : "plans.choose")}
+                    {t(act.label)}
                   </Button>
+                ) : (
+                  isCurrent &&
+                  current && (
+                    <Button
+                      size="sm"
+                      variant="secondary"
+                      aria-label={t("plans.manageNamed", { plan: name })}
+                      onClick={onManage}
+                    >
+                      {t("plans.manage")}
+                    </Button>
+                  )
                 )}
               </span>
             </li>
@@ -122,13 +133,8 @@ export function Plans({ catalogue, subscription, onBuy }: PlansProps) {
   );
 }
 
-/** How much less a year costs than its months, where that is the same for all plans. */
-function savedShare(plans: readonly SubscriptionPlan[], region: ReturnType<typeof getRegion>): string | undefined {
-  const shares = plans.flatMap((plan) => {
-    const [month, year] = [planPriceForCycle(plan, "monthly", region), planPriceForCycle(plan, "yearly", region)];
-    return month > 0 && year > 0 ? [Math.floor((1 - year / (month * 12)) * 100 + 1e-9)] : [];
-  });
-  const [share = 0] = shares;
-  if (share <= 0 || shares.some((other) => other !== share)) return undefined;
-  return new Intl.NumberFormat(uiLocale(), { style: "percent" }).format(share / 100);
-}
+const actions = {
+  subscribe: { label: "plans.choose", named: "plans.chooseNamed" },
+  upgrade: { label: "plans.upgrade", named: "plans.upgradeTo" },
+  renew: { label: "plans.renew", named: "plans.renewNamed" },
+} as const;

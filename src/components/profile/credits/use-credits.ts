@@ -5,7 +5,10 @@ import {
   fetchCreditPoolSnapshot,
   fetchSubscriptionPlans,
 } from "#src/services/billing/index.ts";
+import { fetchPaymentCapabilities } from "#src/services/payments/checkout-calls.ts";
 
+const readCapabilities = () => fetchPaymentCapabilities();
+export const usePaymentCapabilities = () => useCreditResource("payment-capabilities", readCapabilities);
 export const usePlanCatalogue = () => useCreditResource("plans", fetchSubscriptionPlans);
 
 /** The account's credits. They are read again when some of them end. */

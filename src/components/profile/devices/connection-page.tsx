@@ -1,7 +1,7 @@
-import { useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { InfoPanel, InfoRow, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useNow } from "#src/hooks/use-now.ts";
 import { t as say, useTranslation } from "#src/i18n/deviceSettings.ts";
 import { type ConnectionPhase, isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { DeviceOfflineHint, useDeviceOfPage } from "./device-sub-page.tsx";
@@ -85,13 +85,4 @@ function Connection({ deviceSn }: { deviceSn: string }) {
       </InfoPanel>
     </>
   );
-}
-
-function useNow(everyMs: number): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), everyMs);
-    return () => clearInterval(timer);
-  }, [everyMs]);
-  return now;
 }

@@ -1,18 +1,22 @@
-import { snMatches } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 import { useDeviceStatus } from "./device-status.ts";
+import { NewFirmware } from "./firmware/new-firmware.tsx";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
 
 const GROUPS = [
+  ["device-firmware", "device-ai-models", "device-components"],
   ["device-snapshot", "device-storage"],
   ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
+  ["device-obsidian"],
 ] as const;
 
 /** A device of the account, with all that can be looked at and set there. */
@@ -26,6 +30,7 @@ export function DevicePage() {
     isConnecting(state.phase) && snMatches(state.targetSn, deviceSn) ? state.phase : undefined,
   );
   const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
+  const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
   useSettingsPageHeader(name, () => back("devices"));
   return (
     <SubViewLayout>
@@ -44,7 +49,16 @@ export function DevicePage() {
           {sections.map((section) => (
             <SettingsNavigationRow
               key={section}
-              label={t(`page.links.${section}`)}
+              label={
+                section === "device-firmware" && latest ? (
+                  <span className="flex justify-between gap-6">
+                    {t(`page.links.${section}`)}
+                    <NewFirmware version={latest.version} />
+                  </span>
+                ) : (
+                  t(`page.links.${section}`)
+                )
+              }
               onClick={() => gotoSection(section, { deviceId: deviceSn })}
             />
           ))}

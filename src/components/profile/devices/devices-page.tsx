@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
+import { canonicalSn } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -7,11 +8,14 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Rentals } from "./rentals.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useOtherDevice } from "./use-other-device.ts";
+import { NewFirmware } from "./firmware/new-firmware.tsx";
 
 /** The account's devices. The workspace works with one of them at a time. */
 export function DevicesPage() {
@@ -20,6 +24,7 @@ export function DevicesPage() {
   const { failedSn, use } = useOtherDevice();
   const { gotoSection } = useSettingsNav();
   const statusOf = useDeviceStatus();
+  const firmware = useDeviceOtaStore(({ bySn }) => bySn);
   // A conversation in a window of its own stays on its device.
   const canChange = !isDetachedChat();
   const [hasFailed, setFailed] = useState(false);
@@ -43,6 +48,7 @@ export function DevicesPage() {
               name={deviceBindingName(device) ?? device.device_sn}
               status={statusOf(device.device_sn)}
               hasFailed={device.device_sn === failedSn}
+              newVersion={firmware[canonicalSn(device.device_sn) ?? ""]?.latest?.version}
               onUse={canChange ? () => void use(device) : undefined}
               onOpen={() => gotoSection("device", { deviceId: device.device_sn })}
             />
@@ -55,6 +61,7 @@ export function DevicesPage() {
       ) : (
         <SkeletonText />
       )}
+      <Rentals />
     </SubViewLayout>
   );
 }
@@ -63,19 +70,24 @@ type DeviceEntryProps = {
   name: string;
   status: ReturnType<ReturnType<typeof useDeviceStatus>>;
   hasFailed: boolean;
+  /** Firmware that can be installed there. */
+  newVersion: string | undefined;
   onUse: (() => void) | undefined;
   onOpen: () => void;
 };
 
-function DeviceEntry({ name, status, hasFailed, onUse, onOpen }: DeviceEntryProps) {
+function DeviceEntry({ name, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
   const isFailure = hasFailed && status !== "connecting" && status !== "connected";
   return (
     <ProfileSettingRow
       label={
-        <button type="button" className="max-w-full cursor-pointer truncate hover:text-accent" onClick={onOpen}>
-          {name}
-        </button>
+        <span className="flex items-center gap-3">
+          <button type="button" className="min-w-0 cursor-pointer truncate hover:text-accent" onClick={onOpen}>
+            {name}
+          </button>
+          {newVersion && <NewFirmware version={newVersion} />}
+        </span>
       }
       statusRole="status"
       statusTone={isFailure ? "error" : status === "connected" ? "success" : "muted"}

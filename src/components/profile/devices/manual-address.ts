@@ -12,7 +12,9 @@ export function parseDevLanTarget(
   // Several colons without brackets are an IPv6 address without a port.
   const bare = /^[\da-f:]+(%\w+)?$/i.test(typed) && typed.split(":").length > 2 ? `[${typed}]` : typed;
   const url = typed ? URL.parse(bare.includes("://") ? bare : `http://${bare}`) : null;
-  if (!url?.hostname || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
+  // Browsers don't agree on what else may stand in a name.
+  if (!url || !/^(\[[\da-f:.]+\]|\w[\w.-]*)$/i.test(url.hostname)) return undefined;
+  if (!/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
   const port = Number(url.port || portInput.normalize("NFKC").trim() || fallbackPort);
   const host = url.hostname.replace(/^\[|\]$/g, "");
   return Number.isInteger(port) && port >= 1 && port <= 65_535 ? { host, port } : undefined;

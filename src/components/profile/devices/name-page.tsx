@@ -1,7 +1,6 @@
-import { use, useEffect, useState } from "react";
+import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
-import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -9,6 +8,7 @@ import { deviceNameSession } from "#src/stores/relay/name-sync.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { Step } from "../account/change/step.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { useUnsavedEdits } from "../settings/use-unsaved-edits.ts";
 import { DeviceSubPage, useDeviceOfPage } from "./device-sub-page.tsx";
 
 const LONGEST_NAME = 80;
@@ -20,16 +20,12 @@ function NameForm({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
   const { gotoSection } = useSettingsNav();
   const { deviceSn, name: current } = useDeviceOfPage();
-  const report = use(SettingsExitGuardContext);
   const [typed, setTyped] = useState<string>();
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");
   const name = (typed ?? current).trim();
   const dirty = name !== current;
-  useEffect(() => {
-    report?.({ dirty, locked: busy });
-    return () => report?.({ dirty: false, locked: false });
-  }, [report, dirty, busy]);
+  const leave = useUnsavedEdits(dirty);
   const back = () => gotoSection("device", { deviceId: deviceSn });
   const save = async () => {
     const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
@@ -40,8 +36,7 @@ function NameForm({ client }: { client: LocalServerClient }) {
     setProblem("");
     try {
       await deviceNameSession(binding, client).rename(name);
-      report?.({ dirty: false, locked: false });
-      back();
+      leave(back);
     } catch (error) {
       console.warn("[device-detail] rename failed:", error);
       setProblem(t("name.failed"));

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
@@ -11,10 +11,13 @@ import {
   useImprovementConsentStore,
 } from "#src/stores/improvement-consent/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { Agreements, CloudModels, YourData } from "./account-data.tsx";
 
 /** What leaves this computer for the makers, and whether it may. */
 export function PrivacyPage() {
   const { t } = useTranslation("profile");
+  const { gotoSection } = useSettingsNav();
   const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
   const client = useConnectionStore(({ result }) => result?.client);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
@@ -26,6 +29,8 @@ export function PrivacyPage() {
   };
   return (
     <SubViewLayout>
+      <CloudModels />
+      <YourData />
       <InfoPanel title={t("privacy.title")}>
         <ProfileSettingRow
           label={t("privacy.reports")}
@@ -47,6 +52,10 @@ export function PrivacyPage() {
         </p>
       )}
       {!client && <p className="text-footnote text-secondary">{t("privacy.away", { device })}</p>}
+      <InfoPanel>
+        <SettingsNavigationRow label={t("clearCache.title")} onClick={() => gotoSection("clear-cache")} />
+      </InfoPanel>
+      <Agreements />
     </SubViewLayout>
   );
 }

@@ -11,7 +11,19 @@ export type GlobalShortcut = {
   write: (binding: ShortcutBinding | null) => Promise<GlobalWrite>;
 };
 
+/** The memory's collector hears these; without keys of the user's own it has others. */
+const ofMemory = (intent: "pause" | "explicit"): GlobalShortcut => ({
+  read: async () => (await desktop()?.portableMemory?.getHotkeys?.())?.[intent],
+  async write(binding) {
+    const answer = await desktop()?.portableMemory?.setHotkeyBinding?.(intent, binding);
+    if (!answer) throw new Error("This host has no memory");
+    return { binding: answer.binding, ...(!answer.success && { error: answer.error ?? "invalid" }) };
+  },
+});
+
 export const globalShortcuts: Partial<Record<ShortcutAction, GlobalShortcut>> = {
+  "pm-pause-recording": ofMemory("pause"),
+  "pm-explicit-capture": ofMemory("explicit"),
   "toggle-main-window": {
     async read() {
       const shortcuts = desktop()?.shortcuts;

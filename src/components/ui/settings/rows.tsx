@@ -42,24 +42,28 @@ type NavigationRowProps = {
   value?: ReactNode;
   icon?: ReactNode;
   disabled?: boolean | undefined;
+  compact?: boolean;
   onClick: () => void;
 };
 
 /** Leads to a page of its own. */
-export const SettingsNavigationRow = ({ label, description, value, icon, disabled, onClick }: NavigationRowProps) => (
+export const SettingsNavigationRow = ({ compact = false, disabled, onClick, ...props }: NavigationRowProps) => (
   <div className={divided}>
     <button
       type="button"
       disabled={disabled}
-      className="-mx-2 my-0.5 flex min-h-12 w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 py-1.5 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill disabled:pointer-events-none disabled:opacity-50"
+      className={cn(
+        "-mx-2 my-0.5 flex w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 py-1.5 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill disabled:pointer-events-none disabled:opacity-50",
+        compact ? "min-h-[35px] gap-2" : "min-h-12",
+      )}
       onClick={onClick}
     >
-      {icon && <span className="shrink-0 text-rest">{icon}</span>}
+      {props.icon && <span className="shrink-0 text-rest">{props.icon}</span>}
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{label}</span>
-        {description && <span className="block truncate text-footnote text-tertiary">{description}</span>}
+        <span className="block truncate">{props.label}</span>
+        {props.description && <span className="block truncate text-footnote text-tertiary">{props.description}</span>}
       </span>
-      {value && <span className="max-w-1/2 min-w-0 truncate text-secondary">{value}</span>}
+      {props.value && <span className="max-w-1/2 min-w-0 truncate text-secondary">{props.value}</span>}
       <ChevronRight aria-hidden className="shrink-0 text-rest" />
     </button>
   </div>

@@ -29,7 +29,7 @@ export function AgentConfigDetailPage(props: AgentConfigDetailPageProps) {
   const { t } = useTranslation("agent");
   switch (fileKey) {
     case "soul":
-      return <SoulView agent={agent} place={place} />;
+      return <SoulView agent={agent} place={place} leave={onNavigateAway} />;
     case "USER":
     case "MEMORY":
       return <SectionsEditView agent={agent} place={place} fileKey={fileKey} />;

@@ -46,6 +46,7 @@ export function WorkspaceShell() {
               tabIndex={-1}
               className="relative min-w-0 flex-1 outline-none"
             >
+              <RunningRecordings />
               <Outlet />
               <KeptApps />
               <KeptOffice />
@@ -82,6 +83,11 @@ function KeptOffice() {
   return wasThere && isEnabled && <KeptAgentOffice />;
 }
 
+function RunningRecordings() {
+  const rest = useRest();
+  return rest && <rest.CameraRecordingBanner />;
+}
+
 function DeviceLookup({ children }: { children: ReactNode }) {
   return <DeviceLookupDone value={useAutomaticConnection()}>{children}</DeviceLookupDone>;
 }
@@ -101,10 +107,20 @@ function Handoffs() {
         <rest.FileQuestions />
         <rest.AppPlatformPendingHost />
         <rest.ForgottenAccounts />
+        {desktop()?.window?.role !== "detached-chat" && (
+          <>
+            <rest.NoticeLinks />
+            <rest.FirstTalk />
+          </>
+        )}
         <rest.BrowserHostRuntimeProvider />
         {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
+        <rest.FirmwareOffers />
         <rest.AgentSettings />
+        <rest.FeedbackHost />
         <rest.OwedSessions />
+        <rest.CloudNotificationBridge />
+        <rest.CloudConsent />
         <rest.DeviceNameSync />
       </>
     )

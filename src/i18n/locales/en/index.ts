@@ -8,9 +8,12 @@ import chat from "./chat.json" with { type: "json" };
 import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import agentFirst from "./agent.first.json" with { type: "json" };
+import privacy from "./privacy.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
 import credits from "./credits.json" with { type: "json" };
+import payments from "./payments.json" with { type: "json" };
+import rental from "./rental.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import computer from "./computer.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
@@ -28,6 +31,7 @@ import imChannel from "./imChannel.json" with { type: "json" };
 import furnishing from "./furnishing.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import memory from "./memory.json" with { type: "json" };
+import obsidian from "./obsidian.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -40,9 +44,12 @@ export default {
   auth: joined(authFirst, auth),
   chat: joined(chatFirst, chat),
   agent: joined(agentFirst, agent),
+  privacy,
   profile: joined(profileFirst, profile),
   connections,
   credits,
+  payments,
+  rental,
   computer,
   content,
   store,
@@ -58,6 +65,7 @@ export default {
   furnishing,
   meeting,
   memory,
+  obsidian,
   agentImport,
   apps,
   onboarding,

@@ -169,7 +169,10 @@ test.each<Row>([
     "GET /api/v1/channel/summary",
     { capabilities: ["device_im_v1", 5], channels: [{ kind: "slack" }, null] },
     (client) => client.getChannelSummary("main"),
-    { capabilities: ["device_im_v1"], channels: [{ kind: "slack" }] },
+    {
+      capabilities: ["device_im_v1"],
+      channels: [{ kind: "slack", configured: false, paired_owner: false, status: "", supported: false }],
+    },
   ],
   [
     "connector guide",

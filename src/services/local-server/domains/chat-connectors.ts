@@ -9,6 +9,7 @@ import {
   type ChatConnectorOverride,
   parseChatConnectorOverrides,
   parseChatConnectorReadiness,
+  parseChatConnectorSwitches,
 } from "./connector-overrides.ts";
 import {
   type ConversationConnectorPreferences,
@@ -161,6 +162,11 @@ export const createChatConnectorsDomain = (core: LocalServerCore) => ({
   getChatSessionConnectorOverrides: async (agentId: string, sessionId: string): Promise<ChatConnectorOverride[]> => {
     const address = await hardwareSettingsPath(core, agentId, sessionId, false);
     return run(core, call("GET", address, { reads: parseChatConnectorOverrides }));
+  },
+  /** The same with the number of their last change, which a newer device also gives. */
+  getChatSessionConnectorSwitches: async (agentId: string, sessionId: string) => {
+    const address = await hardwareSettingsPath(core, agentId, sessionId, false);
+    return run(core, call("GET", address, { reads: parseChatConnectorSwitches }));
   },
   patchChatSessionConnectorOverrides: async (
     agentId: string,

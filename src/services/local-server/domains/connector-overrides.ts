@@ -33,6 +33,11 @@ export function parseChatConnectorOverrides(answer: unknown): ChatConnectorOverr
   return rows.map(readOverride);
 }
 
+export const parseChatConnectorSwitches = (answer: unknown) => ({
+  overrides: parseChatConnectorOverrides(answer),
+  generation: isRecord(answer) ? count(answer["generation"]) : undefined,
+});
+
 const name = trimmedText(256);
 
 function readOverride(row: unknown): ChatConnectorOverride {

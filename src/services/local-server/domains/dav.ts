@@ -7,7 +7,7 @@ import { ifTold, numberOrName } from "./readers.ts";
 const service = openRecord({ enabled: optional(flag), running: optional(flag) });
 /** Whether files are shared, and whether the share runs. Only a plain "no" means that it is stopped. */
 export type DavState = ReadBy<typeof service>;
-const credential = openRecord({ id: numberOrName, last_used_at: optional(finite) });
+const credential = openRecord({ id: numberOrName, label: optional(text(200)), last_used_at: optional(finite) });
 export type DavCredential = ReadBy<typeof credential>;
 /** Alone, or within a record. */
 const credentials = mapped(
@@ -18,6 +18,7 @@ const access = openRecord({
   level: optional(text(32)),
   persisted_but_running_instance_unchanged: optional(flag),
 });
+export type DataAccessLevel = "off" | "read" | "write";
 export type AgentDataAccess = ReadBy<typeof access>;
 
 export type TunnelGrant = { token: string; slug: string; base_url: string };
@@ -47,7 +48,7 @@ const calls = domain({
     call("DELETE", DAV + path`/credentials/${id}`, limits),
   getAgentDataAccess: (agentId: string, source = "obsidian", limits: CallLimits = {}) =>
     call("GET", accessPath(agentId) + path`?source=${source}`, { ...limits, reads: access }),
-  setAgentDataAccess: (agentId: string, level: "read" | "off", source = "obsidian", limits: CallLimits = {}) =>
+  setAgentDataAccess: (agentId: string, level: DataAccessLevel, source = "obsidian", limits: CallLimits = {}) =>
     call("PUT", accessPath(agentId), { ...limits, body: { source, level }, reads: ifTold(access) }),
   getTunnelState: (limits: CallLimits = {}) => call("GET", `${DAV}/tunnel`, { ...limits, reads: service }),
   setTunnelState: (

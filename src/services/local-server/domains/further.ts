@@ -16,13 +16,18 @@ import { createPipelineDomain } from "./pipeline.ts";
 import { createRecycleDomain } from "./recycle.ts";
 import { createSkillsDomain } from "./skills.ts";
 import { createTasksDomain } from "./tasks.ts";
+import { createCameraPoliciesDomain } from "./camera-policies.ts";
 import { createCamerasDomain } from "./cameras.ts";
 import { createDavDomain } from "./dav.ts";
 import { createHardwareDomain } from "./hardware.ts";
+import { createHomeThingsDomain } from "./home-things.ts";
+import { createDataAccessDomain } from "./data-access.ts";
+import { createHostedChannelsDomain } from "./hosted-channels.ts";
 import { createInstalledAppsDomain } from "./installed-apps.ts";
 import { createMeetingsDomain } from "./meetings.ts";
 import { createPhotosDomain } from "./photos.ts";
 import { createStoreSubmissionsDomain } from "./store-submissions.ts";
+import { createSmartHomeDomain } from "./smart-home.ts";
 import { createTVDisplayDomain } from "./tv-display.ts";
 import { createVoicesDomain } from "./voices.ts";
 
@@ -32,6 +37,8 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createAppsDomain(core),
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),
+  ...createHostedChannelsDomain(core),
+  ...createDataAccessDomain(core),
   ...createChatConnectorsDomain(core),
   ...createDelegationsDomain(core),
   ...createCustomConnectorsDomain(core),
@@ -46,8 +53,11 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createOnboardingDomain(core),
   ...createBrowserDomain(core),
   ...createCamerasDomain(core),
+  ...createCameraPoliciesDomain(core),
   ...createDavDomain(core),
   ...createHardwareDomain(core),
+  ...createHomeThingsDomain(core),
+  ...createSmartHomeDomain(core),
   ...createInstalledAppsDomain(core),
   ...createMeetingsDomain(core),
   ...createPhotosDomain(core),

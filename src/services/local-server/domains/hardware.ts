@@ -1,5 +1,6 @@
 import {
   anything,
+  filledText,
   isRecord,
   list,
   oneOf,
@@ -14,7 +15,7 @@ import { RECORD_ANSWER, SMALL_ANSWER } from "../answer-limits.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { unwrapped } from "./hardware-answer.ts";
 import { keyed } from "./keyed.ts";
-import { isTrue, rowsOf } from "./readers.ts";
+import { isTrue, rowsOf, words } from "./readers.ts";
 
 const HARDWARE = "/api/v1/hardware-connectors";
 const PRINTERS = `${HARDWARE}/printers`;
@@ -23,7 +24,14 @@ const MOST_ROWS = 256;
 const open = openRecord({});
 const one = { maxBytes: RECORD_ANSWER, reads: unwrapped(or(open, {})) };
 
-const printer = open;
+const printer = openRecord({
+  printer_id: filledText(128),
+  name: words(128),
+  provider: words(64),
+  enabled: isTrue,
+  status: words(64),
+});
+export type HardwarePrinter3D = ReadBy<typeof printer>;
 export type PrinterInput = { printer_id?: string } & Record<string, unknown>;
 
 const candidate = openRecord({
@@ -69,9 +77,14 @@ export const createHardwareDomain = domain({
       : call("POST", PRINTERS, { ...one, ...limits, ...keyed(), acceptedHttpStatuses: [201], body: input });
   },
   testHardwarePrinter3DDraft: (input: PrinterInput, limits: CallLimits = {}) =>
-    call("POST", `${PRINTERS}/test-draft`, { ...one, ...limits, maxBytes: SMALL_ANSWER, body: input }),
+    call("POST", `${PRINTERS}/test-draft`, {
+      ...limits,
+      maxBytes: SMALL_ANSWER,
+      body: input,
+      reads: unwrapped(record({ printer })),
+    }),
   setHardwarePrinter3DEnabled: (id: string, enabled: boolean, limits: CallLimits = {}) =>
-    call("PUT", PRINTERS + path`/${id}/enabled`, { ...one, ...limits, body: { enabled } }),
+    call("PUT", PRINTERS + path`/${id}/enabled`, { ...limits, body: { enabled }, reads: unwrapped(printer) }),
   deleteHardwarePrinter3D: (id: string, limits: CallLimits = {}) => call("DELETE", PRINTERS + path`/${id}`, limits),
 
   discoverHardwareV2: ({ timeoutMs, signal, ...scope }: DiscoveryOptions = {}) =>

@@ -3,13 +3,21 @@ export type DeviceEvent = { event: string; data: unknown };
 
 const LONGEST_FRAME = 16 * 1024 * 1024;
 
+/** What frames without a name are called, where they count. */
+const NAMELESS = "message";
+
 /** Cuts an event stream into its frames, however its bytes arrive. Nameless and damaged frames are left out. */
 export class EventFrames {
+  readonly #nameless: string;
   readonly #decoder = new TextDecoder();
   #line = "";
   #event = "";
   #data: string[] = [];
   #length = 0;
+
+  constructor(hasNamelessFrames = false) {
+    this.#nameless = hasNamelessFrames ? NAMELESS : "";
+  }
 
   read(bytes: Uint8Array): DeviceEvent[] {
     const [first = "", ...lines] = this.#decoder.decode(bytes, { stream: true }).split("\n");
@@ -30,7 +38,8 @@ export class EventFrames {
     if (line.startsWith("event: ")) this.#event = line.slice(7).trim();
     else if (line.startsWith("data: ")) this.#data.push(line.slice(6));
     if (line !== "") return undefined;
-    const [event, json] = [this.#event, this.#data.join("")];
+    const json = this.#data.join("");
+    const event = this.#event || (json && this.#nameless);
     this.#event = "";
     this.#data = [];
     this.#length = 0;

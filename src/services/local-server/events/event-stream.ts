@@ -23,6 +23,8 @@ export type SseOptions = {
   onProgress?: ((data: unknown) => void) | undefined;
   /** Every event that has no meaning of its own for the stream. */
   onEvent?: ((event: string, data: unknown) => void) | undefined;
+  /** Its frames say themselves what they are; they come as "message". */
+  hasNamelessFrames?: boolean | undefined;
   /** Until the device begins to answer. */
   timeoutMs?: number | undefined;
 };
@@ -105,7 +107,7 @@ async function* eventsOf(
       return;
     }
     if (!response.body) return;
-    const frames = new EventFrames();
+    const frames = new EventFrames(options.hasNamelessFrames);
     const reader = response.body.getReader();
     const next = () => {
       expectWord(SILENCE_MS);

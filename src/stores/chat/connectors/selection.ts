@@ -5,6 +5,7 @@ import {
   type LocalServerClient,
 } from "#src/services/local-server/index.ts";
 import { CONNECTOR_KINDS, type ConnectorKind } from "#src/services/connectors/policies/rows.ts";
+import { changeSwitches } from "./switches.ts";
 
 /** What may be used in a chat, the whole of it: what isn't listed is off. */
 export type Choice = readonly ChatConnectorOverride[];
@@ -51,6 +52,7 @@ export type SelectionClient = Pick<
   | "getConversationSettings"
   | "replaceConversationConnectorPreferences"
   | "getChatSessionConnectorOverrides"
+  | "getChatSessionConnectorSwitches"
   | "patchChatSessionConnectorOverrides"
 >;
 
@@ -93,9 +95,10 @@ export async function giveConnectorChoice(
   choice: Choice,
 ): Promise<Choice> {
   if (!(await keepsSelections(client))) {
-    const known = await client.getChatSessionConnectorOverrides(agentId, conversationId);
-    const hardware = known.filter((one) => !isOfSoftware(one));
-    await client.patchChatSessionConnectorOverrides(agentId, conversationId, [...hardware, ...choice]);
+    await changeSwitches(client, { agentId, conversationId }, (known) => [
+      ...known.filter((one) => !isOfSoftware(one)),
+      ...choice.filter(isOfSoftware),
+    ]);
     return choice;
   }
   const preferences = preferencesOf(choice);

@@ -11,6 +11,7 @@ import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import { isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
+import { plannedTask } from "../../destination-guides/index.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation, messagePatch } from "../turns.ts";
@@ -45,6 +46,8 @@ export async function respondCronAction(
 ): Promise<void> {
   const message = useChatStore.getState().messagesByConv[convId]?.find(({ id }) => id === messageId);
   if (choice !== "cancel") await carryOut(convId, card as CronTask, message?.createdAt);
+  else if (card["mode"] !== "edit" && card["mode"] !== "delete")
+    (await plannedTask()).clearScheduledShortcutIntent(convId);
   const status = choice === "cancel" ? "cancelled" : "confirmed";
   remember(convId, message, status);
   useChatStore.setState((state) =>
@@ -107,7 +110,10 @@ async function carryOut(convId: string, task: CronTask, proposedAt: string | und
   if (mode === "create") {
     const origin = { platform: "mor_agent", chat_id: convId, chat_name: "" };
     const request: NewJob = { ...wanted, ...(repeat?.times && { repeat: repeat.times }), origin };
-    await createTask(client, agentId, request, { isMade: isMadeFrom(convId, task, proposedAt), mayExist: true });
+    const pointTo = (await plannedTask()).expectCreatedTask(agentId, convId);
+    pointTo(
+      await createTask(client, agentId, request, { isMade: isMadeFrom(convId, task, proposedAt), mayExist: true }),
+    );
   } else if (mode === "edit") {
     // The device replaces times and count as a pair; what has run already must not run again.
     const known = repeat && (await createCronJobsClient(client, agentId).get(jobId!)).repeat;

@@ -6,6 +6,7 @@ import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts"
 import { getDraft, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { referencePlaces } from "../reference-places.ts";
+import { sendConsent } from "../send/consent.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -47,6 +48,16 @@ test("one message leaves at a time, and one that didn't get out is the next agai
   ]);
   chatFlows.releaseQueuedReservationAndRequeue(A, "m1");
   expect([queue(), chat().isTyping, left.length]).toEqual([["m1", "m2"], false, 1]);
+});
+
+test("what waits doesn't leave once the user has taken their yes to its model back", async () => {
+  const { review } = sendConsent;
+  onTestFinished(() => void (sendConsent.review = review));
+  sendConsent.review = () => Promise.resolve(false);
+  const messages = [user("m1"), user("m2")];
+  useChatStore.setState({ messagesByConv: { [A]: messages }, messageQueue: { [A]: ["m1", "m2"] } });
+  chatFlows.drainNextQueued(A);
+  await expect.poll(statuses).toEqual(["m1 failed", "m2 failed"]);
 });
 
 test("what leaves the queue stands behind the answer that it has waited for", () => {

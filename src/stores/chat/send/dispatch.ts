@@ -20,6 +20,7 @@ import {
   type TurnOwner,
   turnToUserMsg,
 } from "../turns.ts";
+import { sendConsent } from "./consent.ts";
 import { prepareSendMedia } from "./pictures.ts";
 import { NoWayError, wayOut } from "./way-out.ts";
 
@@ -123,7 +124,13 @@ export function dispatchQueuedTurn(convId: string, message: Message, historyEpoc
     messagePatch(state, convId, isUserMessage(message.id), (one) => ({ ...one, userStatus: "sending" })),
   );
   const isSameHistory = () => (useChatStore.getState().historyEpochByConv[convId] ?? 0) === historyEpoch;
-  dispatchMessage({ convId, agentId, msgId: message.id }, message).catch((error: unknown) => {
+  const leave = async () => {
+    // The user may have taken their yes back while it waited.
+    const isAllowed = sendConsent.review(agentId, convId);
+    if (isAllowed !== true && !(await isAllowed)) throw new Error("the user doesn't let it leave");
+    await dispatchMessage({ convId, agentId, msgId: message.id }, message);
+  };
+  leave().catch((error: unknown) => {
     console.warn("[chat] a waiting message didn't get out:", error);
     if (getTurnIdForConv(convId) !== pendingTurn) return;
     if (error instanceof NoWayError && isSameHistory()) {

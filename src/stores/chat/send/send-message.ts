@@ -17,6 +17,7 @@ import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { agentIdForConversation, getTurnIdForConv, pendingTurnId, turnToUserMsg } from "../turns.ts";
 import { admitMessage, consumePendingQuotes } from "./admission.ts";
+import { sendConsent } from "./consent.ts";
 import { dispatchMessage } from "./dispatch.ts";
 import { composeMessage } from "./message.ts";
 import type { SendOptions, SendResult } from "./options.ts";
@@ -54,6 +55,9 @@ export async function sendMessage(
     options,
   );
   if (!message) return undefined;
+  // Only a question that has to be asked takes time.
+  const isAllowed = sendConsent.review(agentId, known);
+  if (isAllowed !== true && !(await isAllowed)) return undefined;
 
   const { blankChat = state.blankChats } = options;
   const { id, clientMsgId = id } = message;

@@ -5,6 +5,8 @@ import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts"
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, syncRecordingContext } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { microphoneStartError } from "./microphone-start-error.ts";
@@ -210,6 +212,7 @@ export const recorder = {
         await recording.ending;
         const recorded = await recording.part.finish();
         over(recording, "idle", null);
+        pointToMeetings();
         // Its row stays in the list while the host is asked.
         const others = store.getState().recoverable ?? [];
         set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
@@ -244,3 +247,9 @@ export const recorder = {
     });
   },
 };
+
+/** Who records from elsewhere learns where the recording went. */
+function pointToMeetings(): void {
+  const deviceSn = useConnectionStore.getState().result?.deviceSn;
+  if (deviceSn) useShortcutDestinationGuideStore.getState().requestGuide({ destination: "meetings", deviceSn });
+}

@@ -1,85 +1,129 @@
-import { Lock } from "lucide-react";
-import { useEffect, useState } from "react";
-import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { Keycaps } from "#src/components/profile/shortcuts/keycaps.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
-import { Half } from "./half.tsx";
+import { DeviceCopy } from "./copy/device-copy.tsx";
+import { DeviceMemoryIntro } from "./enable/device-memory-intro.tsx";
+import { DeviceMemorySetupDialog } from "./enable/device-memory-setup-dialog.tsx";
+import { asksForRights, PermissionRows } from "./enable/permission-rows.tsx";
+import { type DeviceMemoryEnable, useDeviceMemoryEnable } from "./enable/use-device-memory-enable.ts";
+import { NeverWritten } from "./never-written.tsx";
 import { WrittenLines } from "./written-lines.tsx";
 
 /** What this computer writes down of what its user does, and whether it may. */
 export function MemoryPage() {
-  const { t } = useTranslation("memory");
-  const { snapshot, ensureInit, setEnabled, setPrivacy } = usePortableMemoryStore();
-  const { gotoSection } = useSettingsNav();
-  const [hasFailed, setFailed] = useState(false);
-  useEffect(ensureInit, [ensureInit]);
+  const memory = useDeviceMemoryEnable();
+  const { snapshot, isCurrent, enabled, onCheckedChange } = memory;
   if (!snapshot) return <SkeletonText lines={4} />;
-  const { accountId, enabled, privacy, degradationReason, todayEventCount } = snapshot;
-  const after = async (done: Promise<boolean>) => setFailed(!(await done));
+  if (enabled) return <MemorySettings memory={memory} snapshot={snapshot} />;
   return (
     <SubViewLayout>
-      <InfoPanel>
-        <ProfileSettingRow
-          label={t("master.title")}
-          description={t("master.text")}
-          status={hasFailed ? t("master.failed") : degradationReason && t(`trouble.${degradationReason}`)}
-          statusTone="error"
-          statusRole="alert"
-          control={
-            <Switch
-              ariaLabel={t("master.title")}
-              checked={enabled}
-              disabled={accountId === undefined}
-              onCheckedChange={(wanted) => accountId !== undefined && void after(setEnabled(wanted, accountId))}
-            />
-          }
-        />
-        {enabled && (
-          <ProfileSettingRow
-            label={t("pause.title")}
-            description={privacy ? t("pause.paused") : t("pause.text")}
-            actionLabel={privacy ? t("pause.goOn") : t("pause.pause")}
-            onAction={() => void after(setPrivacy(!privacy))}
-          />
-        )}
-        {accountId !== undefined && (
-          <SettingsNavigationRow
-            label={t("history.open")}
-            value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
-            onClick={() => gotoSection("memory-history")}
-          />
-        )}
-      </InfoPanel>
-      {enabled && (
-        <div className="-mx-4 grid rounded-card border border-line-strong md:grid-cols-2">
-          <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
-          <NeverWritten />
-        </div>
+      <DeviceMemoryIntro disabled={!isCurrent} onEnable={() => void onCheckedChange(true)} />
+      <DeviceMemorySetupDialog memory={memory} />
+      {isCurrent && (
+        <InfoPanel>
+          <HistoryRow snapshot={snapshot} />
+        </InfoPanel>
       )}
     </SubViewLayout>
   );
 }
 
-function NeverWritten() {
+type Snapshot = NonNullable<DeviceMemoryEnable["snapshot"]>;
+type SettingsProps = { memory: DeviceMemoryEnable; snapshot: Snapshot };
+
+function MemorySettings({ memory, snapshot }: SettingsProps) {
   const { t } = useTranslation("memory");
+  const setPrivacy = usePortableMemoryStore((state) => state.setPrivacy);
+  const { gotoSection } = useSettingsNav();
+  const { value: hotkeys } = useLoaded("hotkeys of the memory", async () => desktop()?.portableMemory?.getHotkeys?.());
+  const [hasFailed, setFailed] = useState(false);
+  const after = async (done: Promise<boolean>) => setFailed(!(await done));
+  const { privacy, degradationReason, backupTargetSn, endsWithWindow } = snapshot;
+  const device = useRelayStore(
+    useShallow(({ devices }) => {
+      const binding = backupTargetSn === undefined ? undefined : bindingOf(devices, backupTargetSn);
+      return binding && (deviceBindingName(binding) ?? backupTargetSn);
+    }),
+  );
+  const keys = (which: "pause" | "explicit") =>
+    hotkeys && <Keycaps binding={hotkeys[which]} unassigned={t("keep.unassigned")} />;
+  const trouble = hasFailed ? t("master.failed") : degradationReason && t(`trouble.${degradationReason}`);
   return (
-    <Half title={t("never.title")}>
-      {(["passwords", "privateWindows", "lockedScreen"] as const).map((what) => (
+    <SubViewLayout>
+      <InfoPanel>
         <ProfileSettingRow
-          key={what}
-          compact
-          label={
-            <span className="flex items-center gap-2">
-              <Lock aria-hidden className="size-3.5 shrink-0 text-rest" />
-              {t(`never.${what}`)}
-            </span>
+          label={t("master.title")}
+          description={device ? t("master.textDevice", { device }) : t("master.text")}
+          status={trouble ?? (endsWithWindow && t("master.endsWithWindow"))}
+          statusTone={trouble ? "error" : "muted"}
+          statusRole={trouble && "alert"}
+          control={
+            <Switch
+              ariaLabel={t("master.title")}
+              checked
+              onCheckedChange={(wanted) => void memory.onCheckedChange(wanted)}
+            />
           }
         />
-      ))}
-    </Half>
+        <ProfileSettingRow
+          label={t("pause.title")}
+          description={privacy ? t("pause.paused") : t("pause.text")}
+          control={
+            <>
+              {keys("pause")}
+              <GhostButton onClick={() => void after(setPrivacy(!privacy))}>
+                {privacy ? t("pause.goOn") : t("pause.pause")}
+              </GhostButton>
+            </>
+          }
+        />
+        <ProfileSettingRow
+          label={t("keep.title")}
+          description={t("keep.text")}
+          control={
+            <>
+              {keys("explicit")}
+              <GhostButton onClick={() => gotoSection("shortcuts", { componentId: "pm-explicit-capture" })}>
+                {t("keep.change")}
+              </GhostButton>
+            </>
+          }
+        />
+        <HistoryRow snapshot={snapshot} />
+      </InfoPanel>
+      {asksForRights(snapshot) && (
+        <InfoPanel>
+          <PermissionRows snapshot={snapshot} />
+        </InfoPanel>
+      )}
+      <div className="-mx-4 grid rounded-card border border-line-strong md:grid-cols-2">
+        <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
+        <NeverWritten />
+      </div>
+      {device && <DeviceCopy snapshot={snapshot} device={device} onChanged={(done) => void after(done)} />}
+    </SubViewLayout>
+  );
+}
+
+function HistoryRow({ snapshot: { todayEventCount } }: { snapshot: Snapshot }) {
+  const { t } = useTranslation("memory");
+  const { gotoSection } = useSettingsNav();
+  return (
+    <SettingsNavigationRow
+      label={t("history.open")}
+      value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
+      onClick={() => gotoSection("memory-history")}
+    />
   );
 }

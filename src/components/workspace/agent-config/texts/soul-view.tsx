@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useStore } from "zustand";
 import { Button } from "#src/components/ui/button.tsx";
+import type { LeaveForNavigation } from "#src/components/workspace/schedule/use-task-conversation.ts";
 import { Field, fieldBox, Input } from "#src/components/ui/input.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -13,11 +14,13 @@ import {
   saveAgentFile,
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
+import { hasFirstTalk } from "#src/stores/guide/entry.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
 import { AgentPicture } from "./agent-picture.tsx";
 import { LoadedTexts } from "./loaded-texts.tsx";
+import { TalkAgain } from "./talk-again.tsx";
 import { PlainError, saveFailureText } from "./reason.ts";
 import { TextEdit } from "./text-edit.ts";
 
@@ -30,10 +33,10 @@ async function rename({ agentId }: AgentPlace, wanted: string): Promise<void> {
     throw new PlainError(t("agent:soul.renameFailed"));
 }
 
-type SoulViewProps = { agent: Agent; place: AgentPlace };
+type SoulViewProps = { agent: Agent; place: AgentPlace; leave: LeaveForNavigation };
 
 /** Who the agent is: its name, and how it introduces itself to itself. */
-export function SoulView({ agent, place }: SoulViewProps) {
+export function SoulView({ agent, place, leave }: SoulViewProps) {
   const { t } = useTranslation(["agent", "common"]);
   const [name] = useState(() => new TextEdit((_was, now) => rename(place, now), saveFailureText));
   const [soul] = useState(() => new TextEdit((was, now) => saveAgentFile(place, "SOUL", was, now), saveFailureText));
@@ -91,6 +94,7 @@ export function SoulView({ agent, place }: SoulViewProps) {
                   />
                 )}
               </Field>
+              {agent.id === "main" && hasFirstTalk() && <TalkAgain name={agent.name} leave={leave} />}
             </div>
           );
         }}

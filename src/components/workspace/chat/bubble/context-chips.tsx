@@ -21,6 +21,8 @@ export function contextChipLabel({ kind, ref }: ChatContextEntry): Chip | undefi
     return label ? { text: label, element: element !== "" } : undefined;
   }
   if (kind === "app_creation") return { text: t("chat:createApp.button"), element: false };
+  // It only names the talk that the chat goes on with.
+  if (kind === "guide_ai") return undefined;
   const items = place["items"];
   if (kind === "context_library" && !(Array.isArray(items) && items.length > 0)) return undefined;
   return { text: t("chat:context.label"), element: false };

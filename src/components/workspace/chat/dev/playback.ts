@@ -31,14 +31,14 @@ function playedUntil(frames: readonly ChatEvent[], held: Played, at: number): Pl
 }
 
 /** The turn of a script as a device sends it, frame by frame. Times are in milliseconds since it began. */
-export function usePlayback(name: string, steps: Step[], begins: "running" | "ended") {
+export function usePlayback(name: string, steps: Step[], begins: "running" | "stopped" | "ended") {
   const frames = useMemo(() => {
     const ids = { sessionId: "s", agentId: "main", turnId: name, user: { text: "", clientMsgId: "m" }, at: BEGIN };
     return framesOf(steps, ids).flatMap(({ socket, frame }) => (socket === "chat" ? [frame] : []));
   }, [name, steps]);
   const duration = (frames.at(-1)?.ts ?? BEGIN) - BEGIN;
   const [played, setPlayed] = useState(() => playedUntil(frames, start(name), begins === "ended" ? duration : 0));
-  const [pace, setPace] = useState(begins === "ended" ? 0 : 1);
+  const [pace, setPace] = useState(begins === "running" ? 1 : 0);
   const goTo = (at: number) => setPlayed((held) => playedUntil(frames, held, Math.min(at, duration)));
 
   const isPlaying = pace > 0 && played.at < duration;

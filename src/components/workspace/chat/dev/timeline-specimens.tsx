@@ -1,10 +1,8 @@
 import { Pause, Play, RotateCcw } from "lucide-react";
 import { demoScenario } from "#sim/device/scenario/demo.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
+import { GalleryPage } from "#src/components/dev/gallery-page.tsx";
 import { Button } from "#src/components/ui/button.tsx";
-import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
-import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
-import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { usePlayback } from "./playback.ts";
 import { longTurn, stoppedTurn, toolsOnly } from "./scripts.ts";
 import { RowStates } from "./states.tsx";
@@ -14,34 +12,9 @@ const stored = (demoScenario.sessions ?? []).flatMap(({ turns = [] }) => turns);
 
 /** Turns of the simulated device's scripts, to look at while they run and when they have ended. */
 export function TimelineSpecimens() {
-  const { theme, setTheme } = useTheme();
-  const { i18n } = useTranslation();
   return (
-    <main className="h-full overflow-y-auto bg-surface" data-scroller>
-      <div className="mx-auto grid max-w-(--column) grid-cols-[minmax(0,1fr)] gap-12 pb-96">
-        <header className="sticky top-0 z-10 flex items-center gap-3 bg-surface px-4 py-5">
-          <h1 className="flex-1 text-page font-semibold">Turns</h1>
-          <SegmentedControl
-            ariaLabel="Theme"
-            selectionRole="radio"
-            value={theme === "dark" ? "dark" : "light"}
-            onChange={setTheme}
-            options={[
-              { value: "light", label: "Light" },
-              { value: "dark", label: "Dark" },
-            ]}
-          />
-          <SegmentedControl
-            ariaLabel="Language"
-            selectionRole="radio"
-            value={i18n.language === "zh-CN" ? "zh-CN" : "en"}
-            onChange={(language) => void changeLanguage(language)}
-            options={[
-              { value: "en", label: "English" },
-              { value: "zh-CN", label: "中文" },
-            ]}
-          />
-        </header>
+    <GalleryPage title="Turns" className="max-w-(--column) px-4">
+      <div className="grid grid-cols-[minmax(0,1fr)] gap-12 pb-96">
         <Specimen name="Everything" steps={longTurn} begins="running" />
         <RowStates />
         <Specimen name="Stopped" steps={stoppedTurn} begins="ended" />
@@ -53,7 +26,7 @@ export function TimelineSpecimens() {
           <Specimen key={user} name={user} steps={steps} begins="ended" />
         ))}
       </div>
-    </main>
+    </GalleryPage>
   );
 }
 

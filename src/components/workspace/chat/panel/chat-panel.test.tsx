@@ -3,6 +3,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { normalizeAuthorizationStatus } from "#src/services/cloud-consent/index.ts";
+import { useCloudConsentStore } from "#src/stores/cloud-consent/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
@@ -10,6 +12,9 @@ import { ChatPanel } from "./chat-panel.tsx";
 
 test("what is sent from a new chat is in sight until the device is found, and keeps nobody from beginning another", async () => {
   await chatForTest();
+  // There is no cloud here that could tell what its user agreed to.
+  const status = normalizeAuthorizationStatus({ authorized: true, agreement_version: "1" });
+  useCloudConsentStore.setState({ known: { status, at: Date.now() } });
   const connected = useConnectionStore.getState();
   const mark = document.createElement("meta");
   Object.assign(mark, { name: DEMO_ACCOUNTS_MARK, content: '{"Global":{"identifier":"a","password":"b","code":"c"}}' });

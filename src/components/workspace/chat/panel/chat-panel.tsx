@@ -29,6 +29,7 @@ import { AnswerNotice } from "./answer-notice.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
 import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { useLandingPrompt } from "./landing/landing-prompt.ts";
+import { usePlannedTask } from "./landing/planned-task.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
@@ -86,6 +87,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const scope = useViewScope(conversationId, props.place);
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
   const draftKey = useDraftKeyOf(agent.id, conversationId, props.place);
+  const plannedTask = usePlannedTask(agent.id, composer);
   const waysOn = useWaysOn(conversationId, composer);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
   const [beginning, setBeginning] = useState<{ blankChat: number; text: string; files: Files }>();
@@ -182,7 +184,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
               let stands = false;
               try {
                 const result = await send(text, options);
-                stands = parseChatInputSendResult(result).accepted;
+                const { accepted, conversationId: sentTo } = parseChatInputSendResult(result);
+                stands = accepted;
+                if (accepted) plannedTask.sent(sentTo);
                 return result;
               } finally {
                 if (!stands) setBeginning(undefined);
@@ -206,6 +210,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
               composer.current?.focus();
               return composer.current?.submitPrompt(prompt);
             }}
+            onPlan={plannedTask.begin}
           />
         ))}
     </section>

@@ -1,6 +1,5 @@
 import { type RefObject, useMemo } from "react";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
-import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { creditsViewToBuy } from "#src/hooks/credits/view-to-buy.ts";
 import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
@@ -24,11 +23,9 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
       },
       switch_model: () => composer.current?.chooseModel(),
       relogin: () => void signOut(),
-      ...(settingsPages.credits && { top_up: () => openSettings("credits", { creditsView: creditsViewToBuy() }) }),
-      ...(settingsPages["device-ai-models"] && {
-        configure_model: () => openSettings("device-ai-models"),
-        reconfigure_provider: () => openSettings("device-ai-models"),
-      }),
+      top_up: () => openSettings("credits", { creditsView: creditsViewToBuy() }),
+      configure_model: () => openSettings("device-ai-models"),
+      reconfigure_provider: () => openSettings("device-ai-models"),
     };
     return {
       canRecover: (action) => ways[action] !== undefined,

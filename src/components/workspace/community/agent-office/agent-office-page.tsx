@@ -1,10 +1,11 @@
-import { Scan, Sofa, ZoomIn, ZoomOut } from "lucide-react";
+import { Scan, Sofa } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
+import { isEditable } from "#src/utils/editable.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
 import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
@@ -16,6 +17,7 @@ import { OfficeFallback } from "./office-fallback.tsx";
 import { useOfficeHour } from "./office-hour.ts";
 import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.tsx";
 import { useAgentOfficeIndex } from "./roster.ts";
+import type { TownViewCommand } from "./infrastructure/scene/camera/town-camera.ts";
 import { AgentOfficeErrorBoundary } from "./scene-boundary.tsx";
 
 const OFFICE_LOADING_MINIMUM_MS = 700;
@@ -66,6 +68,8 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   useEffect(() => {
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
+
+  useViewKeys(scene, isActive);
 
   const hud = { agents, isActive, windows, onOpenChat, activities, command, onCommandEnd: endCommand };
   const select = (agentId: string) => {
@@ -122,19 +126,16 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
         hidden={editor !== null}
         className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
       >
-        {(
-          [
-            ["zoom-out", ZoomOut, t("office.zoomOut")],
-            ["zoom-in", ZoomIn, t("office.zoomIn")],
-            ["reset", Scan, t("office.reset")],
-          ] as const
-        ).map(([command, Icon, label]) => (
-          <IconTooltip key={command} label={label}>
-            <Button size="icon-sm" variant="ghost" aria-label={label} onClick={() => scene?.applyViewCommand(command)}>
-              <Icon aria-hidden />
-            </Button>
-          </IconTooltip>
-        ))}
+        <IconTooltip label={t("office.reset")}>
+          <Button
+            size="icon-sm"
+            variant="ghost"
+            aria-label={t("office.reset")}
+            onClick={() => scene?.applyViewCommand("reset")}
+          >
+            <Scan aria-hidden />
+          </Button>
+        </IconTooltip>
         <IconTooltip label={furnishingText("begin")}>
           <Button size="icon-sm" variant="ghost" aria-label={furnishingText("begin")} onClick={furnishing.edit}>
             <Sofa aria-hidden />
@@ -151,6 +152,28 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       />
     </div>
   );
+}
+
+const viewKeys: Readonly<Record<string, TownViewCommand>> = {
+  "+": "zoom-in",
+  "=": "zoom-in",
+  "-": "zoom-out",
+  "0": "reset",
+  "[": "rotate-left",
+  "]": "rotate-right",
+};
+/** The view without a mouse. */
+function useViewKeys(scene: TownSceneAdapter | null, isOn: boolean): void {
+  useEffect(() => {
+    if (!scene || !isOn) return undefined;
+    const press = (event: KeyboardEvent) => {
+      const command = viewKeys[event.key];
+      const isElsewhere = event.ctrlKey || event.metaKey || event.altKey || isEditable(event.target);
+      if (command && !isElsewhere && !event.defaultPrevented) scene.applyViewCommand(command);
+    };
+    window.addEventListener("keydown", press);
+    return () => window.removeEventListener("keydown", press);
+  }, [scene, isOn]);
 }
 
 /** How far the picture has come: what the models weigh, and at the end the first frame with all of them. */

@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "1f76d5799148331f",
-      "a4fdfc9267dbddc2",
-      "25ff4f5f0c4b7413",
+      "0a97d6466ddb7457",
+      "090759b89ed82883",
+      "5d860cd410ad2807",
     ]
   `);
 });

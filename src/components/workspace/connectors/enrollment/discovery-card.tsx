@@ -7,7 +7,7 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   discoverCurrentDeviceHardware,
-  grantCameraToOriginSession,
+  grantHardwareToOriginSession,
   type HardwareCandidate,
 } from "#src/stores/hardware/grants.ts";
 import type { HardwareEnrollmentIntent } from "#src/utils/chat-text/enrollment-intents.ts";
@@ -60,7 +60,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
         const target = await client.setTVTargetConnected(candidate.candidate_id, true, { timeoutMs: TV_MS });
         if (target.connection_state !== "connected") throw new Error("TV_CONNECTION_FAILED");
       } else {
-        await grantCameraToOriginSession(agentId, sessionId, candidate);
+        await grantHardwareToOriginSession(agentId, sessionId, { kind: candidate.type, id: candidate.candidate_id });
         const access = await client.setHardwareCameraAgentAccess(agentId, "read");
         if (access.level === "off") throw new Error("CAMERA_ACCESS_REFUSED");
       }

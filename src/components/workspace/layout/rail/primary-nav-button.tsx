@@ -14,7 +14,7 @@ type PrimaryNavButtonProps = {
 };
 
 export function PrimaryNavButton({
-  item: { icon: Icon, underConstruction = false },
+  item: { key, icon: Icon, underConstruction = false },
   expanded,
   active,
   label,
@@ -25,6 +25,7 @@ export function PrimaryNavButton({
 }: PrimaryNavButtonProps) {
   return (
     <SidebarNavButton
+      data-nav={key}
       icon={<Icon aria-hidden />}
       label={label}
       expanded={expanded}

@@ -6,6 +6,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useAppsSupported } from "#src/stores/device-apps/supported.ts";
 import {
+  type GuideDestination,
   reconcileScheduledShortcutIntent,
   useShortcutDestinationGuideStore,
 } from "#src/stores/destination-guides/index.ts";
@@ -15,11 +16,19 @@ import { isAt, MORE_NAV, type NavEntry, PRIMARY_NAV } from "./nav-entries.ts";
 import { PrimaryNavButton } from "./primary-nav-button.tsx";
 import { RailMoreNav } from "./rail-more-nav.tsx";
 
-/** The guide of a page that the user opens by hand has done its work. */
-function dismissGuideTo(key: string, deviceSn: string | null): void {
-  const { activeGuide, guideDeviceSn, dismissGuide } = useShortcutDestinationGuideStore.getState();
-  const destination = guideDeviceSn === deviceSn ? activeGuide?.destination : undefined;
-  if (destination && destination === key) dismissGuide(destination);
+const RailGuide = laterComponent(async () => (await import("./rail-guide.tsx")).RailGuide);
+
+/** The guide that is shown now. One to the page that the user is at, however they got there, has done its work. */
+function useShownGuide(pathname: string): GuideDestination | undefined {
+  const destination = useShortcutDestinationGuideStore(({ activeGuide, guideDeviceConnected }) =>
+    guideDeviceConnected ? activeGuide?.destination : undefined,
+  );
+  const entry = PRIMARY_NAV.find(({ key }) => key === destination);
+  const isThere = entry !== undefined && isAt(pathname, entry);
+  useEffect(() => {
+    if (destination && isThere) useShortcutDestinationGuideStore.getState().dismissGuide(destination);
+  }, [destination, isThere]);
+  return isThere ? undefined : destination;
 }
 
 const RailPinnedApps = laterComponent(async () => (await import("./rail-pinned-apps.tsx")).RailPinnedApps);
@@ -56,13 +65,11 @@ export function RailNav({ expanded }: { expanded: boolean }) {
   const isOfficeEnabled = useAgentOfficeEnabled();
   const showsApps = useAppsSupported(({ supported }) => supported !== false);
   useGuideHost(deviceSn);
+  const guide = useShownGuide(pathname);
 
   const primary = PRIMARY_NAV.filter(({ key }) => key !== "artifacts" || showsApps);
   const hidden = new Set(hasAgentOffice() && isOfficeEnabled ? [] : ["office"]);
-  const open = ({ key, href }: NavEntry) => {
-    dismissGuideTo(key, deviceSn);
-    void navigate({ to: href });
-  };
+  const open = ({ href }: NavEntry) => void navigate({ to: href });
   return (
     <nav ref={nav} aria-label={t("nav.mainNav")}>
       {primary.map((entry) => (
@@ -76,6 +83,9 @@ export function RailNav({ expanded }: { expanded: boolean }) {
             underConstructionLabel={t("workspaceV2.underConstruction")}
             onClick={() => open(entry)}
           />
+          {entry.key === guide && (
+            <RailGuide destination={guide} anchor={() => nav.current?.querySelector(`[data-nav="${guide}"]`) ?? null} />
+          )}
           {entry.key === "artifacts" && (
             <RailPinnedApps
               expanded={expanded}

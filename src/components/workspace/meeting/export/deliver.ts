@@ -1,32 +1,17 @@
 import { type MeetingExportFormat, MIME_TYPES } from "#src/utils/meetings/export/model.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 
 export type ExportFile = { format: MeetingExportFormat; basename: string; bytes: Uint8Array<ArrayBuffer> };
 export type SaveOutcome = "saved" | "downloaded" | "canceled" | "failed";
 
-const LINK_LIFE_MS = 10_000;
 /** The application is older than its pages and has other rules for names and sizes. */
 const OLDER: readonly string[] = ["invalid_request", "too_large"];
 
 const blobOf = ({ bytes, format }: ExportFile) => new Blob([bytes], { type: `${MIME_TYPES[format]};charset=utf-8` });
 
-function download(file: ExportFile): SaveOutcome {
-  const address = URL.createObjectURL(blobOf(file));
-  try {
-    const link = document.createElement("a");
-    link.href = address;
-    link.download = `${file.basename}.${file.format}`;
-    document.body.append(link);
-    link.click();
-    link.remove();
-    setTimeout(() => URL.revokeObjectURL(address), LINK_LIFE_MS);
-    return "downloaded";
-  } catch (error) {
-    console.warn("[meeting] a download couldn't begin:", error);
-    URL.revokeObjectURL(address);
-    return "failed";
-  }
-}
+const download = (file: ExportFile): SaveOutcome =>
+  offerDownload(blobOf(file), `${file.basename}.${file.format}`) ? "downloaded" : "failed";
 
 /** Where the user wants it. A file that couldn't be written is never said to be there. */
 export async function saveMeetingFile(file: ExportFile): Promise<SaveOutcome> {

@@ -8,6 +8,7 @@ test("a suggestion that is pressed twice at once begins one chat, and works agai
   const sent: PromiseWithResolvers<void>[] = [];
   render(
     <LandingStarts
+      onPlan={() => {}}
       onPrompt={() => {
         const sending = Promise.withResolvers<void>();
         sent.push(sending);

@@ -1,5 +1,5 @@
-import { FileSearch, type LucideIcon, Mail, Utensils } from "lucide-react";
-import { useRef } from "react";
+import { CalendarClock, FileSearch, type LucideIcon, Mail, Utensils } from "lucide-react";
+import { type ReactNode, useRef } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 
 export function LandingGreeting() {
@@ -19,10 +19,14 @@ const STARTS = [
   ["report", FileSearch],
 ] as const satisfies [string, LucideIcon][];
 
-type LandingStartsProps = { onPrompt: (prompt: string) => Promise<void> | undefined };
+type LandingStartsProps = {
+  onPrompt: (prompt: string) => Promise<void> | undefined;
+  /** Gets the beginning of a task that the user completes. */
+  onPlan: (draft: string) => void;
+};
 
-/** Ways to begin, each one press. */
-export function LandingStarts({ onPrompt }: LandingStartsProps) {
+/** Ways to begin, each one press; the last one leaves the rest to the user. */
+export function LandingStarts({ onPrompt, onPlan }: LandingStartsProps) {
   const { t } = useTranslation("chat");
   const isSubmitting = useRef(false);
   const submit = async (prompt: string) => {
@@ -38,18 +42,29 @@ export function LandingStarts({ onPrompt }: LandingStartsProps) {
     <div className="w-full shrink-0 px-6 pt-5 pb-8">
       <ul className="mx-auto max-w-(--column) px-(--column-inset)">
         {STARTS.map(([name, Icon]) => (
-          <li key={name} className="h-11 border-b border-line last:border-none">
-            <button
-              type="button"
-              className="flex size-full cursor-pointer items-center gap-3 text-left text-small text-secondary transition-colors hover:text-primary"
-              onClick={() => void submit(t(`landing.starts.${name}`))}
-            >
-              <Icon className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
-              <span className="truncate">{t(`landing.starts.${name}`)}</span>
-            </button>
-          </li>
+          <Start key={name} icon={Icon} onClick={() => void submit(t(`landing.starts.${name}`))}>
+            {t(`landing.starts.${name}`)}
+          </Start>
         ))}
+        <Start icon={CalendarClock} onClick={() => onPlan(`${t("landing.plan")} `)}>
+          {t("landing.plan")} …
+        </Start>
       </ul>
     </div>
+  );
+}
+
+function Start({ icon: Icon, ...props }: { icon: LucideIcon; onClick: () => void; children: ReactNode }) {
+  return (
+    <li className="h-11 border-b border-line last:border-none">
+      <button
+        type="button"
+        className="flex size-full cursor-pointer items-center gap-3 text-left text-small text-secondary transition-colors hover:text-primary"
+        onClick={props.onClick}
+      >
+        <Icon className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+        <span className="truncate">{props.children}</span>
+      </button>
+    </li>
   );
 }

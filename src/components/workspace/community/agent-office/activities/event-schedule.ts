@@ -8,6 +8,7 @@ import {
   selectEvent,
   selectParticipants,
   type OfficeActiveEvent,
+  type OfficeRandomEventDefinition,
 } from "./events.ts";
 import { unitDraw } from "./sessions.ts";
 
@@ -49,23 +50,35 @@ export function advanceOfficeEvents(
   if (now < nextTryAt) return schedule;
   const chosen = selectEvent(OFFICE_RANDOM_EVENTS, agents.length, darkMode, lastTriggeredAt, now, random);
   if (!chosen) return { ...schedule, nextTryAt: now + OFFICE_EVENT_PAUSE_MS };
-  const places = officeEventAnchors(room).filter(({ id }) => chosen.anchors.includes(id));
-  const place = places[Math.min(places.length - 1, Math.floor(unitDraw(random) * places.length))]!;
   return {
     nextTryAt,
     lastTriggeredAt: new Map(lastTriggeredAt).set(chosen.id, now),
-    active: {
-      eventId: chosen.id,
-      instanceId: `${chosen.id}:${Math.round(now)}`,
-      startedAt: now,
-      phaseIndex: 0,
-      phaseElapsedMs: 0,
-      anchor: place.position,
-      approach: place.approachPosition,
-      anchorRotationY: place.rotationY,
-      participantIds: selectParticipants(chosen, agents, random),
-      props: createEventProps(chosen, place.position, chosen.phases[0]),
-      interrupt: false,
-    },
+    active: { ...beginOfficeEvent(chosen, { agents, room, random }, now), startedAt: now },
+  };
+}
+
+/** One of the office's small events, at one of its places. */
+export function beginOfficeEvent(
+  definition: OfficeRandomEventDefinition,
+  {
+    agents,
+    room,
+    random,
+  }: { agents: readonly Pick<OfficeAgent, "id" | "state">[]; room: OfficeRoomLayout; random: () => number },
+  now: number,
+): OfficeActiveEvent {
+  const places = officeEventAnchors(room).filter(({ id }) => definition.anchors.includes(id));
+  const place = places[Math.min(places.length - 1, Math.floor(unitDraw(random) * places.length))]!;
+  return {
+    eventId: definition.id,
+    instanceId: `${definition.id}:${Math.round(now)}`,
+    phaseIndex: 0,
+    phaseElapsedMs: 0,
+    anchor: place.position,
+    approach: place.approachPosition,
+    anchorRotationY: place.rotationY,
+    participantIds: selectParticipants(definition, agents, random),
+    props: createEventProps(definition, place.position, definition.phases[0]),
+    interrupt: false,
   };
 }

@@ -132,13 +132,18 @@ export function townLayoutFromOfficeRoomLayout(room: OfficeRoomLayout, stationCo
   const frame = systemLayout(TOWN_DEFAULT_LAYOUT_V1_ID, "Tolv office", room.roomWidth, room.roomDepth);
   return {
     ...frame,
-    objects: appendTownOfficeModuleDefaultLayoutObjects(layoutObjectsOf(officeSpatialObjects(room, stationCount)), {
-      bounds: frame.bounds,
-      stationCount,
-    }),
+    objects: appendTownOfficeModuleDefaultLayoutObjects(
+      [...layoutObjectsOf(officeSpatialObjects(room, stationCount)), ...wallPictures(room)],
+      { bounds: frame.bounds, stationCount },
+    ),
     rugs: zoneRugs(room),
   };
 }
+/** An empty back wall is all that one would see of it. */
+const wallPictures = ({ roomWidth, roomDepth }: OfficeRoomLayout): TownLayoutObject[] => [
+  ...placedBackWallObject("picture-chart", "wall-chart", 4.3 - roomWidth / 2, -roomDepth / 2),
+  ...placedBackWallObject("picture-certificate", "wall-certificate", 6.2 - roomWidth / 2, -roomDepth / 2),
+];
 export const townDefaultLayoutV1 = (stationCount: number): TownLayout =>
   townLayoutFromOfficeRoomLayout(officeRoomLayout(stationCount), stationCount);
 
@@ -188,13 +193,16 @@ function wallRoot(itemId: string): TownFurnitureDefinition | undefined {
   const root = TOWN_FURNITURE_CATALOG.get((parts.find(({ groupRoot }) => groupRoot) ?? parts[0])?.definitionId ?? "");
   return root?.wallMounted ? root : undefined;
 }
+/** From a wall's middle line to the middle of what hangs on it. */
+const outOfWall = ({ physicalFootprint: { depth }, wallOpening }: TownFurnitureDefinition): number =>
+  depth / 2 + (wallOpening ? 0 : size.OFFICE_WALL_THICKNESS / 2);
 export function placedBackWallObject(id: string, itemId: string, x: number, backZ: number): TownLayoutObject[] {
   const root = wallRoot(itemId);
   return root
     ? placedCatalogObject({
         id,
         itemId,
-        position: point(x, root.wallMountHeight ?? 0, backZ + root.physicalFootprint.depth / 2),
+        position: point(x, root.wallMountHeight ?? 0, backZ + outOfWall(root)),
       })
     : [];
 }
@@ -204,7 +212,7 @@ export function placedLeftWallObject(id: string, itemId: string, leftX: number, 
     ? placedCatalogObject({
         id,
         itemId,
-        position: point(leftX + root.physicalFootprint.depth / 2, root.wallMountHeight ?? 0, z),
+        position: point(leftX + outOfWall(root), root.wallMountHeight ?? 0, z),
         rotationY: PI / 2,
       })
     : [];

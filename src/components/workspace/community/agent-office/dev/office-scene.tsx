@@ -2,6 +2,10 @@ import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
+import { beginOfficeEvent } from "../activities/event-schedule.ts";
+import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
+import { officeRoomLayout } from "../domain/room-layout.ts";
+import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
@@ -15,6 +19,7 @@ export function OfficeSceneSpecimen() {
   const [hour, setHour] = useState(12);
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
+  const [scene, setScene] = useState<TownSceneAdapter | null>(null);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -49,6 +54,19 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
+        {OFFICE_RANDOM_EVENTS.map((event) => (
+          <Button
+            key={event.id}
+            size="sm"
+            variant="ghost"
+            onClick={() => {
+              const options = { agents: [], room: officeRoomLayout(stationCount), random: () => 0 };
+              scene?.setEvent(beginOfficeEvent(event, options, performance.now()));
+            }}
+          >
+            {event.id}
+          </Button>
+        ))}
         <Button size="sm" variant="outline" onClick={() => setOpen(!isOpen)}>
           {isOpen ? "Close" : "Open"}
         </Button>
@@ -63,6 +81,7 @@ export function OfficeSceneSpecimen() {
             isReduced={false}
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
+            onScene={setScene}
             onFailure={(error) => console.error(error)}
           />
         )}

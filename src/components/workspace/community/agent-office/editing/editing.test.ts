@@ -134,7 +134,7 @@ test("an office grows ten steps and shrinks again: what the user arranged stands
   expect(townPlacementIssuesAddedSinceBaseline([], validateTownLayoutGeometry(large, room))).toEqual([]);
   const back = resizedOffice(large, { width: 0, depth: 0 }, options);
   const places = ({ objects }: TownLayout) =>
-    Object.fromEntries(objects.map(({ id, position: { x, z } }) => [id, [x.toFixed(2), z.toFixed(2)]]));
+    Object.fromEntries(objects.map(({ id, position: { x, z } }) => [id, [x.toFixed(3), z.toFixed(3)]]));
   expect(places(back)).toEqual(places(own));
 });
 

@@ -12,7 +12,7 @@ import {
   type TownLayoutObject,
   type TownLayoutRug,
 } from "../domain/layout-record.ts";
-import { OFFICE_RESTROOM_DEPTH, OFFICE_RESTROOM_WIDTH } from "../domain/dimensions.ts";
+import { OFFICE_RESTROOM_DEPTH, OFFICE_RESTROOM_WIDTH, OFFICE_WALL_THICKNESS } from "../domain/dimensions.ts";
 import { officeExteriorTerrainLayout } from "../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../domain/room-layout.ts";
 import { townImmutableRoad, townImmutableRoadAreas } from "../domain/surfaces.ts";
@@ -263,7 +263,8 @@ export function onNearestWall(
   const { wall, local } = near;
   const room = Math.max(0, wall.length / 2 - width / 2);
   const along = Math.max(-room, Math.min(room, snapped(local.x, 0.18)));
-  const out = depth / 2;
+  // A window fills its hole; everything else hangs before the wall.
+  const out = depth / 2 + (definition.wallOpening ? 0 : OFFICE_WALL_THICKNESS / 2);
   return {
     position: {
       x: wall.center.x + Math.cos(wall.rotationY) * along + Math.sin(wall.rotationY) * out,

@@ -65,6 +65,8 @@ export function FurnishingPanel({ furnishing, editor, scene, isActive }: PanelPr
             </Button>
             <Button
               variant="outline"
+              // Where the keyboard begins: nothing is lost by it.
+              data-alert-dialog-cancel
               onClick={() => {
                 setLeaving(false);
                 end();

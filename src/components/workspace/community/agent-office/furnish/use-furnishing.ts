@@ -40,6 +40,11 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     if (shelf.copies.length) officeLayouts.forgetCopies();
   }, [shelf.copies, t]);
 
+  const cramped = record && standing.id !== record.id ? record.name : undefined;
+  useEffect(() => {
+    if (cramped !== undefined) notify.info(t("cramped", { name: cramped }));
+  }, [cramped, t]);
+
   const draftTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const keepNow = useRef<() => void>(undefined);
   /** What one does is kept a second later, also if nobody ever saves it. */

@@ -1,3 +1,4 @@
+import type { OfficeActiveEvent } from "../../activities/events.ts";
 import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
@@ -10,12 +11,14 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
+import { givingWay } from "../../walking/giving-way.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
@@ -70,6 +73,7 @@ export class TownSceneAdapter {
   readonly #crowd: Crowd;
   readonly #portraits: Portraits;
   readonly #cars: StreetPicture;
+  readonly #events: EventPicture;
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
@@ -129,6 +133,7 @@ export class TownSceneAdapter {
     this.#labels = new OfficeLabels(labels);
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -158,7 +163,9 @@ export class TownSceneAdapter {
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
     this.#world = world;
+    this.#hide();
     this.#furnishing?.show();
+    this.#events.setWorld(projection);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -209,7 +216,14 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#hide();
     this.#showScreens();
+    this.#ask();
+  }
+
+  /** What happens in the office right now. */
+  setEvent(event: OfficeActiveEvent | undefined): void {
+    this.#events.show(event);
     this.#ask();
   }
 
@@ -268,12 +282,24 @@ export class TownSceneAdapter {
           shadows: this.#light.shadows,
           editor,
           sightAt: (x, y) => this.#camera?.sightAt(x, y),
-          world: () => this.#world,
+          hide: (ids) => {
+            this.#inHand = ids;
+            this.#hide();
+          },
           ask: () => this.#ask(),
         })
       : undefined;
     this.#labels.setHidden(editor !== null);
     this.#ask();
+  }
+  #inHand: ReadonlySet<string> = new Set();
+  /** Whoever lifts the barbell has it in the hands, not on its stand. */
+  #hide(): void {
+    const lifted = [...this.#plans.values()].flatMap(({ activity, phase, interactionSlotId }) => {
+      const isLifted = activity === "barbell" && phase === "performing" && interactionSlotId !== undefined;
+      return isLifted ? [interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":"))] : [];
+    });
+    this.#world?.hide(new Set([...this.#inHand, ...lifted]));
   }
   get furnishing(): Furnishing | undefined {
     return this.#furnishing;
@@ -323,6 +349,7 @@ export class TownSceneAdapter {
     this.#labels.dispose();
     this.#crowd.dispose();
     this.#cars.dispose();
+    this.#events.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
@@ -434,9 +461,18 @@ export class TownSceneAdapter {
     }
     this.#camera?.step(time);
     this.#world?.screens.update(now / 1000, this.#isReduced);
+    this.#events.step(now / 1000, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
+    const stances = givingWay(
+      new Map(
+        [...this.#residents.keys()].flatMap((id) => {
+          const stance = this.#walkers.stanceOf(id, now);
+          return stance ? [[id, stance]] : [];
+        }),
+      ),
+    );
     for (const [id, { visualState: state }] of this.#residents) {
-      const stance = this.#walkers.stanceOf(id, now);
+      const stance = stances.get(id);
       const plan = this.#plans.get(id);
       if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({

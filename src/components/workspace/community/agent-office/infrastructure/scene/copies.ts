@@ -16,11 +16,14 @@ export function instancedCopies(
     mesh.makeGeometryUnique();
     const own = source.computeWorldMatrix(true).clone();
     mesh.parent = null;
+    // Who stands still needs no bones: without them an animal has the pose in which it was made.
+    mesh.skeleton = null;
     mesh.rotationQuaternion = null;
     mesh.position.setAll(0);
     mesh.rotation.setAll(0);
     mesh.scaling.setAll(1);
-    mesh.bakeTransformIntoVertices(own);
+    // What has bones is modelled where it stands, whatever its node says.
+    if (!source.skeleton) mesh.bakeTransformIntoVertices(own);
     mesh.setEnabled(true);
     mesh.thinInstanceSetBuffer("matrix", matrices, 16, isStatic);
     Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });

@@ -8,7 +8,6 @@ import { selectionAt, type TownSight } from "../../editing/pieces.ts";
 import type { SceneAssets } from "./assets.ts";
 import type { Scene } from "./engine.ts";
 import { PieceInHand } from "./piece-in-hand.ts";
-import type { StandingWorld } from "./world.ts";
 
 const DRAG_PIXELS = 4;
 const FRESH_MS = 2500;
@@ -37,7 +36,8 @@ export interface FurnishingOptions {
   shadows: ShadowGenerator;
   editor: LayoutEditor;
   sightAt: (x: number, y: number) => TownSight | undefined;
-  world: () => StandingWorld | undefined;
+  /** These pieces aren't seen at their old places. */
+  hide: (ids: ReadonlySet<string>) => void;
   /** Something in the picture has changed. */
   ask: () => void;
 }
@@ -81,7 +81,7 @@ export class Furnishing {
   readonly show = (): void => {
     this.#shownAt = performance.now();
     this.#findMoved();
-    const { editor, world, ask } = this.#options;
+    const { editor, hide, ask } = this.#options;
     const { carried, selection } = editor.state;
     const shown = carried?.selection ?? selection;
     const piece =
@@ -89,7 +89,7 @@ export class Furnishing {
     if (piece) this.#show(piece, carried?.objects, (carried?.issues.length ?? 0) > 0);
     else {
       this.#piece.hide();
-      world()?.hide(new Set());
+      hide(new Set());
     }
     ask();
   };
@@ -99,7 +99,7 @@ export class Furnishing {
     carried: readonly TownLayoutObject[] | undefined,
     isRefused: boolean,
   ): void {
-    const { editor, world } = this.#options;
+    const { editor, hide } = this.#options;
     const isRug = "styleId" in piece;
     const objects = isRug ? [] : (carried ?? groupOf(editor.layout, piece.id));
     const layout = {
@@ -111,7 +111,7 @@ export class Furnishing {
     const { spatialObjects, rugs } = projectTownLayout({ layout, catalog, room: editor.room });
     this.#piece.show(JSON.stringify([layout.objects, layout.rugs]), { spatialObjects, rugs });
     this.#piece.place({ ...piece.position, y: isRug ? 0 : piece.position.y }, piece.rotationY, isRefused);
-    world()?.hide(new Set(isRug ? [piece.id] : objects.map(({ id }) => id)));
+    hide(new Set(isRug ? [piece.id] : objects.map(({ id }) => id)));
   }
 
   /** True when the pointer is ours from now on. */
@@ -179,6 +179,6 @@ export class Furnishing {
   dispose(): void {
     this.#end();
     this.#piece.dispose();
-    this.#options.world()?.hide(new Set());
+    this.#options.hide(new Set());
   }
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
+import { useOfficeEvents } from "../../activities/use-office-events.ts";
 import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
 import { activityResidents } from "../../activities/residents.ts";
 import type { TownActivityOffice, TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
@@ -91,12 +92,14 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       }),
     [agents, cycle, room, scene, safeOrigins],
   );
-  const { runtime, plans } = useTownActivityRuntime({
+  const { runtime, plans: own } = useTownActivityRuntime({
     office,
     residents,
     isPaused: isSuspended || isFurnished,
     options: { clock },
   });
+  const isAlive = !isSuspended && !isFurnished && !isReduced;
+  const { event, plans } = useOfficeEvents({ agents, room, hour, office, plans: own, clock, isOn: isAlive });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {
@@ -164,6 +167,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);
+  useEffect(() => scene?.setEvent(event), [scene, event]);
   useEffect(
     () => onActivities?.(new Map([...plans].map(([id, { activity }]) => [id, activity]))),
     [plans, onActivities],

@@ -17,6 +17,7 @@ import {
   type Scene,
 } from "../engine.ts";
 import type { OfficeRenderBudget } from "../../../performance/render-budget.ts";
+import { HeldThings, isHeld, type Holder } from "./held-things.ts";
 import { MOVING_CLIPS, STANDING_CLIP } from "./motions.ts";
 import { POSE_FRAMES_PER_SECOND, PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
 import { ContactShadows } from "./contact-shadow.ts";
@@ -48,6 +49,8 @@ interface Figure extends SampledFigure {
   rate?: number | undefined;
   /** Where the joint below the head is, in the frame of the body's mesh. */
   head?: readonly [number, number, number];
+  /** The middles of both hands, likewise. */
+  hands?: readonly [left: readonly [number, number, number], right: readonly [number, number, number]];
 }
 interface Wardrobe {
   mesh: Mesh;
@@ -71,12 +74,15 @@ export class Crowd {
   #texture: RawTexture | undefined;
   #contact: ContactShadows | undefined;
   #headIndex = 0;
+  #handIndices: readonly [left: number, right: number] = [0, 0];
+  readonly #held: HeldThings;
   #isDisposed = false;
 
   constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
     this.#scene = scene;
     this.#assets = assets;
     this.#shadows = shadows;
+    this.#held = new HeldThings(scene, shadows);
   }
 
   /** Who is there, and what each looks like. Settles when they can be seen. */
@@ -132,6 +138,7 @@ export class Crowd {
     if (!this.#mixer || !this.#texture) return;
     const count = new Map<Wardrobe, number>();
     const seen: Figure[] = [];
+    const holders: [Figure, Wardrobe, FigureFrame][] = [];
     for (const [id, figure] of this.#figures) {
       const frame = frames.get(id);
       const wardrobe =
@@ -147,6 +154,7 @@ export class Crowd {
       Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate });
       if (frame.share !== undefined) figure.isBusy = true;
       seen.push(figure);
+      if (isHeld(frame.clip)) holders.push([figure, wardrobe, frame]);
       const index = count.get(wardrobe) ?? 0;
       count.set(wardrobe, index + 1);
       placed(wardrobe, frame).copyToArray(wardrobe.matrices, index * 16);
@@ -156,6 +164,7 @@ export class Crowd {
     for (const figure of due) this.#pose(figure, isStill ? 0 : seconds);
     if (due.length) this.#texture.update(this.#poses);
     this.#contact?.place([...frames.values()]);
+    this.#held.draw(holders.flatMap(([figure, { home }, frame]) => holding(figure, home, frame)));
     for (const wardrobe of this.#wardrobes.values()) {
       const { mesh } = wardrobe;
       const drawn = count.get(wardrobe) ?? 0;
@@ -180,6 +189,7 @@ export class Crowd {
     mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
     Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || MOVING_CLIPS.has(figure.clip) });
     figure.head = mixer.boneAt(this.#headIndex);
+    if (isHeld(figure.clip)) figure.hands = [mixer.boneAt(this.#handIndices[0]), mixer.boneAt(this.#handIndices[1])];
   }
 
   dispose(): void {
@@ -190,6 +200,7 @@ export class Crowd {
       mesh.dispose();
     }
     this.#wardrobes.clear();
+    this.#held.dispose();
     this.#texture?.dispose();
     this.#contact?.dispose();
   }
@@ -221,7 +232,9 @@ export class Crowd {
       return;
     }
     this.#mixer ??= new PoseMixer(bonesOf(container));
-    this.#headIndex = this.#mixer.bones.findIndex(({ name }) => name === "Head");
+    const indexOf = (wanted: string) => this.#mixer!.bones.findIndex(({ name }) => name === wanted);
+    this.#headIndex = indexOf("Head");
+    this.#handIndices = [indexOf("LeftHandMiddle1"), indexOf("RightHandMiddle1")];
     const width = (this.#mixer.bones.length + 1) * 4;
     if (!this.#texture) {
       this.#poses = new Float32Array(width * 4 * MOST_FIGURES);
@@ -263,6 +276,19 @@ function placed({ home, back }: Wardrobe, { x, y, z, turn }: FigureFrame): Matri
   Quaternion.RotationAxisToRef(Vector3.UpReadOnly, turn, upright);
   Matrix.ComposeToRef(one, upright, place.set(x, y, z), standsAt);
   return home.multiply(standsAt).multiply(back);
+}
+
+/** What somebody has in the hands, once the hands are where the clip wants them. */
+function holding({ clip, hands }: Figure, home: Matrix, { x, y, z, turn }: FigureFrame): Holder[] {
+  if (!hands) return [];
+  Quaternion.RotationAxisToRef(Vector3.UpReadOnly, turn, upright);
+  Matrix.ComposeToRef(one, upright, place.set(x, y, z), standsAt);
+  const inWorld = home.multiply(standsAt);
+  const [left, right] = hands.map((hand) => Vector3.TransformCoordinates(new Vector3(...hand), inWorld)) as [
+    Vector3,
+    Vector3,
+  ];
+  return [{ clip, left, right, turn }];
 }
 
 function bonesOf({ skeletons }: AssetContainer): PoseBone[] {

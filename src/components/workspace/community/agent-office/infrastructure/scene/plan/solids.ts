@@ -21,6 +21,8 @@ export interface Solid {
   /** A cylinder along this axis; a box without. */
   round?: "x" | "y" | "z";
   turn?: number;
+  /** Lighter than its colour where it is more than 1. */
+  shade?: number;
   /** It shines after dark. */
   isLit?: true;
 }
@@ -143,6 +145,7 @@ export class SolidBuilder {
         corners.map((corner) => this.#place(solid, corner, origin, rotationY)),
         this.#direction(solid, normal, rotationY),
         solid.colour,
+        solid.shade,
       );
   }
 

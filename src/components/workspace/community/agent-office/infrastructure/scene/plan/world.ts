@@ -72,7 +72,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   const walls = officeEnvelopeWallSegments(room, spatialObjects).map(({ position: at, size }): Solid => ({
     at,
     size,
-    colour: "#E6E3DA",
+    colour: "#F6F3EA",
   }));
   const ground = new SolidBuilder();
   planGround(ground, room);

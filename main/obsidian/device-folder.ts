@@ -1,0 +1,119 @@
+import { randomUUID } from "node:crypto";
+import type { LocalHttpResult } from "#shared/local-http.ts";
+import {
+  anything,
+  count,
+  flag,
+  list,
+  openRecord,
+  optional,
+  or,
+  type ReadBy,
+  type Reader,
+  readJson,
+  text,
+} from "#shared/readers.ts";
+import type { RoutedDeviceRequest } from "../device/device-request.ts";
+
+export type Sending = (request: RoutedDeviceRequest, signal: AbortSignal) => Promise<LocalHttpResult>;
+
+const DAV = "/api/v1/dav";
+const TIMEOUT_MS = 15_000;
+const NO_MORE_PASSWORDS = 76_002;
+const GONE = 76_003;
+
+const password = openRecord({ id: count, label: or(text(200), ""), last_used_at: or(count, 0) });
+export type FolderPassword = ReadBy<typeof password>;
+const level = openRecord({ level: optional(text(32)), persisted_but_running_instance_unchanged: optional(flag) });
+
+/** The device has answered, and said no. */
+export class DeviceRefusal extends Error {
+  readonly status: number;
+  readonly code: number;
+
+  constructor(status: number, code: number) {
+    super(`HTTP ${status}`);
+    [this.status, this.code] = [status, code];
+  }
+
+  get isLimit(): boolean {
+    return this.code === NO_MORE_PASSWORDS;
+  }
+}
+
+/** The device's network folder, its passwords, and who may read along. */
+export class DeviceFolder {
+  readonly #given: { sn: string; bearer: string; send: Sending };
+
+  constructor(given: { sn: string; bearer: string; send: Sending }) {
+    this.#given = given;
+  }
+
+  isOn = async (signal: AbortSignal): Promise<boolean> =>
+    (await this.#ask("GET", `${DAV}/state`, openRecord({ enabled: flag }), signal)).enabled;
+
+  async switch(enabled: boolean, signal: AbortSignal): Promise<void> {
+    await this.#ask("PUT", `${DAV}/state`, anything, signal, { enabled });
+  }
+
+  async passwords(signal: AbortSignal): Promise<FolderPassword[]> {
+    return (await this.#ask("GET", `${DAV}/credentials`, openRecord({ credentials: list(password) }), signal))
+      .credentials;
+  }
+
+  async addPassword(label: string, secret: string, signal: AbortSignal): Promise<number> {
+    const body = { label, password: secret, purpose: "obsidian" };
+    return (await this.#ask("POST", `${DAV}/credentials`, openRecord({ id: count }), signal, body)).id;
+  }
+
+  async revoke(id: number, signal: AbortSignal): Promise<void> {
+    try {
+      await this.#ask("DELETE", `${DAV}/credentials/${id}`, anything, signal);
+    } catch (error) {
+      if (!(error instanceof DeviceRefusal) || (error.status !== 404 && error.code !== GONE)) throw error;
+    }
+  }
+
+  /** Lets an agent read along. One that may write already keeps that. Answers whether it must be started anew. */
+  async letRead(agent: string, signal: AbortSignal): Promise<boolean> {
+    const path = `/api/v1/agent/agents/${encodeURIComponent(agent)}/data-access`;
+    const now = await this.#ask("GET", `${path}?source=obsidian`, level, signal);
+    if (now.level === "read" || now.level === "write") return false;
+    const given = await this.#ask("PUT", path, level, signal, { source: "obsidian", level: "read" });
+    return given.persisted_but_running_instance_unchanged === true;
+  }
+
+  /** Where the device says that it is at home. */
+  async addresses(signal: AbortSignal): Promise<string[]> {
+    const told = openRecord({ ip_address1: optional(text(64)), ip_address2: optional(text(64)) });
+    const { ip_address1, ip_address2 } = await this.#ask("GET", "/api/v1/system/device", told, signal);
+    return [ip_address1, ip_address2].flatMap((ip) => ip ?? []);
+  }
+
+  async #ask<T>(method: string, path: string, reads: Reader<T>, signal: AbortSignal, body?: unknown): Promise<T> {
+    signal.throwIfAborted();
+    const { sn, bearer, send } = this.#given;
+    const headers = {
+      authorization: `Bearer ${bearer}`,
+      ...(body !== undefined && { "content-type": "application/json" }),
+      ...(method === "POST" && { "idempotency-key": randomUUID() }),
+    };
+    const request = {
+      sn,
+      requestId: randomUUID(),
+      path,
+      method,
+      headers,
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: 1024 * 1024,
+    };
+    const answer = await send({ ...request, ...(body !== undefined && { body: JSON.stringify(body) }) }, signal);
+    signal.throwIfAborted();
+    if (!answer.ok) throw new Error(answer.error);
+    const envelope = readJson(answer.body, openRecord({ code: or(count, 0), data: anything }));
+    if (answer.status >= 400) throw new DeviceRefusal(answer.status, envelope?.code ?? 0);
+    const data = reads(envelope?.data);
+    if (data === undefined) throw new Error("the device answered something else");
+    return data;
+  }
+}

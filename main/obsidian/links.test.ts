@@ -1,0 +1,122 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { jsonStateFile } from "#platform/state-file.ts";
+import { playVault } from "#sim/vault.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { verifyRoute } from "../device/check-route.ts";
+import { sendLocalHttp } from "../device/local-http.ts";
+import { keptLinks, ObsidianLinks } from "./links.ts";
+
+type Device = Awaited<ReturnType<typeof deviceForTest>>;
+type Played = { open?: (address: string) => Promise<boolean>; owner?: string; answersAt?: Device };
+
+/** One start of the application on a computer whose state lies in `folder`. */
+function start(device: Device, folder: string, { open, owner = "ann", answersAt = device }: Played = {}) {
+  const { sn, host, port } = device.device;
+  const opened: string[] = [];
+  const life = { isOver: false };
+  const links = new ObsidianLinks({
+    file: jsonStateFile(join(folder, "obsidian.json"), keptLinks, () => {}),
+    computerName: "Laptop",
+    account: () => owner,
+    async send(request, signal) {
+      // A dead application asks nothing more.
+      if (life.isOver) return new Promise<never>(() => {});
+      return sendLocalHttp({ ...request, url: `http://${host}:${port}${request.path}` }, signal);
+    },
+    async provenFolder(wanted, _ips, signal) {
+      const at = `http://${answersAt.device.host}:${answersAt.device.port}`;
+      const isProven = verifyRoute(at, wanted, signal, { timeoutMs: 5000 });
+      return isProven.then(
+        () => `${at}/dav/`,
+        () => undefined,
+      );
+    },
+    open:
+      open ??
+      (async (address) => {
+        opened.push(address);
+        if (!life.isOver) void playVault(address).catch(() => {});
+        return true;
+      }),
+    patienceMs: 1500,
+  });
+  const connect = (agents: string[] = []) => links.connect({ deviceSn: sn, bearer: device.token }, agents);
+  const disconnect = () => links.disconnect({ deviceSn: sn, bearer: device.token });
+  return { links, connect, disconnect, opened, kill: () => void (life.isOver = true) };
+}
+
+type Password = { id: number; label: string; last_used_at: number };
+const passwordsOf = async (device: Device) =>
+  ((await device.ask("GET", "/api/v1/dav/credentials"))["data"] as { credentials: Password[] }).credentials;
+/** Of another program on another computer with the same name. */
+const addStranger = (device: Device) =>
+  device.ask("POST", "/api/v1/dav/credentials", { label: "Obsidian: Laptop 0011" });
+
+test("one click, and a note of the vault lies on the device", async () => {
+  const files = temporaryFolder();
+  const device = await deviceForTest({ files });
+  await addStranger(device);
+  const { links, connect, disconnect, opened } = start(device, temporaryFolder());
+  const both = await Promise.all([connect(["main"]), connect()]);
+  const linked = { ok: true, hasAgentFailed: false, needsRestart: false };
+  expect(both).toEqual([linked, linked]);
+  expect(opened).toHaveLength(1);
+  expect(readFileSync(globSync(join(files, "**/Sunday.md"))[0]!, "utf8")).toContain("The tide turns");
+  const access = await device.ask("GET", "/api/v1/agent/agents/main/data-access?source=obsidian");
+  expect(access["data"]).toEqual({ level: "read" });
+  await connect();
+  const { credentialId } = links.state(device.device.sn);
+  expect((await passwordsOf(device)).map(({ id }) => id)).toEqual([1, credentialId]);
+  expect(await disconnect()).toBe(true);
+  expect((await passwordsOf(device)).map(({ id }) => id)).toEqual([1]);
+});
+
+test("whatever is cut off, the next click leaves one password and a vault that works", async () => {
+  const wrong = await eachCut(async () => {
+    const device = await deviceForTest({ files: temporaryFolder() });
+    await addStranger(device);
+    await device.ask("PUT", "/api/v1/dav/state", { enabled: false });
+    const folder = temporaryFolder();
+    const first = start(device, folder);
+    return {
+      world: device.world,
+      play: () => first.connect(["main"]),
+      kill: async () => first.kill(),
+      async wrong() {
+        const again = await start(device, folder).connect(["main"]);
+        if (!again.ok) return `the next click fails: ${again.error}`;
+        const [stranger, own, ...others] = await passwordsOf(device);
+        if (stranger?.id !== 1 || others.length) return "passwords are missing, or left";
+        return own && own.last_used_at > 0 ? undefined : "the vault has another password";
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+});
+
+test("what can't be finished is taken back, and says why", async () => {
+  const device = await deviceForTest({ files: temporaryFolder() });
+  const other = await deviceForTest();
+  await device.ask("PUT", "/api/v1/dav/state", { enabled: false });
+  const folder = temporaryFolder();
+  const ends = async (played: Played) => {
+    const end = await start(device, folder, played).connect();
+    const { enabled } = (await device.ask("GET", "/api/v1/dav/state"))["data"] as { enabled: boolean };
+    return [end.ok || end.error, enabled, (await passwordsOf(device)).length];
+  };
+  const answers = (plugin: Parameters<typeof playVault>[1]) => async (address: string) => {
+    void playVault(address, plugin);
+    return true;
+  };
+  expect(await ends({ open: async () => false })).toEqual(["no-program", false, 0]);
+  expect(await ends({ open: async () => true })).toEqual(["no-plugin", false, 0]);
+  expect(await ends({ open: answers({ refuses: true }) })).toEqual(["refused", false, 0]);
+  expect(await ends({ open: answers({ protocolVersion: 1 }) })).toEqual(["old-plugin", false, 0]);
+  const asked = other.world.journal.entries.length;
+  expect(await ends({ answersAt: other })).toEqual(["unreachable", false, 0]);
+  expect(other.world.journal.entries.slice(asked).map(({ path }) => path)).toEqual(["/api/v1/device/info"]);
+});

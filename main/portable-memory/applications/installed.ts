@@ -1,0 +1,100 @@
+import { execFile } from "node:child_process";
+import { readdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, win32 } from "node:path";
+import { promisify } from "node:util";
+import { normalizeApp } from "#shared/memory/exclusions.ts";
+import { isRecord } from "#shared/readers.ts";
+import { CATALOG_CAP } from "./observed.ts";
+
+/** A program as the journal calls it, and as people do where the system tells. */
+export type Installed = { name: string; displayName?: string };
+
+const MOST_ENTRIES = 1024;
+const MOST_LOOKED_AT = 2500;
+const MOST_NAME = 256;
+const PATIENCE = 5000;
+
+const REGISTRY = [
+  "HKCU:\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall",
+  "HKLM:\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall",
+  "HKLM:\\Software\\WOW6432Node\\Microsoft\\Windows\\CurrentVersion\\Uninstall",
+  "HKLM:\\Software\\Microsoft\\Windows\\CurrentVersion\\App Paths",
+  "HKCU:\\Software\\Microsoft\\Windows\\CurrentVersion\\App Paths",
+];
+const SCRIPT = [
+  "[Console]::OutputEncoding = [Text.Encoding]::UTF8",
+  `$found = foreach ($key in ${REGISTRY.map((key) => `'${key}'`).join(",")}) {`,
+  "  Get-ChildItem $key -ErrorAction SilentlyContinue | Select-Object -First 500 | ForEach-Object {",
+  "    $path = $_.GetValue('DisplayIcon'); if (-not $path) { $path = $_.GetValue('') }",
+  "    [pscustomobject]@{ path = $path; displayName = $_.GetValue('DisplayName') }",
+  "  }",
+  "}",
+  "ConvertTo-Json -Compress -InputObject @($found)",
+].join("\n");
+
+const byKey = (found: readonly Installed[]): Installed[] =>
+  [...new Map(found.map((one) => [normalizeApp(one.name), one])).values()].slice(0, CATALOG_CAP);
+
+/** Reads what the registry says of programs. Its names for people are never taken for those of the programs. */
+export function registryPrograms(json: string): Installed[] {
+  let rows: unknown;
+  try {
+    rows = JSON.parse(json.replace(/^\uFEFF/, ""));
+  } catch {
+    return [];
+  }
+  const found = (Array.isArray(rows) ? rows : []).slice(0, MOST_LOOKED_AT).flatMap((row: unknown): Installed[] => {
+    const { path = row, displayName } = isRecord(row) ? row : {};
+    if (typeof path !== "string" || path.length > 32_767) return [];
+    const [, program = ""] = /^"?([^"]+\.exe)"?(?:,\s*-?\d+)?$/i.exec(path.trim()) ?? [];
+    const name = win32.basename(program).replace(/\.exe$/i, "");
+    if (!win32.isAbsolute(program) || !name || name.length > MOST_NAME) return [];
+    const shown = typeof displayName === "string" ? displayName.trim() : "";
+    return [{ name, ...(shown && shown.length <= MOST_NAME && { displayName: shown }) }];
+  });
+  return byKey(found);
+}
+
+/** What the windows of a program are called stands in its entry; programs without that can't be told apart. */
+export const desktopEntryNames = (entries: readonly string[]): Installed[] =>
+  byKey(
+    entries
+      .slice(0, MOST_LOOKED_AT)
+      .flatMap((entry) => {
+        const name = /^StartupWMClass=(.*)$/m.exec(entry)?.[1]?.trim() ?? "";
+        return name && name.length <= MOST_NAME ? [{ name }] : [];
+      })
+      .toReversed(),
+  ).toReversed();
+
+const namesIn = async (folder: string, ending: string) =>
+  (await readdir(folder).catch(() => [])).slice(0, MOST_ENTRIES).filter((name) => name.endsWith(ending));
+
+export async function installedApps(platform: NodeJS.Platform = process.platform): Promise<Installed[]> {
+  if (platform === "win32") {
+    const given = ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", SCRIPT];
+    const limits = { timeout: PATIENCE, maxBuffer: 1_048_576, windowsHide: true };
+    const { stdout } = await promisify(execFile)("powershell.exe", given, limits).catch(() => ({ stdout: "[]" }));
+    return registryPrograms(stdout);
+  }
+  if (platform === "darwin") {
+    const folders = ["/Applications", join(homedir(), "Applications")];
+    const names = await Promise.all(folders.map((folder) => namesIn(folder, ".app")));
+    return byKey(names.flat().map((name) => ({ name: name.slice(0, -4) })));
+  }
+  if (platform !== "linux") return [];
+  const folders = [
+    "/usr/share/applications",
+    "/usr/local/share/applications",
+    join(homedir(), ".local/share/applications"),
+  ];
+  const files = await Promise.all(
+    folders.map(async (folder) => (await namesIn(folder, ".desktop")).map((name) => join(folder, name))),
+  );
+  const read = files
+    .flat()
+    .slice(0, MOST_LOOKED_AT)
+    .map((file) => readFile(file, "utf8").catch(() => ""));
+  return desktopEntryNames((await Promise.all(read)).map((entry) => entry.slice(0, 65_536)));
+}

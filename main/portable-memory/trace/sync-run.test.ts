@@ -1,0 +1,165 @@
+import { appendFileSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { EMPTY_EXCLUSIONS, type Exclusions, normalizeExclusions } from "#shared/memory/exclusions.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { sendLocalHttp } from "../../device/local-http.ts";
+import { ensureDayExports, prepareDaySnapshot } from "../days/export.ts";
+import { deleteDayFile } from "../journal/delete-events.ts";
+import { getOrCreateDeviceId, getOrCreateEpoch } from "../journal/identity.ts";
+import { accountDir, dayPaths, journalDir } from "../journal/places.ts";
+import { joinExclusions } from "./exchange-exclusions.ts";
+import { SyncRun } from "./sync-run.ts";
+
+const DAYS = ["2024-04-29", "2024-04-30", "2024-05-01"];
+const line = (seq: number, text: string) =>
+  `${JSON.stringify({ seq, ts: 1_714_500_000_000, type: "copy", app: "Mail", title: "", text, device_mono: 0 })}\n`;
+
+type Device = Awaited<ReturnType<typeof deviceForTest>>;
+
+/** A computer with three days that copies them to a device. */
+async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {}) {
+  const root = temporaryFolder();
+  const folder = accountDir(root, "ann");
+  await getOrCreateDeviceId(root);
+  await getOrCreateEpoch(root, "ann");
+  const journalOf = (day: string) => dayPaths(folder, day)!.journal;
+  for (const [at, day] of days.entries()) {
+    mkdirSync(dirname(journalOf(day)), { recursive: true });
+    writeFileSync(journalOf(day), line(at + 1, `${name} on ${day}`));
+  }
+  const state: { exclusions: Exclusions; bearer: string } = {
+    exclusions: { ...EMPTY_EXCLUSIONS },
+    bearer: device.token,
+  };
+  const sync = () =>
+    new SyncRun({
+      root,
+      account: "ann",
+      target: device.device.sn,
+      targetName: "Study",
+      computerName: name,
+      bearer: state.bearer,
+      signal: new AbortController().signal,
+      send: (request, signal) => {
+        const url = `http://${device.device.host}:${device.device.port}${request.path}`;
+        return sendLocalHttp({ ...request, url }, signal);
+      },
+      refreshExports: async () => {
+        await ensureDayExports(folder, journalDir(folder));
+      },
+      prepareDay: prepareDaySnapshot,
+      exclusions: async () => state.exclusions,
+      adoptExclusions: async (lists) => void (state.exclusions = lists),
+    }).run();
+  return { sync, folder, journalOf, state };
+}
+
+const begin = async () => {
+  const files = temporaryFolder();
+  const device = await deviceForTest({ files });
+  /** The copies on the device, by their path, with the words in them. */
+  const copies = () =>
+    Object.fromEntries(
+      globSync("**/*.md", { cwd: join(files, "data/memory/daily-trace") })
+        .sort()
+        .map((path) => [
+          path,
+          /\w+ on [\d-]+|theirs/.exec(readFileSync(join(files, "data/memory/daily-trace", path), "utf8"))?.[0],
+        ]),
+    );
+  return { device, copies };
+};
+const copiesOf = (name: string, days = DAYS) =>
+  Object.fromEntries(days.map((day) => [`${name}/Study/${day.slice(0, 7)}/${day}.md`, `${name} on ${day}`]));
+
+test("only what has changed is copied, and only what was deleted on purpose goes", async () => {
+  const { device, copies } = await begin();
+  const { sync, folder, journalOf } = await computerAt(device);
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 3 });
+  expect(copies()).toEqual(copiesOf("Laptop"));
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 0 });
+  appendFileSync(journalOf(DAYS[1]!), line(9, "more"));
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 1 });
+  await deleteDayFile(folder, DAYS[0]!);
+  rmSync(journalOf(DAYS[2]!));
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 0 });
+  expect(copies()).toEqual(copiesOf("Laptop", DAYS.slice(1)));
+  rmSync(journalDir(folder), { recursive: true });
+  await sync();
+  expect(copies()).toEqual(copiesOf("Laptop", DAYS.slice(1)));
+});
+
+test("no cut loses a copy or makes a second one", async () => {
+  const wrong = await eachCut(async () => {
+    const { device, copies } = await begin();
+    const { sync } = await computerAt(device);
+    return {
+      world: device.world,
+      play: async () => {
+        await sync();
+        const last = await sync();
+        if (!last.ok) throw new Error(last.error);
+      },
+      wrong: (failure) =>
+        failure !== undefined || JSON.stringify(copies()) !== JSON.stringify(copiesOf("Laptop"))
+          ? `${String(failure)} ${JSON.stringify(copies())}`
+          : undefined,
+    };
+  });
+  expect(wrong).toEqual([]);
+}, 120_000);
+
+test("nobody else's file is overwritten, neither before the first copy nor later", async () => {
+  const { device, copies } = await begin();
+  const [one, other] = [await computerAt(device), await computerAt(device)];
+  const path = `/dav/daily-trace/Laptop/Study/2024-04/${DAYS[0]}.md`;
+  await one.sync();
+  expect(await other.sync()).toMatchObject({ ok: true, uploadedFiles: 3 });
+  expect(Object.keys(copies()).filter((name) => name.includes(DAYS[0]!))).toEqual([
+    `Laptop/Study/2024-04/${DAYS[0]}-1.md`,
+    `Laptop/Study/2024-04/${DAYS[0]}.md`,
+  ]);
+  await device.fetch("PUT", path, "theirs");
+  appendFileSync(one.journalOf(DAYS[0]!), line(9, "more"));
+  expect(await one.sync()).toMatchObject({ ok: false, error: "daily-trace-source-conflict", stage: "verify" });
+  await deleteDayFile(one.folder, DAYS[0]!);
+  expect(await one.sync()).toMatchObject({ ok: true });
+  expect(copies()[`Laptop/Study/2024-04/${DAYS[0]}.md`]).toBe("theirs");
+});
+
+test("a refused or a stopped share ends the run at once", async () => {
+  const { device } = await begin();
+  const { sync, state } = await computerAt(device);
+  const before = device.world.journal.entries.length;
+  state.bearer = "wrong";
+  expect(await sync()).toMatchObject({ ok: false, httpStatus: 401, verdict: { kind: "credential" } });
+  expect(device.world.journal.entries.length - before).toBe(1);
+});
+
+test("an exclusion holds on every computer, whatever their clocks say", async () => {
+  const { device } = await begin();
+  const [one, other] = [await computerAt(device, { days: [] }), await computerAt(device, { days: [] })];
+  const lists = (processes: string[], updatedAt: number) => normalizeExclusions({ processes, updatedAt });
+  one.state.exclusions = lists(["bank"], 1000);
+  await one.sync();
+  await other.sync();
+  expect(other.state.exclusions.processes).toEqual(["bank"]);
+  // The other one's clock is a day ahead, and both change their lists.
+  other.state.exclusions = lists(["bank", "diary"], 90_000_000);
+  await other.sync();
+  one.state.exclusions = lists(["bank", "doctor"], 2000);
+  await one.sync();
+  await other.sync();
+  expect([one.state.exclusions, other.state.exclusions].map(({ processes }) => processes)).toEqual([
+    ["bank", "diary", "doctor"],
+    ["bank", "diary", "doctor"],
+  ]);
+  // What one removes is gone for both.
+  expect(joinExclusions(lists(["a", "b"], 1), lists(["a"], 2), lists(["a", "b", "c"], 9)).processes).toEqual([
+    "a",
+    "c",
+  ]);
+});

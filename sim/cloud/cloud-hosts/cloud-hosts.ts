@@ -1,0 +1,119 @@
+import { randomUUID } from "node:crypto";
+import { monthsLater } from "../billing/billing.ts";
+import { Refusal } from "../envelopes.ts";
+import type { CloudState, PaymentOrder, RentedHost } from "../state.ts";
+
+const DAY = 86_400;
+/** So long a device's data is kept after its rent has run out. */
+const KEPT_FOR = 7 * DAY;
+/** Codes that give a device for a month. */
+export const CODE = /^TOLVCLOUDRENT\d{3}$/;
+
+/** Answers the name at which the device is reached, as soon as it runs. */
+export type StartHost = (sn: string) => string;
+type Made = { product: string; readyAt: number; order?: PaymentOrder; code?: string };
+
+/** The devices that accounts rent in this region's cloud. */
+export class CloudHosts {
+  /** How long it takes to set one up, and whether that fails. */
+  setUpSeconds = 6;
+  fails = false;
+  /** Until when a window has the right to show a warning. */
+  readonly claims = new Map<string, number>();
+  readonly #state: CloudState;
+  readonly #now: () => number;
+  readonly #start: StartHost | undefined;
+
+  constructor(state: CloudState, now: () => number, start: StartHost | undefined) {
+    this.#state = state;
+    this.#now = now;
+    this.#start = start;
+  }
+
+  ofAccount = (owner: string): RentedHost[] => this.#state.rentedHosts.filter((host) => host.owner === owner);
+
+  /** By its own id, its subscription or its serial number. */
+  require(owner: string, key: string): RentedHost {
+    const host = this.ofAccount(owner).find(({ id, subscription, sn }) => [id, subscription, sn].includes(key));
+    if (!host) throw new Refusal("not_found", "SUBSCRIPTION_NOT_FOUND");
+    return host;
+  }
+
+  create(owner: string, { product, readyAt, order, code }: Made): RentedHost {
+    const known = this.ofAccount(owner).find((host) => order && host.orderNo === order.no);
+    if (known) return known;
+    const number = this.#state.rentedHosts.length + 1;
+    const now = this.#now();
+    const host: RentedHost = {
+      id: `host_${randomUUID()}`,
+      subscription: String(now * 100 + number),
+      sn: `MVC${String(now % 10_000_000).padStart(7, "0")}${String(number).padStart(3, "0")}`,
+      owner,
+      source: order ? "paid" : "redeem",
+      product,
+      ...(order && { orderNo: order.no }),
+      ...(code && { code }),
+      createdAt: now,
+      readyAt,
+      expiresAt: monthsLater(now, 1),
+      ...(this.fails && { failed: true }),
+      shown: [],
+    };
+    this.#state.rentedHosts.push(host);
+    this.addressOf(host);
+    return host;
+  }
+
+  /** Its name in the public net; it starts if it doesn't run. */
+  addressOf = ({ sn, destroyedAt }: RentedHost): string | undefined => (destroyedAt ? undefined : this.#start?.(sn));
+
+  /** A code belongs to whoever was first; typed again it gives the same device. */
+  redeem(owner: string, code: string): RentedHost {
+    if (!CODE.test(code)) throw new Refusal("unprocessable", "CODE_INVALID");
+    const used = this.#state.rentedHosts.find((host) => host.code === code);
+    if (used && used.owner !== owner) throw new Refusal("conflict", "CODE_USED");
+    return used ?? this.create(owner, { product: "cloud-s", code, readyAt: this.#now() + this.setUpSeconds });
+  }
+
+  mayRenew(owner: string, subscription: string): void {
+    const host = this.require(owner, subscription);
+    if (host.destroyedAt) throw new Refusal("conflict", "host_destroyed");
+    if (host.renewedBy && host.expiresAt - this.#now() > 31 * DAY)
+      throw new Refusal("conflict", "cloud_host_renewal_scheduled", { renewal_window: this.windowOf(host) });
+  }
+
+  windowOf = ({ expiresAt, renewedBy }: RentedHost) => ({
+    reason: "already_renewed",
+    opens_at: new Date((expiresAt - 30 * DAY) * 1000).toISOString(),
+    closes_at: new Date(expiresAt * 1000).toISOString(),
+    order_no: renewedBy,
+  });
+
+  extend(owner: string, subscription: string, { product, order }: { product: string; order: PaymentOrder }): void {
+    const host = this.require(owner, subscription);
+    const isChange = product !== "" && product !== host.product;
+    host.expiresAt = monthsLater(isChange ? this.#now() : Math.max(host.expiresAt, this.#now()), 1);
+    host.renewedBy = order.no;
+    if (product) host.product = product;
+  }
+
+  giveUp(orderNo: string): void {
+    this.#state.rentedHosts = this.#state.rentedHosts.filter((host) => host.orderNo !== orderNo);
+  }
+
+  statusOf({ destroyedAt, failed, readyAt, expiresAt }: RentedHost): string {
+    const now = this.#now();
+    if (destroyedAt) return "destroyed";
+    if (failed) return "failed";
+    if (readyAt > now) return "provisioning";
+    return expiresAt > now ? "ready" : "expired";
+  }
+
+  stepOf({ createdAt, readyAt }: RentedHost): string {
+    const steps = ["deviceInfo", "createHost", "initializeHost", "startServices"];
+    const done = (this.#now() - createdAt) / Math.max(1, readyAt - createdAt);
+    return steps[Math.floor(done * steps.length)] ?? "ready";
+  }
+
+  keptUntil = ({ expiresAt }: RentedHost): number => expiresAt + KEPT_FOR;
+}

@@ -1,0 +1,33 @@
+/** How the device works with one messenger. */
+export type Kind = {
+  name: string;
+  /** Who can say that a key works. */
+  health: "provider_validated" | "local_credential_only";
+  /** Not offered to devices in China. */
+  isAbroad?: true;
+};
+
+const KINDS: Record<string, Kind> = {
+  feishu: { name: "Feishu", health: "provider_validated" },
+  wecom: { name: "WeCom", health: "provider_validated" },
+  dingtalk: { name: "DingTalk", health: "local_credential_only" },
+  wechat: { name: "WeChat", health: "local_credential_only" },
+  slack: { name: "Slack", health: "provider_validated", isAbroad: true },
+  telegram: { name: "Telegram", health: "provider_validated", isAbroad: true },
+  discord: { name: "Discord", health: "provider_validated", isAbroad: true },
+  whatsapp_cloud: { name: "WhatsApp", health: "provider_validated", isAbroad: true },
+};
+
+export const kinds = Object.entries(KINDS);
+/** One that this device learned about after its makers wrote this. */
+export const kindOf = (kind: string): Kind => KINDS[kind] ?? { name: kind, health: "local_credential_only" };
+
+/** What messengers say about keys that end in this way. */
+const REFUSED: Record<string, string> = {
+  "-revoked": "invalid_token",
+  "-limited": "rate_limited",
+  "-scope": "permission_missing",
+  "-away": "network_unreachable",
+};
+export const refusedKey = (key: string): string | undefined =>
+  Object.entries(REFUSED).find(([ending]) => key.endsWith(ending))?.[1];

@@ -1,0 +1,81 @@
+import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useTranslation } from "#src/i18n/rental.ts";
+import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
+import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
+import { formatCreditDate } from "#src/utils/credits/format.ts";
+import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+import { changePurchase, rentPurchase } from "./rental-purchases.ts";
+
+type RentedProps = {
+  hosts: ManagedCloudHost[];
+  products: CloudHostProduct[];
+  onBuy: (purchase: Purchase) => void;
+  /** Those that the account doesn't have among its devices. */
+  unbound: readonly string[];
+  onAdd: (host: ManagedCloudHost) => void;
+};
+
+/** What the account rents: until when, and what can be done about it. */
+export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: RentedProps) {
+  const { t } = useTranslation("rental");
+  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
+  if (!shown.length) return null;
+  const lifeOf = (host: ManagedCloudHost) => {
+    const { expiresAt = "", graceUntil = "" } = host;
+    if (!expiresAt) return "";
+    const date = formatCreditDate(expiresAt);
+    if (isRetainedCloudHost(host, now)) return t("keptUntil", { date, kept: formatCreditDate(graceUntil) });
+    return t(Date.parse(expiresAt) > now ? "until" : "ended", { date });
+  };
+  return (
+    <InfoPanel title={t("yours")}>
+      {shown.map((host) => {
+        const product = products.find(({ code }) => code === host.productCode);
+        const larger = products.find(
+          ({ code, amount }) => code !== host.productCode && amount > (product?.amount ?? 0),
+        );
+        const device = host.displayName || host.deviceSn;
+        return (
+          <div
+            key={host.instanceId}
+            className="flex min-h-15 items-center gap-2 border-b border-line py-2.5 last:border-b-0"
+          >
+            <div className="min-w-0 flex-1">
+              <div className="text-small font-medium">{device}</div>
+              <div className="text-footnote text-secondary">{lifeOf(host)}</div>
+            </div>
+            {unbound.includes(host.instanceId) && (
+              <Button size="sm" variant="outline" aria-label={t("addNamed", { device })} onClick={() => onAdd(host)}>
+                {t("addAgain")}
+              </Button>
+            )}
+            {host.canUpgrade && larger && (
+              <Button
+                size="sm"
+                variant="ghost"
+                aria-label={t("changeNamed", { device })}
+                onClick={() => onBuy(changePurchase(larger, host))}
+              >
+                {t("change")}
+              </Button>
+            )}
+            {host.canRenew && product && (
+              <Button
+                size="sm"
+                variant="outline"
+                aria-label={t("renewNamed", { device })}
+                onClick={() => onBuy(rentPurchase(product, products, host))}
+              >
+                {t("renew")}
+              </Button>
+            )}
+          </div>
+        );
+      })}
+    </InfoPanel>
+  );
+}

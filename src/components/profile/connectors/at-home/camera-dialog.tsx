@@ -1,0 +1,194 @@
+import { useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { CameraEvents } from "./camera-events.tsx";
+import { LiveView } from "./live-view.tsx";
+import { giveToOrigin, type Place } from "./origin.ts";
+import { RecordingPanel } from "./recording-panel.tsx";
+import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
+import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { useAgentAccess } from "./use-agent-access.ts";
+import { useStep } from "./use-step.ts";
+import { useCameraAbilities } from "./use-watches.ts";
+import { Watches } from "./watches.tsx";
+
+type FieldName = "name" | "host" | "port" | "path" | "username" | "password";
+export type CameraPreset = { name: string; host?: string | undefined; port?: number | undefined };
+
+type Props = Place & {
+  client: LocalServerClient;
+  /** None for a new one. */
+  camera?: HardwareCamera | undefined;
+  preset?: CameraPreset | undefined;
+  /** What is shown first. */
+  first?: "recording" | undefined;
+  onChanged: () => void;
+  onClose: () => void;
+};
+
+const TABS = ["access", "monitoring", "recording"] as const;
+const SAFE_PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+=*$/;
+const asText = (value: unknown): string =>
+  typeof value === "string" || typeof value === "number" ? String(value) : "";
+
+/** A camera is signed in to, shows what it sees, and is opened to agents. */
+export function CameraDialog({ client, camera, preset, first, onChanged, onClose, ...place }: Props) {
+  const { t } = useTranslation("connections");
+  const trouble = useTrouble();
+  const confirm = useConfirm();
+  const { agent } = place;
+  const access = useAgentAccess(client, "cameras", agent?.id);
+  const { busy, failure, run } = useStep<"test" | "enable" | "access" | "give" | "remove">();
+  const [known, setKnown] = useState(camera);
+  /** One id for all tries, so that a camera whose first answer was lost doesn't stand there twice. */
+  const [id] = useState(() => camera?.camera_id ?? `camera-${crypto.randomUUID()}`);
+  const [picture, setPicture] = useState("");
+  const [isGiven, setGiven] = useState(false);
+  const isNew = camera === undefined;
+  const abilities = useCameraAbilities(client);
+  const [tab, setTab] = useState<(typeof TABS)[number]>(first ?? "access");
+  const [faults, setFaults] = useState<FieldName[]>([]);
+  const [values, setValues] = useState<Record<FieldName, string>>({
+    name: camera?.name ?? preset?.name ?? "",
+    host: camera?.host ?? preset?.host ?? "",
+    port: asText(camera?.["port"]) || asText(preset?.port) || "554",
+    path: asText(camera?.["path"]),
+    username: "",
+    password: "",
+  });
+  const fields: FieldSpec<FieldName>[] = [
+    { name: "name", label: t("atHome.fields.name") },
+    { name: "host", label: t("atHome.fields.host"), isHalf: true },
+    { name: "port", label: t("atHome.fields.port"), isHalf: true },
+    { name: "username", label: t("atHome.fields.username"), isOptional: true, isHalf: true },
+    { name: "password", label: t("atHome.fields.password"), isOptional: true, isSecret: true, isHalf: true },
+    { name: "path", label: t("atHome.fields.path"), isOptional: true, note: t("atHome.camera.pathNote") },
+  ];
+
+  const give = async (isCurrent: () => boolean) => {
+    if (!(await giveToOrigin(place, { kind: "camera", id }, isCurrent)) || !isCurrent()) return;
+    setGiven(true);
+    await access.change(true);
+  };
+  const test = () => {
+    const wrong = faultsOf(fields, values);
+    setFaults(wrong);
+    if (wrong.length) return;
+    void run("test", async (isCurrent) => {
+      const { name, host, port, path, username, password } = values;
+      try {
+        const tested = await client.testHardwareCameraDraft({
+          camera_id: id,
+          name: name.trim(),
+          host: host.trim(),
+          port: Number(port),
+          path: path.trim(),
+          transport: asText(known?.["transport"]) || "rtsp",
+          stream: "",
+          username,
+          password,
+        });
+        onChanged();
+        if (!isCurrent()) return;
+        setPicture(SAFE_PICTURE.test(tested.preview_data_uri) ? tested.preview_data_uri : "");
+        // Whoever adds a camera wants it on. One that was off stays off.
+        setKnown(known === undefined ? await client.setHardwareCameraEnabled(id, true) : tested.camera);
+        onChanged();
+      } finally {
+        setValues((typed) => ({ ...typed, password: "" }));
+      }
+      if (isCurrent()) await give(isCurrent);
+    });
+  };
+  const remove = async () => {
+    const title = t("atHome.removeNamed", { name: known?.name });
+    const confirmLabel = t("atHome.remove");
+    if (!(await confirm({ title, confirmLabel, tone: "destructive" }))) return;
+    void run("remove", async () => {
+      await client.deleteHardwareCamera(id);
+      onChanged();
+      onClose();
+    });
+  };
+
+  return (
+    <ThingDialog
+      title={known?.name || t("atHome.camera.add")}
+      isBusy={busy !== undefined}
+      trouble={failure && (failure.of === "test" && !known ? trouble(failure.cause) : t("atHome.trouble.step"))}
+      done={isGiven && !failure ? t("atHome.given", { agent: agent?.name }) : undefined}
+      submit={
+        tab === "access"
+          ? { label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }
+          : undefined
+      }
+      remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
+      onClose={onClose}
+    >
+      {known?.enabled ? (
+        <LiveView client={client} camera={known} className="rounded-card" />
+      ) : (
+        picture && (
+          <img src={picture} alt={t("atHome.camera.sees")} className="aspect-video rounded-card object-cover" />
+        )
+      )}
+      {known && !isNew && (
+        <Tabs
+          ariaLabel={known.name}
+          value={tab}
+          onChange={(next) => setTab(next as typeof tab)}
+          items={TABS.filter((id) => id === "access" || abilities?.[id]).map((id) => ({
+            id,
+            label: t(`atHome.camera.tab.${id}`),
+          }))}
+        />
+      )}
+      {tab === "monitoring" && known ? (
+        <>
+          <Watches client={client} camera={known} agent={agent} />
+          <CameraEvents client={client} cameraId={id} />
+        </>
+      ) : tab === "recording" && known ? (
+        <RecordingPanel client={client} camera={known} agent={agent} />
+      ) : (
+        <>
+          {known && (
+            <div>
+              <PermissionRow
+                title={t("atHome.camera.on")}
+                checked={known.enabled}
+                disabled={busy !== undefined}
+                loading={busy === "enable"}
+                onChange={(enabled) =>
+                  void run("enable", async () => {
+                    setKnown(await client.setHardwareCameraEnabled(id, enabled));
+                    onChanged();
+                  })
+                }
+              />
+              {agent && (
+                <PermissionRow
+                  title={t("atHome.camera.mayLook", { agent: agent.name })}
+                  description={t("atHome.camera.mayLookNote")}
+                  checked={access.isAllowed}
+                  disabled={busy !== undefined || !access.isKnown}
+                  loading={busy === "access"}
+                  onChange={(isAllowed) => void run("access", () => access.change(isAllowed))}
+                />
+              )}
+            </div>
+          )}
+          <ThingFields
+            fields={fields}
+            values={values}
+            faults={faults}
+            isLocked={busy !== undefined}
+            onChange={(name, value) => setValues({ ...values, [name]: value })}
+          />
+        </>
+      )}
+    </ThingDialog>
+  );
+}

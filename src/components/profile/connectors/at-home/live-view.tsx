@@ -1,0 +1,115 @@
+import { useEffect, useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { path } from "#src/services/local-server/device-call.ts";
+import { liveLoaderFor } from "./live-loader.ts";
+
+const LONGEST_START_MS = 30_000;
+
+const playlists = { timeoutRetry: { maxNumRetry: 10 }, errorRetry: { maxNumRetry: 10 } };
+const RETRY = { retryDelayMs: 1000, maxRetryDelayMs: 2000 };
+/** A line that is away for some seconds is waited for. */
+const policy = (maxTimeToFirstByteMs: number, maxLoadTimeMs: number) => ({
+  default: {
+    maxTimeToFirstByteMs,
+    maxLoadTimeMs,
+    timeoutRetry: { ...playlists.timeoutRetry, ...RETRY },
+    errorRetry: { ...playlists.errorRetry, ...RETRY },
+  },
+});
+
+/** Shows what a camera sees until `close` is called; keeps no more of it than it needs. */
+async function follow(
+  video: HTMLVideoElement,
+  { client, cameraId }: { client: LocalServerClient; cameraId: string },
+  { signal, fail }: { signal: AbortSignal; fail: () => void },
+): Promise<void> {
+  const { default: Hls } = await import("hls.js");
+  if (signal.aborted) return;
+  if (!Hls.isSupported()) return fail();
+  const player = new Hls({
+    enableWorker: true,
+    maxBufferLength: 10,
+    maxMaxBufferLength: 20,
+    maxBufferSize: 10_000_000,
+    backBufferLength: 5,
+    loader: liveLoaderFor(client),
+    manifestLoadPolicy: policy(3000, 5000),
+    playlistLoadPolicy: policy(3000, 5000),
+    fragLoadPolicy: policy(5000, 20_000),
+  });
+  signal.addEventListener("abort", () => player.destroy(), { once: true });
+  player.on(Hls.Events.ERROR, (_event, { fatal, details, error }) => {
+    if (!fatal) return;
+    console.warn(`[hardware] the live picture ended: ${details}`, error);
+    fail();
+  });
+  player.loadSource(`https://device.invalid${path`/api/v1/hardware-connectors/cameras/${cameraId}/live/index.m3u8`}`);
+  player.attachMedia(video);
+}
+
+type LiveViewProps = { client: LocalServerClient; camera: { camera_id: string; name: string }; className?: string };
+
+/** What a camera sees now. */
+export function LiveView(props: LiveViewProps) {
+  const [round, setRound] = useState(0);
+  return <LivePlayer key={`${props.camera.camera_id} ${round}`} {...props} onRetry={() => setRound(round + 1)} />;
+}
+
+function LivePlayer({ client, camera, className, onRetry }: LiveViewProps & { onRetry: () => void }) {
+  const { t } = useTranslation(["connections", "common"]);
+  const { camera_id: cameraId, name } = camera;
+  const [state, setState] = useState<"loading" | "playing" | "failed">("loading");
+  const video = useRef<HTMLVideoElement>(null);
+
+  useEffect(() => {
+    const element = video.current;
+    if (!element) return undefined;
+    const ends = new AbortController();
+    const fail = () => {
+      clearTimeout(deadline);
+      ends.abort();
+      setState("failed");
+    };
+    const deadline = setTimeout(fail, LONGEST_START_MS);
+    const begin = () => {
+      clearTimeout(deadline);
+      setState("playing");
+    };
+    element.addEventListener("playing", begin);
+    void follow(element, { client, cameraId }, { signal: ends.signal, fail }).catch(fail);
+    return () => {
+      clearTimeout(deadline);
+      ends.abort();
+      element.removeEventListener("playing", begin);
+      element.pause();
+      element.removeAttribute("src");
+      element.load();
+    };
+  }, [client, cameraId]);
+
+  return (
+    <div className={cn("relative aspect-video overflow-hidden bg-black text-white", className)}>
+      <video ref={video} muted autoPlay playsInline aria-label={name} className="size-full object-cover" />
+      {state === "playing" ? (
+        <span className="absolute top-2.5 left-2.5 rounded-sm bg-black/55 px-2 py-0.5 text-footnote font-medium">
+          {t("atHome.live.now")}
+        </span>
+      ) : (
+        <div className="absolute inset-0 grid place-content-center justify-items-center gap-3 px-6 text-center text-footnote">
+          <p role={state === "failed" ? "alert" : "status"}>{t(`atHome.live.${state}`)}</p>
+          {state === "failed" && (
+            <button
+              type="button"
+              className="cursor-pointer rounded-control bg-white/15 px-3 py-1.5 font-medium hover:bg-white/25"
+              onClick={onRetry}
+            >
+              {t("common:retry")}
+            </button>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

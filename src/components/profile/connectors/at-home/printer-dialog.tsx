@@ -1,0 +1,180 @@
+import { useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
+import { ChoiceField } from "../own/form-fields.tsx";
+import { giveToOrigin, type Place } from "./origin.ts";
+import { ThingDialog, useTrouble } from "./thing-dialog.tsx";
+import { faultsOf, type FieldSpec, PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { useAgentAccess } from "./use-agent-access.ts";
+import { useStep } from "./use-step.ts";
+
+type FieldName = "name" | "host" | "port" | "serial" | "access_code" | "api_key";
+
+/** The kinds of printers, and how the device talks with a new one. */
+export const PRINTER_KINDS = {
+  bambu: { label: "Bambu Lab", port: "8883", transport: "mqtts" },
+  moonraker: { label: "Klipper (Moonraker)", port: "7125", transport: "http" },
+  octoprint: { label: "OctoPrint", port: "5000", transport: "http" },
+  prusalink: { label: "PrusaLink", port: "80", transport: "http" },
+} as const;
+type PrinterKind = keyof typeof PRINTER_KINDS;
+const OPTIONS = Object.entries(PRINTER_KINDS).map(([value, { label }]) => ({ value: value as PrinterKind, label }));
+const kindOf = (provider = ""): PrinterKind =>
+  Object.hasOwn(PRINTER_KINDS, provider) ? (provider as PrinterKind) : "prusalink";
+
+type Props = Place & {
+  client: LocalServerClient;
+  printer?: HardwarePrinter3D | undefined;
+  /** How many others are switched on. */
+  others: number;
+  onChanged: () => void;
+  onClose: () => void;
+};
+const asText = (value: unknown): string =>
+  typeof value === "string" || typeof value === "number" ? String(value) : "";
+
+/** A 3D printer is signed in to, switched on, and opened to agents. */
+export function PrinterDialog({ client, printer, others, onChanged, onClose, ...place }: Props) {
+  const { t } = useTranslation("connections");
+  const trouble = useTrouble();
+  const confirm = useConfirm();
+  const { agent } = place;
+  const access = useAgentAccess(client, "printers", agent?.id);
+  const { busy, failure, run } = useStep<"test" | "enable" | "access" | "remove">();
+  const [known, setKnown] = useState(printer);
+  const [id] = useState(() => printer?.printer_id ?? `printer-${crypto.randomUUID()}`);
+  const [kind, setKind] = useState(() => (printer ? kindOf(printer.provider) : "bambu"));
+  const [isGiven, setGiven] = useState(false);
+  const [faults, setFaults] = useState<FieldName[]>([]);
+  const [values, setValues] = useState<Record<FieldName, string>>({
+    name: printer?.name ?? "",
+    host: asText(printer?.["host"]),
+    port: asText(printer?.["port"]) || PRINTER_KINDS[kind].port,
+    serial: asText(printer?.["serial"]),
+    access_code: "",
+    api_key: "",
+  });
+  const fields: FieldSpec<FieldName>[] = [
+    { name: "name", label: t("atHome.fields.name") },
+    { name: "host", label: t("atHome.fields.host"), isHalf: true },
+    { name: "port", label: t("atHome.fields.port"), isHalf: true },
+    ...(kind === "bambu"
+      ? ([
+          { name: "serial", label: t("atHome.fields.serial"), isHalf: true },
+          { name: "access_code", label: t("atHome.fields.accessCode"), isSecret: true, isHalf: true },
+        ] as const)
+      : kind === "moonraker"
+        ? []
+        : ([{ name: "api_key", label: t("atHome.fields.apiKey"), isSecret: true }] as const)),
+  ];
+
+  const test = () => {
+    const wrong = faultsOf(fields, values);
+    setFaults(wrong);
+    if (wrong.length) return;
+    void run("test", async (isCurrent) => {
+      try {
+        const fingerprint = known?.["tls_fingerprint"];
+        const { printer: tested } = await client.testHardwarePrinter3DDraft({
+          printer_id: id,
+          name: values.name.trim(),
+          provider: kind,
+          host: values.host.trim(),
+          port: Number(values.port),
+          transport: PRINTER_KINDS[kind].transport,
+          serial: kind === "bambu" ? values.serial.trim() : "",
+          access_code: kind === "bambu" ? values.access_code : "",
+          api_key: kind === "octoprint" || kind === "prusalink" ? values.api_key : "",
+          ...(typeof fingerprint === "string" && { tls_fingerprint: fingerprint }),
+          allow_insecure_http: PRINTER_KINDS[kind].transport === "http",
+        });
+        onChanged();
+        if (isCurrent()) setKnown(tested);
+      } finally {
+        setValues((typed) => ({ ...typed, access_code: "", api_key: "" }));
+      }
+    });
+  };
+  const enable = (enabled: boolean) =>
+    void run("enable", async (isCurrent) => {
+      setKnown(await client.setHardwarePrinter3DEnabled(id, enabled));
+      onChanged();
+      if (!isCurrent()) return;
+      if (enabled && (await giveToOrigin(place, { kind: "printer3d", id }, isCurrent)) && isCurrent()) {
+        setGiven(true);
+        await access.change(true);
+      }
+      // With the last printer the device takes the agents' right away, too.
+      if (!enabled && others === 0) await access.refresh();
+    });
+  const remove = async () => {
+    const title = t("atHome.removeNamed", { name: known?.name });
+    if (!(await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" }))) return;
+    void run("remove", async () => {
+      await client.deleteHardwarePrinter3D(id);
+      onChanged();
+      onClose();
+    });
+  };
+
+  return (
+    <ThingDialog
+      title={known?.name || t("atHome.printer.add")}
+      isBusy={busy !== undefined}
+      trouble={failure && (failure.of === "test" ? trouble(failure.cause) : t("atHome.trouble.step"))}
+      done={
+        failure
+          ? undefined
+          : isGiven
+            ? t("atHome.given", { agent: agent?.name })
+            : known && !printer
+              ? t("atHome.works")
+              : undefined
+      }
+      submit={{ label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }}
+      remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
+      onClose={onClose}
+    >
+      {known && (
+        <div>
+          <PermissionRow
+            title={t("atHome.printer.on")}
+            description={t("atHome.printer.onNote")}
+            checked={known.enabled}
+            disabled={busy !== undefined}
+            loading={busy === "enable"}
+            onChange={enable}
+          />
+          {agent && known.enabled && (
+            <PermissionRow
+              title={t("atHome.printer.mayUse", { agent: agent.name })}
+              checked={access.isAllowed}
+              disabled={busy !== undefined || !access.isKnown}
+              loading={busy === "access"}
+              onChange={(isAllowed) => void run("access", () => access.change(isAllowed))}
+            />
+          )}
+        </div>
+      )}
+      {!known && (
+        <ChoiceField
+          label={t("atHome.fields.kind")}
+          value={kind}
+          options={OPTIONS}
+          onChoose={(next) => {
+            setKind(next);
+            setValues({ ...values, port: PRINTER_KINDS[next].port });
+          }}
+        />
+      )}
+      <ThingFields
+        fields={fields}
+        values={values}
+        faults={faults}
+        isLocked={busy !== undefined}
+        onChange={(name, value) => setValues({ ...values, [name]: value })}
+      />
+    </ThingDialog>
+  );
+}

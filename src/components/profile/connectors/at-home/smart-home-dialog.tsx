@@ -1,0 +1,195 @@
+import { type ChangeEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import {
+  authorizeHomeAssistant,
+  discoverHomeAssistant,
+  type HomeAssistantDiscoveryCandidate,
+} from "#src/services/hardware/home-assistant-login.ts";
+import {
+  commissionHomeAssistantMatter,
+  type HomeAssistantDevice,
+  isValidHomeAssistantMatterCode,
+  listHomeAssistantDevices,
+  localServiceOf,
+  syncHomeAssistantLocalService,
+} from "#src/services/hardware/smart-home.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { codeInPicture } from "#src/utils/qr-in-picture.ts";
+import { ThingDialog } from "./thing-dialog.tsx";
+import { PermissionRow } from "./thing-fields.tsx";
+import { useStep } from "./use-step.ts";
+
+type Props = { client: LocalServerClient; onChanged: () => void; onClose: () => void };
+
+/** Home Assistant on the device itself: it takes in lamps and the like, and the user says which of them agents get. */
+export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
+  const { t } = useTranslation("connections");
+  const { busy, failure, run } = useStep<"look" | "find" | "sign-in" | "start" | "stop" | "add" | "scan" | "save">();
+  const [bridge, setBridge] = useState<string>();
+  const [devices, setDevices] = useState<HomeAssistantDevice[]>([]);
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
+  const [code, setCode] = useState("");
+  const file = useRef<HTMLInputElement>(null);
+
+  const sync = async () => {
+    const id = await syncHomeAssistantLocalService(client);
+    const found = (await listHomeAssistantDevices(client)).filter(({ bridge_id }) => bridge_id === id);
+    setBridge(id);
+    setDevices(found);
+    // What the user has chosen just now stays chosen.
+    setChosen((before) => new Set([...before, ...found.flatMap((one) => (one.imported ? one.source_id : []))]));
+  };
+  // Whether it runs, only its answer tells.
+  const [found, setFound] = useState<HomeAssistantDiscoveryCandidate[]>();
+  const find = () => void run("find", async () => setFound(await discoverHomeAssistant(client)));
+  const signIn = (origin: string) =>
+    void run("sign-in", async (isCurrent) => {
+      const id = await authorizeHomeAssistant(client, origin);
+      if (id === undefined || !isCurrent()) return;
+      await client.syncSmartHomeBridge(id);
+      const lights = (await listHomeAssistantDevices(client)).filter(
+        ({ bridge_id, domain }) => bridge_id === id && domain === "light",
+      );
+      setBridge(id);
+      setDevices(lights);
+      setChosen(new Set(lights.flatMap((one) => (one.imported ? one.source_id : []))));
+      setOutside(true);
+    });
+  const [isOutside, setOutside] = useState(false);
+  const look = useEffectEvent(() => run("look", () => sync().catch(() => setBridge(undefined))));
+  useEffect(() => void look(), []);
+
+  const turn = (isOn: boolean) =>
+    void run(isOn ? "start" : "stop", async () => {
+      const { status } = localServiceOf(await client.turnLocalSmartHome(isOn ? "start" : "stop"));
+      if (isOn && status === "active") return sync();
+      if (isOn) throw new Error(`home assistant is ${status}`);
+      setBridge(undefined);
+      setDevices([]);
+      setChosen(new Set());
+      return onChanged();
+    });
+  const add = () =>
+    void run("add", async () => {
+      await commissionHomeAssistantMatter(client, code);
+      setCode("");
+      await sync();
+    });
+  const scan = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const picture = target.files?.[0];
+    target.value = "";
+    if (!picture) return;
+    void run("scan", async () => {
+      const found = await codeInPicture(picture, isValidHomeAssistantMatterCode);
+      if (!found) throw new Error("matter_qr_payload_invalid");
+      setCode(found.trim());
+    });
+  };
+  const save = () =>
+    void run("save", async () => {
+      if (bridge === undefined) return;
+      await client.saveSmartHomeSelection(bridge, [...chosen]);
+      onChanged();
+      onClose();
+    });
+  const choose = (id: string, isWanted: boolean) =>
+    setChosen((before) => new Set(isWanted ? [...before, id] : [...before].filter((one) => one !== id)));
+
+  const isOn = bridge !== undefined;
+  return (
+    <ThingDialog
+      title="Home Assistant"
+      isBusy={busy !== undefined && busy !== "look"}
+      trouble={failure && t(failure.of === "scan" ? "atHome.smartHome.noCode" : "atHome.trouble.step")}
+      submit={isOn ? { label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save } : undefined}
+      onClose={onClose}
+    >
+      {!isOutside && (
+        <PermissionRow
+          title={t("atHome.smartHome.on")}
+          description={t("atHome.smartHome.onNote")}
+          checked={isOn}
+          disabled={busy !== undefined}
+          loading={busy === "start" || busy === "stop" || busy === "look"}
+          onChange={turn}
+        />
+      )}
+      {!isOn && (
+        <div className="grid justify-items-start gap-2">
+          <p className="text-small text-secondary">{t("atHome.smartHome.other")}</p>
+          {found?.map(({ candidate_id: id, display_name: name, origin }) => (
+            <Button
+              key={id}
+              variant="outline"
+              busy={busy === "sign-in"}
+              disabled={busy !== undefined}
+              onClick={() => signIn(origin)}
+            >
+              {t("atHome.smartHome.signIn", { name })}
+            </Button>
+          ))}
+          {found?.length === 0 && <p className="text-footnote">{t("home.nothing")}</p>}
+          {!found?.length && (
+            <Button variant="outline" busy={busy === "find"} disabled={busy !== undefined} onClick={find}>
+              {t("home.look")}
+            </Button>
+          )}
+        </div>
+      )}
+      {isOn && (
+        <>
+          {devices.length > 0 && (
+            <fieldset className="grid gap-2.5">
+              <legend className="mb-1 text-footnote font-medium text-primary">{t("atHome.smartHome.which")}</legend>
+              {devices.map(({ source_id: id, display_name: name, capabilities }) => (
+                <label key={id} className="flex cursor-pointer items-center gap-3 text-small text-primary">
+                  <Checkbox checked={chosen.has(id)} onCheckedChange={(isWanted) => choose(id, isWanted === true)} />
+                  <bdi className="truncate">{name}</bdi>
+                  <span className="truncate text-footnote text-tertiary">{capabilities.join(" · ")}</span>
+                </label>
+              ))}
+            </fieldset>
+          )}
+          {!isOutside && (
+            <div className="flex items-end gap-2">
+              <Field label={t("atHome.smartHome.code")} className="min-w-0 flex-1">
+                {(control) => (
+                  <Input
+                    {...control}
+                    value={code}
+                    spellCheck={false}
+                    autoComplete="off"
+                    disabled={busy !== undefined}
+                    onChange={({ target }) => setCode(target.value)}
+                  />
+                )}
+              </Field>
+              <Button variant="outline" busy={busy === "scan"} onClick={() => file.current?.click()}>
+                {t("atHome.smartHome.scan")}
+              </Button>
+              <Button
+                variant="outline"
+                busy={busy === "add"}
+                disabled={busy !== undefined || !isValidHomeAssistantMatterCode(code)}
+                onClick={add}
+              >
+                {t("own.add")}
+              </Button>
+            </div>
+          )}
+          <input
+            ref={file}
+            type="file"
+            accept="image/*"
+            hidden
+            aria-label={t("atHome.smartHome.scan")}
+            onChange={scan}
+          />
+        </>
+      )}
+    </ThingDialog>
+  );
+}

@@ -1,0 +1,174 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { QrCode } from "#src/components/ui/qr-code.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import {
+  createVoicePairingSession,
+  listVoiceEndpoints,
+  updateVoiceEndpoint,
+  type VoiceEndpoint,
+  type VoicePairingSession,
+  voiceTerminalPairingPayload,
+} from "#src/services/hardware/voice-terminals.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { Place } from "./origin.ts";
+import { ThingDialog } from "./thing-dialog.tsx";
+import { PermissionRow, ThingFields } from "./thing-fields.tsx";
+import { useStep } from "./use-step.ts";
+
+const LOOK_MS = 2000;
+
+type Props = Pick<Place, "agent"> & {
+  client: LocalServerClient;
+  speaker?: VoiceEndpoint | undefined;
+  others: readonly VoiceEndpoint[];
+  onChanged: () => void;
+  onClose: () => void;
+};
+
+/** A speaker joins by a code, and can be named, muted and taken away. */
+export function SpeakerDialog({ speaker, ...props }: Props) {
+  const [known, setKnown] = useState(speaker);
+  return known ? (
+    <Speaker {...props} speaker={known} isNew={!speaker} onSpeaker={setKnown} />
+  ) : (
+    <Pairing {...props} onPaired={setKnown} />
+  );
+}
+
+/** Shows the code until a speaker has read it, or its time is over. */
+function Pairing({
+  client,
+  agent,
+  others,
+  onChanged,
+  onClose,
+  onPaired,
+}: Omit<Props, "speaker"> & {
+  onPaired: (speaker: VoiceEndpoint) => void;
+}) {
+  const { t } = useTranslation("connections");
+  const { busy, failure, run } = useStep<"pair">();
+  const [session, setSession] = useState<VoicePairingSession>();
+  const [isOver, setOver] = useState(false);
+  const pair = () => {
+    if (!agent) return;
+    setSession(undefined);
+    setOver(false);
+    void run("pair", async () => setSession(await createVoicePairingSession(client, agent.id)));
+  };
+  const look = useEffectEvent(async (isHere: () => boolean) => {
+    const before = new Set(others.map(({ endpoint_id }) => endpoint_id));
+    const now = await listVoiceEndpoints(client).catch(() => []);
+    const joined = now.find(({ endpoint_id }) => !before.has(endpoint_id));
+    if (!joined || !isHere()) return;
+    onChanged();
+    onPaired(joined);
+  });
+  useEffect(() => {
+    if (!session) return undefined;
+    let isHere = true;
+    const timer = setInterval(() => {
+      if (Date.parse(session.expires_at) > Date.now()) return void look(() => isHere);
+      setSession(undefined);
+      setOver(true);
+    }, LOOK_MS);
+    return () => {
+      isHere = false;
+      clearInterval(timer);
+    };
+  }, [session]);
+  return (
+    <ThingDialog
+      title={t("atHome.speaker.add")}
+      isBusy={busy !== undefined}
+      trouble={failure ? t("atHome.speaker.noCode") : isOver ? t("atHome.speaker.over") : undefined}
+      submit={
+        session && !failure
+          ? undefined
+          : {
+              label: t(isOver || failure ? "atHome.speaker.newCode" : "atHome.speaker.show"),
+              isBusy: busy === "pair",
+              onSubmit: pair,
+            }
+      }
+      onClose={onClose}
+    >
+      <p className="text-small text-secondary">{t("atHome.speaker.how", { agent: agent?.name })}</p>
+      {session && (
+        <QrCode
+          text={voiceTerminalPairingPayload(session.pairing_session_id, session.pairing_endpoints)}
+          label={t("atHome.speaker.code")}
+          size={240}
+          className="mx-auto"
+        />
+      )}
+    </ThingDialog>
+  );
+}
+
+type SpeakerProps = Omit<Props, "speaker"> & {
+  speaker: VoiceEndpoint;
+  isNew: boolean;
+  onSpeaker: (speaker: VoiceEndpoint) => void;
+};
+
+function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: SpeakerProps) {
+  const { t } = useTranslation("connections");
+  const confirm = useConfirm();
+  const { busy, failure, run } = useStep<"save" | "mute" | "remove">();
+  const [name, setName] = useState(speaker.display_name);
+  const [isSaved, setSaved] = useState(false);
+  const save = () => {
+    if (!name.trim()) return;
+    void run("save", async () => {
+      onSpeaker(await updateVoiceEndpoint(client, speaker, name.trim()));
+      onChanged();
+      setSaved(true);
+    });
+  };
+  const remove = async () => {
+    const title = t("atHome.removeNamed", { name: speaker.display_name });
+    if (!(await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" }))) return;
+    void run("remove", async () => {
+      await client.revokeVoiceEndpoint(speaker.endpoint_id);
+      onChanged();
+      onClose();
+    });
+  };
+  return (
+    <ThingDialog
+      title={speaker.display_name}
+      isBusy={busy !== undefined}
+      trouble={failure && t("atHome.trouble.step")}
+      done={failure ? undefined : isSaved ? t("atHome.saved") : isNew ? t("atHome.speaker.joined") : undefined}
+      submit={{ label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save }}
+      remove={{ isBusy: busy === "remove", onRemove: () => void remove() }}
+      onClose={onClose}
+    >
+      <ThingFields
+        fields={[{ name: "name", label: t("atHome.fields.name") }]}
+        values={{ name }}
+        faults={name.trim() ? [] : ["name"]}
+        isLocked={busy !== undefined}
+        onChange={(_name, value) => setName(value)}
+      />
+      <PermissionRow
+        title={t("atHome.speaker.muted")}
+        description={speaker.physical_muted ? t("atHome.speaker.mutedThere") : undefined}
+        checked={speaker.software_muted}
+        disabled={busy !== undefined}
+        loading={busy === "mute"}
+        onChange={(muted) =>
+          void run("mute", async () => {
+            const { endpoint_id } = speaker;
+            await client.setVoiceEndpointMuted(endpoint_id, muted);
+            const now = (await listVoiceEndpoints(client)).find((one) => one.endpoint_id === endpoint_id);
+            if (now) onSpeaker(now);
+            onChanged();
+          })
+        }
+      />
+    </ThingDialog>
+  );
+}

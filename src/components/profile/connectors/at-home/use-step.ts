@@ -1,0 +1,35 @@
+import { useEffect, useRef, useState } from "react";
+
+/**
+ * One piece of work at a time. A place that has gone, with its device, its agent or its dialog, gives nothing away any
+ * more: work asks `isCurrent` before each step that others would see.
+ */
+export function useStep<Name extends string>() {
+  const [busy, setBusy] = useState<Name>();
+  const [failure, setFailure] = useState<{ of: Name; cause: unknown }>();
+  const isHere = useRef(true);
+  const isRunning = useRef(false);
+  useEffect(() => {
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+    };
+  }, []);
+
+  const run = async (name: Name, work: (isCurrent: () => boolean) => Promise<void>): Promise<void> => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setBusy(name);
+    setFailure(undefined);
+    try {
+      await work(() => isHere.current);
+    } catch (cause) {
+      console.warn(`[hardware] "${name}" didn't work:`, cause);
+      setFailure({ of: name, cause });
+    } finally {
+      isRunning.current = false;
+      setBusy(undefined);
+    }
+  };
+  return { busy, failure, run };
+}

@@ -1,0 +1,18 @@
+import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { IMChannelView } from "#src/components/workspace/im-channel/channel-view.tsx";
+import { useTranslation } from "#src/i18n/imChannel.ts";
+import "#src/i18n/profile.ts";
+import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+
+/** On which messengers the agents answer. */
+export function IMSettingsPage() {
+  const { t } = useTranslation("profile");
+  useSettingsPageHeader(t("nav.im"));
+  const { imConnect, imAgent } = useSettingsSearch();
+  return (
+    <SubViewLayout>
+      <IMChannelView key={`${imConnect ?? ""}:${imAgent ?? ""}`} connectKind={imConnect} agentId={imAgent} />
+    </SubViewLayout>
+  );
+}

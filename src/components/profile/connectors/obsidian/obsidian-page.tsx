@@ -1,0 +1,39 @@
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { DeviceSubPage, useDeviceOfPage } from "../../devices/device-sub-page.tsx";
+import { AgentAccess } from "./agent-access.tsx";
+import { NetworkFolder } from "./network-folder.tsx";
+import { VaultLink } from "./vault-link.tsx";
+
+/** The user's notes in the device's files: the vault on this computer, and who else may use them. */
+export const ObsidianPage = () => <DeviceSubPage>{(client) => <ObsidianOf client={client} />}</DeviceSubPage>;
+
+function ObsidianOf({ client }: { client: LocalServerClient }) {
+  const { name } = useDeviceOfPage();
+  const folder = useLoaded(`network folder of ${client.deviceSn}`, async () => {
+    const [{ enabled }, passwords] = await Promise.all([client.getDavState(), client.listDavCredentials()]);
+    return { isOn: enabled === true, passwords };
+  });
+  const agents = useLoaded(`who reads notes on ${client.deviceSn}`, async () => {
+    const all = await client.getAgents();
+    const levels = await Promise.all(all.map(({ id }) => client.getAgentDataAccess(id)));
+    return all.map(({ id, name: called }, at) => ({ id, name: called, level: levels[at]?.level }));
+  });
+  if (folder.hasFailed) return <DataUnavailableState availability="error" onAction={folder.retry} />;
+  if (!folder.value) return <SkeletonText lines={6} />;
+  const lookAgain = () => Promise.all([folder.refresh(), agents.refresh()]);
+  const mainAgent = agents.value?.[0]?.id;
+  const passwordIds = folder.value.passwords.map(({ id }) => id);
+  const link = { client, device: name, mainAgent, passwordIds, onChanged: lookAgain };
+  return (
+    <>
+      <VaultLink {...link} />
+      {agents.value && agents.value.length > 0 && (
+        <AgentAccess client={client} agents={agents.value} onChanged={agents.refresh} />
+      )}
+      <NetworkFolder client={client} device={name} folder={folder.value} onChanged={folder.refresh} />
+    </>
+  );
+}

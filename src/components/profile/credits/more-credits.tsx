@@ -1,0 +1,60 @@
+import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
+import { useTranslation } from "#src/i18n/credits.ts";
+import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
+import { paymentMoney } from "#src/services/payments/money.ts";
+import { formatCredits } from "#src/utils/credits/format.ts";
+import { boosterPurchase } from "./wishes.ts";
+
+const readBoosters = () => fetchCreditBoosters();
+
+/** Credits that are bought once, on top of the plan. */
+export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) {
+  const { t } = useTranslation("credits");
+  const { data, failed, reload } = useCreditResource("boosters", readBoosters);
+  if (!data) {
+    return failed ? (
+      <DataUnavailableState availability="failed" message={t("booster.failed")} onAction={() => void reload()} />
+    ) : (
+      <SkeletonText />
+    );
+  }
+  return (
+    <div className="grid gap-4">
+      <p className="text-small text-secondary">{t("booster.text")}</p>
+      <InfoPanel>
+        {data.packs.map((pack) => {
+          const amount = formatCredits(pack.credit_amount);
+          return (
+            <div
+              key={pack.code}
+              className="flex min-h-15 items-center gap-4 border-b border-line py-2.5 last:border-b-0"
+            >
+              <div className="min-w-0 flex-1">
+                <div className="text-small font-medium">{t("booster.credits", { amount })}</div>
+                {pack.expire_days > 0 && (
+                  <div className="text-footnote text-secondary">{t("booster.days", { count: pack.expire_days })}</div>
+                )}
+              </div>
+              <span className="text-small tabular-nums">{paymentMoney(pack.price, pack.currency)}</span>
+              <span className="flex w-24 justify-end">
+                <Button
+                  size="sm"
+                  variant="outline"
+                  aria-label={t("booster.buyNamed", { amount })}
+                  onClick={() => onBuy(boosterPurchase(pack))}
+                >
+                  {t("booster.buy")}
+                </Button>
+              </span>
+            </div>
+          );
+        })}
+      </InfoPanel>
+    </div>
+  );
+}

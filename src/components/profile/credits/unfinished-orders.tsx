@@ -1,0 +1,105 @@
+import { useEffect } from "react";
+import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
+import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { type CreditResource, useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
+import { useTranslation } from "#src/i18n/payments.ts";
+import { pendingBoosters } from "#src/services/payments/boosters.ts";
+import { isCheckoutPaid } from "#src/services/payments/checkout.ts";
+import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts";
+import { paymentMoney } from "#src/services/payments/money.ts";
+import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
+import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
+import { getRegion } from "#src/utils/session/index.ts";
+import { checkoutAgain, paymentAgain } from "./wishes.ts";
+
+const LOOK_EVERY_MS = 5000;
+
+type Row = {
+  id: string;
+  title: string;
+  money: string;
+  isPaid: boolean;
+  again: (nameOf: (code: string) => string) => Purchase;
+};
+
+async function readUnfinished(): Promise<Row[]> {
+  if (getRegion() === "CN") {
+    const checkouts = await fetchPendingCheckouts();
+    return checkouts
+      .filter(({ product_type: type }) => type !== "cloud_host")
+      .map((checkout) => ({
+        id: checkout.checkout_id,
+        title: checkoutTitle(checkout),
+        money: paymentMoney(checkout.amount_minor, checkout.currency),
+        isPaid: isCheckoutPaid(checkout),
+        again: () => checkoutAgain(checkout),
+      }));
+  }
+  const [plan, boosters] = await Promise.all([pendingSubscriptionPayment(), pendingBoosters()]);
+  return [...(plan ? [plan] : []), ...boosters].map((order) => ({
+    id: order.id,
+    title: paymentAgain(order, (code) => code).title,
+    money: paymentMoney(order.amount, order.currency),
+    isPaid: order.confirming,
+    again: (nameOf) => paymentAgain(order, nameOf),
+  }));
+}
+
+/** While something that was paid isn't there yet, the page looks for it, also when nobody touches it. */
+export function useUnfinishedOrders(): CreditResource<Row[]> {
+  const orders = useCreditResource("unfinished-orders", readUnfinished);
+  const isAwaited = orders.data?.some(({ isPaid }) => isPaid) ?? false;
+  useEffect(() => {
+    if (!isAwaited) return;
+    const look = () => window.dispatchEvent(new Event(CREDIT_BALANCE_CHANGED_EVENT));
+    const timer = setInterval(() => document.hidden || look(), LOOK_EVERY_MS);
+    return () => {
+      clearInterval(timer);
+      // The plan may have been read a moment before it was there.
+      look();
+    };
+  }, [isAwaited]);
+  return orders;
+}
+
+type OrdersProps = {
+  orders: Row[] | undefined;
+  nameOf: (code: string) => string;
+  onGoOn: (purchase: Purchase) => void;
+};
+
+/** What was ordered and isn't paid, or is paid and isn't there yet. */
+export function UnfinishedOrders({ orders = [], nameOf, onGoOn }: OrdersProps) {
+  const { t } = useTranslation("payments");
+  if (!orders.length) return null;
+  return (
+    <InfoPanel title={t("unfinished.title")}>
+      {orders.map(({ id, money, isPaid, again }) => {
+        const purchase = again(nameOf);
+        return (
+          <div key={id} className="flex min-h-15 items-center gap-4 border-b border-line py-2.5 last:border-b-0">
+            <div className="min-w-0 flex-1">
+              <div className="text-small font-medium wrap-anywhere">{purchase.title}</div>
+              <div className="text-footnote text-secondary">
+                {t(isPaid ? "unfinished.settingUp" : "unfinished.waits")}
+              </div>
+            </div>
+            <span className="text-small tabular-nums">{money}</span>
+            <span className="flex w-24 justify-end">
+              <Button
+                size="sm"
+                variant="outline"
+                aria-label={t("unfinished.payNamed", { title: purchase.title })}
+                onClick={() => onGoOn(purchase)}
+              >
+                {t("unfinished.pay")}
+              </Button>
+            </span>
+          </div>
+        );
+      })}
+    </InfoPanel>
+  );
+}

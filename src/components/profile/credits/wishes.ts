@@ -1,0 +1,190 @@
+import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
+import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
+import { t } from "#src/i18n/payments.ts";
+import {
+  type BillingCycle,
+  type CreditSubscription,
+  fetchSubscriptionPlans,
+  type PlanChoice,
+  planPriceForCycle,
+  type SubscriptionPlan,
+  subscriptionPlanName,
+} from "#src/services/billing/index.ts";
+import { type BoosterOrder, type BoosterPack, boosterDesk } from "#src/services/payments/boosters.ts";
+import type { PaymentCheckout, PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
+import { fetchPaymentCapabilities } from "#src/services/payments/checkout-calls.ts";
+import { isProvider } from "#src/services/payments/provider-pages.ts";
+import { fetchUpgradeQuoteForSelection } from "#src/services/payments/quotes.ts";
+import { type ShownPurchase } from "#src/services/payments/remembered.ts";
+import { CloudPaymentError } from "#src/services/payments/request.ts";
+import { subscriptionDesk, type SubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
+import { formatCredits } from "#src/utils/credits/format.ts";
+import { getRegion } from "#src/utils/session/index.ts";
+
+/*
+ * What the user chose on these pages, as something to buy. In China it is paid by scanning a code, elsewhere on a
+ * provider's page.
+ */
+
+const scanCurrency = "CNY";
+const providerCurrency = "USD";
+
+/** The next period of the same plan is another purchase. */
+const occasionOf = (subscription: CreditSubscription | null | undefined) =>
+  subscription ? `${subscription.id} ${subscription.current_period_end ?? ""}` : "";
+
+const detailsOf = (cycle: string | undefined, credits: number | undefined) =>
+  [
+    (cycle === "monthly" || cycle === "yearly") && t(`payments:cycle.${cycle}`),
+    credits !== undefined && t("payments:perMonth", { amount: formatCredits(credits) }),
+  ]
+    .filter(Boolean)
+    .join(" · ");
+
+type PlanWish = {
+  plan: SubscriptionPlan;
+  cycle: BillingCycle;
+  choice: PlanChoice;
+  subscription: CreditSubscription | null | undefined;
+  nameOf: (code: string) => string;
+};
+
+export function planPurchase({ plan, cycle, choice, subscription, nameOf }: PlanWish): Purchase {
+  const region = getRegion();
+  const name = nameOf(plan.code);
+  const amount = planPriceForCycle(plan, cycle, region);
+  const titles = { subscribe: "choose", renew: "renewTitle", upgrade: "upgradeTo" } as const;
+  const title = t(`payments:${titles[choice]}`, { plan: name });
+  const details = detailsOf(cycle, plan.monthly_credits);
+  if (region !== "CN") {
+    const selection = {
+      planCode: plan.code,
+      billingCycle: cycle,
+      expectedAmount: amount,
+      expectedCurrency: providerCurrency,
+    };
+    if (choice !== "upgrade" || !subscription) {
+      const agreed = { amount, currency: providerCurrency };
+      return { way: "provider", title, details, agreed, desk: subscriptionDesk(selection) };
+    }
+    const provider = isProvider(subscription.payment_provider) ? subscription.payment_provider : "stripe";
+    const upgrade = { ...selection, subscriptionId: String(subscription.id), provider };
+    return { way: "upgrade", title, details, selection: upgrade, nameOf };
+  }
+  const occasion = occasionOf(subscription);
+  const common = { way: "scan", title, details, occasion } as const;
+  if (choice === "upgrade" && subscription) return { ...common, terms: upgradeTerms(plan.code, cycle, subscription) };
+  const request: PaymentCheckoutRequest = {
+    product_type: "credit_subscription",
+    intent: choice,
+    plan_code: plan.code,
+    billing_cycle: cycle,
+    ...(choice === "renew" && subscription && { subscription_id: String(subscription.id) }),
+  };
+  return { ...common, terms: { request, amount, currency: scanCurrency } };
+}
+
+const upgradeTerms =
+  (planCode: string, billingCycle: BillingCycle, subscription: CreditSubscription) => async (signal: AbortSignal) => {
+    const capabilities = await fetchPaymentCapabilities(signal);
+    const id = String(subscription.id);
+    const selection = capabilities.subscription_credit_transfer
+      ? { billingCycle, operation: "upgrade" as const }
+      : undefined;
+    const quote = await fetchUpgradeQuoteForSelection(
+      planCode,
+      id,
+      signal,
+      capabilities.credit_upgrade_replacement,
+      selection,
+    );
+    const isOther =
+      quote.targetPlanCode !== planCode ||
+      (selection ? quote.billingCycle !== billingCycle : quote.subscriptionId !== id);
+    if (isOther) throw new CloudPaymentError("checkout_target_mismatch");
+    const request: PaymentCheckoutRequest = {
+      product_type: "credit_subscription",
+      intent: "upgrade",
+      quote_id: quote.id,
+      subscription_id: id,
+      ...(quote.replacesCheckoutId && { replace_checkout_id: quote.replacesCheckoutId }),
+    };
+    return {
+      request,
+      amount: quote.amountDue,
+      currency: quote.currency,
+      credit: quote.credit,
+      price: quote.targetPrice,
+    };
+  };
+
+/** The next period of a plan that is paid period by period, at today's price. */
+export function renewalPurchase(subscription: CreditSubscription): Purchase {
+  const { plan_code: code, plan_name: planName, billing_cycle: cycle = "monthly" } = subscription;
+  return {
+    way: "scan",
+    title: t("payments:renewTitle", { plan: subscriptionPlanName(code, planName) }),
+    details: detailsOf(cycle, undefined),
+    occasion: occasionOf(subscription),
+    terms: async () => {
+      const plan = (await fetchSubscriptionPlans()).find((one) => one.code === code);
+      const amount = plan ? planPriceForCycle(plan, cycle, getRegion()) : 0;
+      if (amount <= 0) throw new CloudPaymentError("product_unavailable");
+      const request: PaymentCheckoutRequest = {
+        product_type: "credit_subscription",
+        intent: "renew",
+        plan_code: code,
+        billing_cycle: cycle,
+        subscription_id: String(subscription.id),
+      };
+      return { request, amount, currency: scanCurrency };
+    },
+  };
+}
+
+export function boosterPurchase({ code, credit_amount: credits, price, currency }: BoosterPack): Purchase {
+  const title = t("payments:moreCredits", { amount: formatCredits(credits) });
+  if (getRegion() !== "CN")
+    return { way: "provider", title, agreed: { amount: price, currency }, desk: boosterDesk(code) };
+  const request = { product_type: "credit_booster", intent: "purchase", booster_code: code } as const;
+  return { way: "scan", title, terms: { request, amount: price, currency } };
+}
+
+/** The purchase whose dialog was open before the page was loaded anew. */
+export const shownAgain = ({ request, amount, currency, ...shown }: ShownPurchase): Purchase => ({
+  way: "scan",
+  ...shown,
+  terms: { request, amount, currency },
+  isAgreed: true,
+});
+
+/** An unfinished order that is taken up again. Its amount stands beside the button. */
+export const checkoutAgain = (checkout: PaymentCheckout): Purchase => ({
+  way: "scan",
+  title: checkoutTitle(checkout),
+  details: detailsOf(checkout.product.billing_cycle, undefined),
+  terms: {
+    request: checkout.request as PaymentCheckoutRequest,
+    amount: checkout.amount_minor,
+    currency: checkout.currency,
+  },
+  isAgreed: true,
+  resumeCheckoutId: checkout.checkout_id,
+});
+
+export const paymentAgain = (order: SubscriptionPayment | BoosterOrder, nameOf: (code: string) => string): Purchase => {
+  const { amount, currency } = order;
+  const common = { way: "provider", agreed: { amount, currency } } as const;
+  if ("credits" in order) {
+    const title = t("payments:moreCredits", { amount: formatCredits(order.credits) });
+    return { ...common, title, desk: boosterDesk(order.code) };
+  }
+  const { planCode, billingCycle } = order;
+  const selection = { planCode, billingCycle, expectedAmount: amount, expectedCurrency: currency };
+  return {
+    ...common,
+    title: nameOf(planCode),
+    details: detailsOf(billingCycle, undefined),
+    desk: subscriptionDesk(selection),
+  };
+};

@@ -1,0 +1,83 @@
+import { useEffect, useState } from "react";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { refreshFirmware } from "#src/stores/device-ota/firmware.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+import { timeAgo } from "../connection-page.tsx";
+import { DeviceOfflineHint, useDeviceOfPage } from "../device-sub-page.tsx";
+import { InstallView } from "./install-view.tsx";
+import { UpdatePanel } from "./update-panel.tsx";
+
+/** What a device runs on. Its upgrade is told here also while it doesn't answer. */
+export function FirmwarePage() {
+  const { deviceSn, name, client } = useDeviceOfPage();
+  const sn = canonicalSn(deviceSn) ?? "";
+  const upgrade = useDeviceOtaStore(({ upgradesBySn }) => upgradesBySn[sn]);
+  return (
+    <SubViewLayout>
+      {upgrade ? (
+        <InstallView sn={sn} name={name} upgrade={upgrade} />
+      ) : client ? (
+        <Firmware key={sn} client={client} sn={sn} name={name} />
+      ) : (
+        <DeviceOfflineHint />
+      )}
+    </SubViewLayout>
+  );
+}
+
+const ENDS = { completed: "done", "rolled-back": "rolledBack", failed: "failed", "not-started": "notStarted" } as const;
+
+function Firmware({ client, sn, name }: { client: LocalServerClient; sn: string; name: string }) {
+  const { t } = useTranslation("deviceSettings");
+  const { currentVersion, latest, checkState, checkedAt, outcome } = useDeviceOtaStore(({ bySn }) => bySn[sn]) ?? {};
+  const [isChecking, setChecking] = useState(false);
+  const check = async () => {
+    setChecking(true);
+    await refreshFirmware(client);
+    setChecking(false);
+  };
+  useEffect(() => void refreshFirmware(client, { force: false }), [client]);
+  const status = isChecking
+    ? t("firmware.checking")
+    : latest
+      ? t("firmware.available", { version: latest.version })
+      : t(
+          checkState === "error"
+            ? "firmware.checkFailed"
+            : checkState === "latest"
+              ? "firmware.upToDate"
+              : "firmware.unknownState",
+        );
+  return (
+    <>
+      {outcome && (
+        <p
+          role="status"
+          className={outcome.end === "completed" ? "text-small text-success" : "text-small text-warning"}
+        >
+          {t(`firmware.${ENDS[outcome.end]}`, { version: outcome.version })}
+        </p>
+      )}
+      <InfoPanel>
+        <ProfileSettingRow
+          label={t("firmware.current", { version: currentVersion ?? "–" })}
+          status={status}
+          statusRole="status"
+          statusTone={checkState === "error" ? "error" : "muted"}
+          description={checkedAt && t("firmware.checkedAt", { time: timeAgo(checkedAt) })}
+          control={
+            <Button variant="outline" size="sm" busy={isChecking} onClick={() => void check()}>
+              {t("firmware.check")}
+            </Button>
+          }
+        />
+      </InfoPanel>
+      {latest && <UpdatePanel client={client} sn={sn} name={name} release={latest} />}
+    </>
+  );
+}

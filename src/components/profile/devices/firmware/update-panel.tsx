@@ -1,0 +1,83 @@
+import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import { resolveOtaReleaseNotes } from "#src/services/device-ota/firmware-offer.ts";
+import { classifyDevicePackageMutationError } from "#src/services/device-ota/ota-request.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { orderDownload, orderUpgrade } from "#src/stores/device-ota/firmware.ts";
+import { type FirmwareRelease, isFirmwareOtaRuntime, useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+
+type UpdatePanelProps = { client: LocalServerClient; sn: string; name: string; release: FirmwareRelease };
+
+/** A newer firmware: what is new, and the way to it. */
+export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
+  const { t } = useTranslation("deviceSettings");
+  const confirm = useConfirm();
+  const status = useDeviceOtaStore(({ bySn }) => bySn[sn]?.status);
+  const [isOrdering, setOrdering] = useState(false);
+  const [error, setError] = useState("");
+  const { version, description, isForced } = release;
+  const isOwn =
+    status !== undefined && isFirmwareOtaRuntime(status) && (!status.targetVersion || status.targetVersion === version);
+  const isLoading = isOwn && status.state === "downloading";
+  const isLoaded = isOwn && status.state === "downloaded";
+  const percent = status?.percent ?? 0;
+
+  const order = async (work: () => Promise<unknown>) => {
+    if (isOrdering) return;
+    setOrdering(true);
+    setError("");
+    try {
+      if ((await work()) === "unclear") setError(t("firmware.reason.uncertain"));
+    } catch (failure) {
+      console.warn("[Firmware] the order was refused:", failure);
+      setError(t(`firmware.reason.${classifyDevicePackageMutationError(failure)}`));
+    }
+    setOrdering(false);
+  };
+  const install = async () => {
+    const isSure = await confirm({
+      status: "warning",
+      title: t("firmware.confirmTitle", { version }),
+      description: t("firmware.restartWarning", { device: name }),
+      confirmLabel: t("firmware.confirm"),
+    });
+    if (isSure) await order(() => orderUpgrade(client, release));
+  };
+  return (
+    <InfoPanel>
+      <div className="grid gap-3 py-4">
+        <h3 className="text-small font-medium">{t("firmware.whatsNew", { version })}</h3>
+        {isForced && <p className="text-small text-warning">{t("firmware.forcedText")}</p>}
+        <p className="max-h-60 overflow-y-auto text-small whitespace-pre-line text-secondary">
+          {resolveOtaReleaseNotes(description, uiLocale()) || t("firmware.noNotes")}
+        </p>
+        {isLoading ? (
+          <div className="grid gap-2">
+            <p className="flex justify-between gap-6 text-small">
+              {t("firmware.downloading", { version })}
+              <span className="text-secondary tabular-nums">{Math.round(percent)} %</span>
+            </p>
+            <Progress value={percent / 100} ariaLabel={t("firmware.downloading", { version })} className="h-2 w-full" />
+          </div>
+        ) : (
+          <Button
+            className="justify-self-start"
+            busy={isOrdering}
+            onClick={() => void (isLoaded ? install() : order(() => orderDownload(client, release)))}
+          >
+            {t(isLoaded ? "firmware.install" : "firmware.download")}
+          </Button>
+        )}
+        {error && (
+          <p role="alert" className="text-small text-error">
+            {error}
+          </p>
+        )}
+      </div>
+    </InfoPanel>
+  );
+}

@@ -1,0 +1,31 @@
+import type { ReactNode } from "react";
+import { Progress } from "#src/components/ui/progress.tsx";
+
+type PackageCardProps = {
+  name: string;
+  text: string;
+  /** Version and size, or what is going on. */
+  detail: ReactNode;
+  error?: string | undefined;
+  /** From 0 to 1 while it is loaded. */
+  progress?: number | undefined;
+  action?: ReactNode;
+};
+
+/** Something that can be installed on a device. */
+export const PackageCard = ({ name, text, detail, error, progress, action }: PackageCardProps) => (
+  <li className="flex flex-wrap items-center gap-x-6 gap-y-2 border-b border-line py-3.5 last:border-none">
+    <div className="min-w-48 flex-1">
+      <p className="text-small">{name}</p>
+      {text && <p className="text-footnote text-secondary">{text}</p>}
+      <p className="text-footnote text-tertiary tabular-nums">{detail}</p>
+      {error && (
+        <p role="alert" className="text-footnote text-error">
+          {error}
+        </p>
+      )}
+      {progress !== undefined && <Progress value={progress} ariaLabel={name} className="mt-2 w-full max-w-60" />}
+    </div>
+    {action}
+  </li>
+);

@@ -1,0 +1,60 @@
+import { act, cleanup, renderHook, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import {
+  checkComponents,
+  checkAIModels,
+  startAIModelUpdate,
+  startComponentUpdate,
+} from "#src/services/device-ota/packages.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { usePackages } from "./use-packages.ts";
+
+afterEach(cleanup);
+
+const kinds = {
+  model: {
+    order: "/morvane/ota/v2/ai-models/updates",
+    look: checkAIModels,
+    run: (...[source]: Parameters<typeof checkAIModels>) => startAIModelUpdate(source, ["speech"]),
+  },
+  component: {
+    order: "/morvane/ota/v1/components/updates",
+    look: checkComponents,
+    run: (...[source]: Parameters<typeof checkComponents>) => startComponentUpdate(source, "media"),
+  },
+};
+
+test.each(["model", "component"] as const)(
+  "whatever request is lost, a %s is ordered once, and the button is free again",
+  async (name) => {
+    const begin = async () => {
+      cleanup();
+      const { home, device } = await connectedPage();
+      const source = useConnectionStore.getState().result!.client;
+      const { look, run, order } = kinds[name];
+      const isBusy = () => device.firmware.isBusy;
+      const page = renderHook(() =>
+        usePackages<unknown>({ look: (mode) => look(source, mode), accepts: () => true, isBusy }),
+      );
+      return {
+        world: home.world,
+        play: async () => {
+          await waitFor(() => expect(page.result.current.snapshot ?? page.result.current.failure).toBeDefined());
+          if (!page.result.current.snapshot) act(() => page.result.current.retry());
+          await waitFor(() => expect(page.result.current.snapshot).toBeDefined());
+          const hasHappened = (before: unknown, now: unknown) => JSON.stringify(before) !== JSON.stringify(now);
+          await act(async () => page.result.current.order({ id: name, run: () => run(source, "auto"), hasHappened }));
+          await waitFor(() => expect(page.result.current.ordered).toBeUndefined(), { timeout: 8000 });
+        },
+        wrong: (failure: unknown) => {
+          const times = home.world.journal.entries.filter(({ path, executed }) => executed && path === order).length;
+          return failure instanceof Error ? failure.message : times > 1 ? `ordered ${times} times` : undefined;
+        },
+      };
+    };
+    expect(await eachCut(begin)).toEqual([]);
+  },
+  100_000,
+);

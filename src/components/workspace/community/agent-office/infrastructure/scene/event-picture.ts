@@ -1,0 +1,211 @@
+import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
+import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTexture.js";
+import { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
+import type { OfficeActiveEvent, OfficeEventProp } from "../../activities/events.ts";
+import type { TownSpatialProjection } from "../../application/projection.ts";
+import { OFFICE_WINDOW_HEIGHT, OFFICE_WINDOW_WIDTH } from "../../domain/dimensions.ts";
+import { turnedOffset } from "../../domain/geometry.ts";
+import { stableUnit } from "../../domain/stable-unit.ts";
+import type { SceneAssets } from "./assets.ts";
+import { instancedCopies } from "./copies.ts";
+import { Mesh, VertexData, type Scene } from "./engine.ts";
+import { SolidBuilder, type Solid } from "./plan/solids.ts";
+import { matricesOf, paintedMesh, tune } from "./world.ts";
+
+const CAT = "models/agent-office/cat.glb";
+const GROWING_SECONDS = 0.5;
+const RAIN_SPEED = 0.55;
+
+const box = (at: Solid["at"], size: Solid["size"], colour: string, turn = 0): Solid => ({ at, size, colour, turn });
+const rod = (at: Solid["at"], size: Solid["size"], colour: string): Solid => ({ at, size, colour, round: "y" });
+const things: Readonly<Record<string, readonly Solid[]>> = {
+  "delivery-box": [box([0, 0, 0], [0.42, 0.3, 0.34], "#C99A62"), box([0, 0.152, 0], [0.42, 0.004, 0.06], "#EADFC8")],
+  "delivery-bag": [
+    box([0, 0, 0], [0.26, 0.24, 0.18], "#E9D9BC"),
+    box([0, 0.04, 0.092], [0.14, 0.08, 0.004], "#BD6E52"),
+  ],
+  umbrella: [
+    rod([0, 0.42, 0], [0.025, 0.84, 0.025], "#4B5960"),
+    rod([0, 0.52, 0], [0.12, 0.52, 0.12], "#14586C"),
+    rod([0, 0.87, 0], [0.05, 0.06, 0.05], "#C99A62"),
+  ],
+  whiteboard: [
+    box([0, 1.35, -0.02], [1.5, 0.9, 0.04], "#F4F2EA"),
+    ...[-0.7, 0.7].map((x) => box([x, 0.9, -0.04], [0.05, 1.8, 0.05], "#4B5960")),
+    box([-0.35, 1.5, 0.003], [0.5, 0.03, 0.004], "#14586C"),
+    box([-0.42, 1.4, 0.003], [0.36, 0.03, 0.004], "#BD6E52"),
+  ],
+  "sticky-note": [box([0, 0, 0.035], [0.12, 0.12, 0.01], "#E9C46A")],
+  "pizza-box": [box([0, 0.025, 0], [0.34, 0.05, 0.34], "#DDBF92"), rod([0, 0.052, 0], [0.26, 0.012, 0.26], "#C96F45")],
+  "noodle-cup": [rod([0, 0.06, 0], [0.1, 0.12, 0.1], "#F1EFE8"), rod([0, 0.07, 0], [0.104, 0.04, 0.104], "#BD6E52")],
+  "fried-chicken": [rod([0, 0.05, 0], [0.16, 0.1, 0.16], "#BD6E52"), rod([0, 0.11, 0], [0.13, 0.05, 0.13], "#C98B45")],
+};
+
+/** What a small event of the office brings along, as long as it lasts. */
+export class EventPicture {
+  readonly #scene: Scene;
+  readonly #assets: SceneAssets;
+  readonly #shadows: ShadowGenerator;
+  readonly #root: TransformNode;
+  #event: OfficeActiveEvent | undefined;
+  #windows: TownSpatialProjection["spatialObjects"] = [];
+  #own: Mesh[] = [];
+  #borrowed: Mesh[] = [];
+  #rain: { mesh: Mesh; texture: DynamicTexture } | undefined;
+  #isLeaving = false;
+  #size = 0;
+  #seenAt = 0;
+
+  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
+    this.#scene = scene;
+    this.#assets = assets;
+    this.#shadows = shadows;
+    this.#root = new TransformNode("town-event", scene);
+  }
+
+  setWorld({ spatialObjects }: TownSpatialProjection): void {
+    this.#windows = spatialObjects.filter(({ kind }) => kind === "wall-window");
+    if (this.#rain) this.#beginRain();
+  }
+
+  /** Whoever comes back in the middle of leaving isn't built anew. */
+  show(event: OfficeActiveEvent | undefined): void {
+    const isSame = event?.instanceId === this.#event?.instanceId;
+    const before = this.#event;
+    if (event) this.#event = event;
+    this.#isLeaving = !event;
+    if (!event || (isSame && event.props.length === before?.props.length)) return;
+    this.#clear();
+    const solids = new SolidBuilder();
+    for (const {
+      kind,
+      position: [x, y, z],
+      rotationY = 0,
+    } of event.props)
+      solids.add(things[kind] ?? [], { x, y, z }, rotationY);
+    if (solids.end) {
+      const mesh = paintedMesh(this.#scene, "town-event", solids.mesh, 0.8);
+      this.#own.push(mesh);
+      this.#take(mesh);
+    }
+    for (const prop of event.props) if (prop.kind === "cat") void this.#bringCat(event.instanceId, prop);
+    if (event.props.some(({ kind }) => kind === "rain-overlay")) this.#beginRain();
+  }
+
+  async #bringCat(instanceId: string, { position, rotationY = 0 }: OfficeEventProp): Promise<void> {
+    const container = await this.#assets.load(CAT);
+    if (!container || this.#event?.instanceId !== instanceId) return;
+    const [x, y, z] = position;
+    const matrices = matricesOf([{ id: "cat", x, y, z, rotationY, scale: [1, 1, 1] }]);
+    const copies = instancedCopies(container, this.#assets, { name: "town-cat", matrices, isStatic: true }, tune);
+    for (const mesh of copies) {
+      this.#borrowed.push(mesh);
+      this.#take(mesh);
+    }
+  }
+  #take(mesh: Mesh): void {
+    mesh.unfreezeWorldMatrix();
+    mesh.parent = this.#root;
+    this.#shadows.addShadowCaster(mesh, false);
+  }
+
+  /** On the outside of each window, wherever it hangs now. */
+  #beginRain(): void {
+    this.#endRain();
+    if (!this.#windows.length) return;
+    const data = new VertexData();
+    const [positions, normals, uvs, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
+    for (const {
+      position: [x, y, z],
+      rotationY,
+    } of this.#windows) {
+      const first = positions.length / 3;
+      for (const [across, up] of [
+        [-1, -1],
+        [1, -1],
+        [1, 1],
+        [-1, 1],
+      ] as const) {
+        const corner = turnedOffset((across * OFFICE_WINDOW_WIDTH) / 2, -0.06, rotationY);
+        positions.push(x + corner.x, y + (up * OFFICE_WINDOW_HEIGHT) / 2, z + corner.z);
+        normals.push(0, 0, 1);
+        uvs.push((across + 1) / 2, (up + 1) / 2);
+      }
+      indices.push(first, first + 1, first + 2, first, first + 2, first + 3);
+    }
+    Object.assign(data, { positions, normals, uvs, indices });
+    const mesh = new Mesh("town-rain", this.#scene);
+    data.applyToMesh(mesh);
+    const texture = rainTexture(this.#scene);
+    const material = new StandardMaterial("town-rain", this.#scene);
+    Object.assign(material, { disableLighting: true, backFaceCulling: false, opacityTexture: texture });
+    material.emissiveColor.set(0.42, 0.58, 0.66);
+    Object.assign(mesh, { material, isPickable: false, alwaysSelectAsActiveMesh: true });
+    this.#rain = { mesh, texture };
+  }
+  #endRain(): void {
+    this.#rain?.mesh.dispose(false, true);
+    this.#rain = undefined;
+  }
+
+  step(seconds: number, isStill: boolean): void {
+    const passed = Math.min(GROWING_SECONDS, Math.max(0, seconds - this.#seenAt));
+    this.#seenAt = seconds;
+    const step = isStill ? 1 : passed / GROWING_SECONDS;
+    this.#size = Math.min(1, Math.max(0, this.#size + (this.#isLeaving ? -step : step)));
+    // Each thing stands on its own place, so all of them rise out of the floor together.
+    this.#root.scaling.y = Math.max(0.001, this.#size);
+    if (this.#rain) {
+      this.#rain.texture.vOffset = isStill ? 0 : (seconds * RAIN_SPEED) % 1;
+      this.#rain.mesh.visibility = 0.75 * this.#size;
+    }
+    if (this.#isLeaving && this.#size === 0 && this.#event) {
+      this.#event = undefined;
+      this.#clear();
+    }
+  }
+
+  #clear(): void {
+    this.#endRain();
+    for (const mesh of [...this.#own, ...this.#borrowed]) {
+      this.#shadows.removeShadowCaster(mesh, false);
+      mesh.dispose(false, this.#own.includes(mesh));
+    }
+    this.#own = [];
+    this.#borrowed = [];
+  }
+
+  dispose(): void {
+    this.#clear();
+    this.#root.dispose();
+  }
+}
+
+/** Streaks of drops, the same at every start. */
+function rainTexture(scene: Scene): DynamicTexture {
+  const size = 128;
+  const texture = new DynamicTexture("town-rain", { width: size, height: size }, scene, true);
+  const context = texture.getContext() as CanvasRenderingContext2D;
+  context.clearRect(0, 0, size, size);
+  context.fillStyle = context.strokeStyle = "#ffffff";
+  // The pane itself is a little dim behind the drops.
+  context.globalAlpha = 0.3;
+  context.fillRect(0, 0, size, size);
+  context.lineCap = "round";
+  for (let drop = 0; drop < 34; drop++) {
+    const [x, y, long] = ["x", "y", "l"].map((part) => stableUnit(`rain:${drop}:${part}`)) as [number, number, number];
+    context.globalAlpha = 0.35 + 0.5 * long;
+    context.lineWidth = 1 + long * 1.2;
+    // Once more above, so that no seam shows where the picture begins again.
+    for (const top of [y * size, y * size - size]) {
+      context.beginPath();
+      context.moveTo(x * size, top);
+      context.lineTo(x * size, top + 6 + long * 16);
+      context.stroke();
+    }
+  }
+  texture.hasAlpha = true;
+  texture.update(true);
+  return texture;
+}

@@ -1,0 +1,83 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { lostMarkOf } from "#src/stores/im-channel/keys/lost-marks.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+
+/** What can be connected from within a chat. */
+export const CHAT_KINDS = ["slack", "telegram", "discord"] as const;
+export type ChatRow = {
+  kind: (typeof CHAT_KINDS)[number];
+  state: "absent" | "connected" | "broken" | "unfinished" | "elsewhere";
+  /** The channel that belongs to the chat. */
+  channel?: IMChannel | undefined;
+  needsMark: boolean;
+};
+
+/** A small device answers all windows at once, so few cards ask it at a time. */
+const MOST_AT_ONCE = 2;
+const waiting: (() => Promise<void>)[] = [];
+let running = 0;
+function goOn(): void {
+  while (running < MOST_AT_ONCE) {
+    const next = waiting.shift();
+    if (!next) return;
+    running++;
+    void next().finally(() => {
+      running--;
+      goOn();
+    });
+  }
+}
+
+const noneWhenMissing = (error: unknown): undefined => {
+  if (error instanceof LocalServerError && (error.code === 95001 || error.httpStatus === 404)) return undefined;
+  throw error;
+};
+
+async function readRows(client: LocalServerClient, agentId: string, conversationId: string): Promise<ChatRow[]> {
+  const [summary, ...made] = await Promise.all([
+    client.getChannelSummary(agentId),
+    ...CHAT_KINDS.map((kind) => client.getChatCreatedChannel(agentId, kind).catch(noneWhenMissing)),
+  ]);
+  return CHAT_KINDS.map((kind, at) => {
+    const channel = made[at];
+    const needsMark = lostMarkOf({ deviceSn: client.deviceSn, conversationId, agentId, kind }) !== undefined;
+    const elsewhere = summary.channels.some((row) => row.kind === kind && (row.configured || row.channel));
+    if (!channel) return { kind, state: elsewhere ? "elsewhere" : "absent", needsMark };
+    const isBroken = channel.status === "error" || channel.status === "offline";
+    const isOwned = channel.paired_owner || kind === "telegram" || channel.owner_pairing_required === false;
+    return { kind, state: isBroken ? "broken" : isOwned ? "connected" : "unfinished", channel, needsMark };
+  });
+}
+
+/** How the messengers of a chat stand, as long as its card lists them. */
+export function useChatRows(
+  client: LocalServerClient | undefined,
+  deviceSn: string,
+  agentId: string,
+  conversationId: string,
+  isListing: boolean,
+) {
+  const [known, setKnown] = useState<{ rows?: ChatRow[]; hasFailed?: boolean }>({});
+  const [asked, setAsked] = useState(0);
+  const reached = client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
+  const begin = useEffectEvent((_asked: number) => {
+    let isWanted = true;
+    const load = async () => {
+      // Whoever has scrolled on needs nothing any more.
+      if (!isWanted || !reached) return;
+      const told = await readRows(reached, agentId, conversationId).then(
+        (rows) => ({ rows }),
+        () => ({ hasFailed: true }),
+      );
+      if (isWanted) setKnown(told);
+    };
+    waiting.push(load);
+    goOn();
+    return () => void (isWanted = false);
+  });
+  const key = reached && isListing ? `${reached.deviceSn} ${agentId} ${conversationId}` : undefined;
+  useEffect(() => (key === undefined ? undefined : begin(asked)), [key, asked]);
+  return { ...known, isAway: !reached, reload: () => setAsked(asked + 1) };
+}

@@ -1,0 +1,175 @@
+import { ExternalLink } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useStore } from "zustand";
+import { Button } from "#src/components/ui/button.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import { Mark } from "#src/components/ui/mark.tsx";
+import { useTranslation } from "#src/i18n/imChannel.ts";
+import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
+import type { KeyFlow } from "#src/stores/im-channel/keys/flow.ts";
+import { fieldProblem, keysOf, type TypedKeys } from "#src/utils/im-channel/keys/platform-keys.ts";
+import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { SuccessMark } from "../scan/success-mark.tsx";
+
+type StepsProps = { flow: KeyFlow; onDone: () => void };
+
+/** What there is to do now, in a window as well as in a chat. */
+export function KeyFlowSteps({ flow, onDone }: StepsProps) {
+  const { t } = useTranslation("imChannel");
+  const { step, isBusy, failure, channel, oauthUrl } = useStore(flow.view);
+  const platform = platformDisplayName(flow.target.platform);
+  const alert = failure && (
+    <p role="alert" className="mt-3 text-footnote text-error">
+      {failure}
+    </p>
+  );
+  if (step === "credential") return <KeyForm flow={flow} alert={alert} isBusy={isBusy} />;
+  if (step === "authorize") {
+    return (
+      <>
+        <p className="text-small text-secondary">{t("keys.authorize")}</p>
+        {alert}
+        <div className="mt-4 flex flex-wrap justify-end gap-2">
+          <Button variant="outline" disabled={!oauthUrl} onClick={() => void openHostedAuthorization(oauthUrl ?? "")}>
+            <ExternalLink aria-hidden />
+            {t("keys.openDiscord")}
+          </Button>
+          <Button busy={isBusy} onClick={() => void flow.authorized()}>
+            {t("keys.installed")}
+          </Button>
+        </div>
+      </>
+    );
+  }
+  if (step === "test") {
+    return (
+      <>
+        {isBusy && (
+          <p role="status" className="flex items-center gap-3 text-small text-secondary">
+            <Mark state="working" />
+            {t("keys.testing", { platform })}
+          </p>
+        )}
+        {alert}
+        {!isBusy && (
+          <div className="mt-4 flex justify-end">
+            <Button onClick={() => void flow.testAgain()}>{t("keys.testAgain")}</Button>
+          </div>
+        )}
+      </>
+    );
+  }
+  if (step === "pair") return <Pairing flow={flow} alert={alert} isBusy={isBusy} bot={channel?.name ?? ""} />;
+  return (
+    <div role="status" className="flex flex-col items-center gap-4 py-3 text-center">
+      <SuccessMark />
+      <p className="text-small text-primary">{t("keys.done", { agent: flow.target.agentName, platform })}</p>
+      <Button className="w-full" onClick={onDone}>
+        {t("scan.done")}
+      </Button>
+    </div>
+  );
+}
+
+type StepProps = { flow: KeyFlow; alert: ReactNode; isBusy: boolean };
+
+/** What is typed stands only here, until the device has taken it. */
+function KeyForm({ flow, alert, isBusy }: StepProps) {
+  const { t } = useTranslation("imChannel");
+  const { platform } = flow.target;
+  const keys = keysOf(platform.id);
+  const [typed, setTyped] = useState<TypedKeys>({});
+  const [isChecked, setChecked] = useState(false);
+  if (!keys) return null;
+  const problems = keys.fields.map((field) => fieldProblem(field, typed[field.name] ?? ""));
+  const submit = () => {
+    setChecked(true);
+    if (problems.some(Boolean)) return;
+    const given = keys.fields.flatMap(({ name }) => {
+      const value = typed[name]?.trim();
+      return value ? [[name, value]] : [];
+    });
+    void flow.submit(Object.fromEntries(given) as TypedKeys);
+  };
+  return (
+    <form
+      autoComplete="off"
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+    >
+      <p className="text-small text-secondary">{t("keys.intro", { platform: platformDisplayName(platform) })}</p>
+      <div className="mt-3 flex flex-col gap-3">
+        {keys.fields.map((field, at) => (
+          <Field
+            key={field.name}
+            label={t(`keys.field.${field.label as "secret"}`)}
+            error={isChecked && problems[at] ? t(`keys.problem.${problems[at]}`) : undefined}
+          >
+            {(control) => (
+              <Input
+                {...control}
+                type={field.isSecret ? "password" : "text"}
+                value={typed[field.name] ?? ""}
+                placeholder={field.placeholder}
+                autoComplete="off"
+                spellCheck={false}
+                onChange={({ target }) => setTyped({ ...typed, [field.name]: target.value })}
+              />
+            )}
+          </Field>
+        ))}
+      </div>
+      {alert}
+      <div className="mt-4 flex flex-wrap justify-between gap-2">
+        <Button asChild variant="ghost" className="-ml-4">
+          <a href={keys.console} target="_blank" rel="noreferrer">
+            <ExternalLink aria-hidden />
+            {t("keys.console")}
+          </a>
+        </Button>
+        <Button type="submit" busy={isBusy}>
+          {t("keys.connect")}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function Pairing({ flow, alert, isBusy, bot }: StepProps & { bot: string }) {
+  const { t } = useTranslation("imChannel");
+  const [code, setCode] = useState("");
+  const platform = platformDisplayName(flow.target.platform);
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void flow.confirm(code);
+      }}
+    >
+      <p className="text-small text-secondary">{t("keys.pair", { bot: bot || flow.target.agentName, platform })}</p>
+      <Field label={t("keys.code")} className="mt-3">
+        {(control) => (
+          <Input
+            {...control}
+            value={code}
+            autoComplete="off"
+            autoCapitalize="characters"
+            spellCheck={false}
+            onChange={({ target }) => setCode(target.value)}
+          />
+        )}
+      </Field>
+      {alert}
+      <div className="mt-4 flex flex-wrap justify-between gap-2">
+        <Button variant="ghost" className="-ml-4" disabled={isBusy} onClick={() => void flow.pairAgain()}>
+          {t("keys.newCode")}
+        </Button>
+        <Button type="submit" busy={isBusy}>
+          {t("keys.confirm")}
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,220 @@
+import { ChevronRight, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import { Tag } from "#src/components/ui/tag.tsx";
+import { useTranslation } from "#src/i18n/imChannel.ts";
+import {
+  checkDisconnectAgain,
+  disconnectChannel,
+  disconnectOf,
+  useDisconnects,
+} from "#src/stores/im-channel/disconnects.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import {
+  type CapabilityStatus,
+  capabilityStateLabel,
+  channelCapabilities,
+  imServiceDisplayNameForChannel,
+} from "#src/utils/im-channel/presentation.ts";
+import type { ConnectedChannel } from "#src/utils/im-channel/states.ts";
+import { BindingAvatar } from "./channel-list.tsx";
+import { PlatformIcon } from "./platform-icon.tsx";
+import { type TestFeedback, useChannelTest } from "./use-channel-test.ts";
+import { useChannelSwitch } from "./use-channel-switch.ts";
+
+type ManageSheetProps = {
+  row: ConnectedChannel;
+  /** Whether the device can switch a channel off without losing it from its lists. */
+  canSwitch: boolean;
+  onRenew: (row: ConnectedChannel) => void;
+  onConversation: (row: ConnectedChannel) => void;
+  /** Lets the agent read what its owner has there. */
+  onRead: (row: ConnectedChannel) => void;
+  onClose: () => void;
+};
+
+/** One channel: how it is, what helps, and the way out. */
+export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, onClose }: ManageSheetProps) {
+  const { t } = useTranslation("imChannel");
+  const { agent, channel } = row;
+  const service = imServiceDisplayNameForChannel(row);
+  const leaving = useDisconnects((state) => disconnectOf(state, channel?.id));
+  const isLocked = leaving?.phase === "deleting" || leaving?.phase === "confirming";
+  const isConversation = channel?.kind === "feishu";
+  return (
+    <Modal
+      open
+      onClose={onClose}
+      width="max-w-130"
+      title={
+        <span className="flex items-center gap-2.5">
+          <PlatformIcon kind={row.platform.id} size={20} className="text-secondary" />
+          {service}
+        </span>
+      }
+    >
+      <div className="mt-3">
+        <ManageRow label={t("manage.agent")}>
+          <span className="flex min-w-0 items-center gap-2">
+            <BindingAvatar row={row} />
+            <bdi className="wrap-anywhere">{agent?.name ?? t("list.missingAgent")}</bdi>
+          </span>
+        </ManageRow>
+        {channel?.name && (
+          <ManageRow label={t("manage.bot")}>
+            <bdi className="wrap-anywhere">{channel.name}</bdi>
+          </ManageRow>
+        )}
+        {channelCapabilities(row).map((status) => (
+          <CapabilityRow
+            key={status.kind}
+            status={status}
+            action={
+              status.action === "reauthorize" ? (
+                <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRenew(row)}>
+                  {t(`capability.step.${status.state === "waiting" ? "pair" : "reauthorize"}`)}
+                </Button>
+              ) : (
+                status.action === "enableDataAccess" && (
+                  <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRead(row)}>
+                    {t(status.state === "pending" ? "dataAccess.goOn" : "dataAccess.open")}
+                  </Button>
+                )
+              )
+            }
+          />
+        ))}
+        {channel && canSwitch && <SwitchRow channel={channel} isLocked={isLocked} />}
+        {isConversation && (
+          <ManageRow label={t("manage.conversation")}>
+            <Button variant="ghost" size="sm" className="ml-auto" onClick={() => onConversation(row)}>
+              {t("manage.openConversation")}
+              <ChevronRight aria-hidden className="text-rest" />
+            </Button>
+          </ManageRow>
+        )}
+      </div>
+      {channel ? (
+        <Footer row={row} channel={channel} service={service} />
+      ) : (
+        <p className="mt-4 text-footnote">{t("manage.olderDevice")}</p>
+      )}
+    </Modal>
+  );
+}
+
+const ManageRow = ({ label, children }: { label: ReactNode; children: ReactNode }) => (
+  <div className="flex min-h-12 items-center gap-4 border-b border-line py-2.5 text-small">
+    <span className="w-34 shrink-0 text-secondary">{label}</span>
+    <div className="flex min-w-0 flex-1 items-center gap-3 text-primary">{children}</div>
+  </div>
+);
+
+function CapabilityRow({ status, action }: { status: CapabilityStatus; action: ReactNode }) {
+  const { t } = useTranslation("imChannel");
+  return (
+    <ManageRow label={t(`capability.${status.kind}.label`)}>
+      <div className="min-w-0 flex-1">
+        <CapabilityPill status={status} />
+        {status.reason && (
+          <p className={status.severity === "attention" ? "mt-1 text-footnote text-warning" : "mt-1 text-footnote"}>
+            {status.reason}
+          </p>
+        )}
+      </div>
+      {action}
+    </ManageRow>
+  );
+}
+
+/** Only what isn't as it should be has a sign. */
+const CapabilityPill = ({ status }: { status: CapabilityStatus }) => (
+  <Tag
+    color={({ ok: "success", attention: "warning", info: "default" } as const)[status.severity]}
+    variant={status.severity === "info" ? "outline" : "subtle"}
+    icon={status.severity === "attention" && <TriangleAlert aria-hidden />}
+  >
+    {capabilityStateLabel(status)}
+  </Tag>
+);
+
+function SwitchRow({ channel, isLocked }: { channel: IMChannel; isLocked: boolean }) {
+  const { t } = useTranslation("imChannel");
+  const { isBusy, failure, change } = useChannelSwitch(channel);
+  return (
+    <ManageRow label={t("manage.answers")}>
+      <div className="min-w-0 flex-1">
+        {failure && (
+          <p role="alert" className="text-footnote text-error">
+            {failure}
+          </p>
+        )}
+      </div>
+      <Switch
+        checked={channel.enabled}
+        disabled={isLocked}
+        ariaLabel={t("manage.answers")}
+        loading={isBusy}
+        onCheckedChange={(enabled) => void change(enabled)}
+      />
+    </ManageRow>
+  );
+}
+
+type FooterProps = { row: ConnectedChannel; channel: IMChannel; service: string };
+
+function Footer({ row, channel, service }: FooterProps) {
+  const { t } = useTranslation("imChannel");
+  const confirm = useConfirm();
+  const leaving = useDisconnects((state) => disconnectOf(state, channel.id));
+  const { isTesting, feedback, reconnects, test } = useChannelTest(channel);
+  const isLocked = leaving?.phase === "deleting" || leaving?.phase === "confirming";
+  const disconnect = async () => {
+    const agent = row.agent?.name ?? t("list.missingAgent");
+    const isSure = await confirm({
+      title: t("disconnect.title", { platform: service }),
+      description: t("disconnect.text", { agent, platform: service }),
+      confirmLabel: t("disconnect.confirm"),
+      cancelLabel: t("disconnect.keep"),
+      tone: "destructive",
+    });
+    if (isSure) void disconnectChannel(channel);
+  };
+  return (
+    <>
+      <div role="status" className="mt-4 min-h-5 text-footnote">
+        {leaving ? (
+          <span className={leaving.phase === "failed" ? "text-error" : undefined}>
+            {leaving.phase === "failed"
+              ? leaving.failure
+              : t(leaving.phase === "unconfirmed" ? "disconnect.resultUnknown" : "disconnect.confirming")}
+          </span>
+        ) : (
+          feedback && <Feedback feedback={feedback} />
+        )}
+      </div>
+      <div className="mt-3 flex flex-wrap justify-between gap-2">
+        <Button variant="ghost" className="-ml-4 text-error" busy={isLocked} onClick={() => void disconnect()}>
+          {t("disconnect.action")}
+        </Button>
+        {leaving?.phase === "unconfirmed" ? (
+          <Button variant="outline" onClick={() => checkDisconnectAgain(leaving)}>
+            {t("disconnect.checkAgain")}
+          </Button>
+        ) : (
+          <Button variant="outline" busy={isTesting} disabled={isLocked} onClick={() => void test()}>
+            {t(reconnects ? "manage.reconnect" : "manage.test")}
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
+const TONES = { passed: "text-success", unverified: "text-secondary", failed: "text-error" };
+const Feedback = ({ feedback }: { feedback: TestFeedback }) => (
+  <span className={TONES[feedback.kind]}>{feedback.message}</span>
+);

@@ -1,0 +1,85 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { t } from "#src/i18n/imChannel.ts";
+import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { imDeviceKey } from "#src/stores/im-channel/channels.ts";
+import type { ChannelConversationEvent } from "#src/utils/im-channel/channel.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useStanding } from "./use-standing.ts";
+
+const REFRESH_MS = 5000;
+const NO_CONVERSATION = 95002;
+
+/** What was begun and not sent, by device and channel. */
+const drafts = new BoundedMap<string, string>(50);
+subscribeSessionEpochBoundary(() => drafts.clear());
+
+/** The conversation of one channel, and the message that is being written to it. */
+export function useConversation(channelId: number, service: string) {
+  const key = `${imDeviceKey()} ${channelId}`;
+  const [events, setEvents] = useState<readonly ChannelConversationEvent[]>();
+  const [hasFailed, setFailed] = useState(false);
+  const [draft, keepDraft] = useState(() => drafts.get(key) ?? "");
+  const [isSending, setSending] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  const begin = useStanding();
+  const setDraft = (text: string) => {
+    drafts.set(key, text);
+    keepDraft(text);
+  };
+
+  const refresh = async () => {
+    const client = getCurrentLocalServerClient();
+    if (!client || document.hidden) return;
+    const isWanted = begin();
+    try {
+      const told = await client.listChannelEvents(channelId);
+      if (!isWanted()) return;
+      setEvents(told);
+      setFailed(false);
+    } catch {
+      if (isWanted()) setFailed(true);
+    }
+  };
+  const look = useEffectEvent(() => void refresh());
+  useEffect(() => {
+    const first = setTimeout(() => look());
+    const timer = setInterval(() => look(), REFRESH_MS);
+    return () => {
+      clearTimeout(first);
+      clearInterval(timer);
+    };
+  }, []);
+
+  const send = async () => {
+    const client = getCurrentLocalServerClient();
+    const text = draft.trim();
+    if (!text || isSending) return;
+    if (!client) return setFailure(t("imChannel:error.connectFirst"));
+    const isWanted = begin();
+    setSending(true);
+    setFailure(undefined);
+    try {
+      await client.sendFeishuMessage(channelId, { text });
+      // It has left, whatever is looked at by now. What was written meanwhile stays.
+      if (drafts.get(key) === draft) drafts.delete(key);
+      if (isWanted()) keepDraft((now) => (now === draft ? "" : now));
+    } catch (error) {
+      console.warn("[im-channel] a message wasn't confirmed", channelId, error instanceof Error ? error.name : "");
+      if (isWanted()) setFailure(failureText(error, service));
+    }
+    if (!isWanted()) return;
+    setSending(false);
+    await refresh();
+  };
+  return { events, hasFailed, refresh: () => void refresh(), draft, setDraft, isSending, failure, send };
+}
+
+function failureText(error: unknown, service: string): string {
+  if (isOutcomeUnknown(error)) return t("imChannel:conversation.sendOutcomeUnknown");
+  const isNew = error instanceof LocalServerError && error.code === NO_CONVERSATION;
+  if (isNew) return t("imChannel:error.noFeishuConversation", { service });
+  return describeChannelError(error, t("imChannel:error.sendFailed"));
+}

@@ -1,0 +1,43 @@
+import { useNavigate, useRouter } from "@tanstack/react-router";
+import { useEffect, useEffectEvent } from "react";
+import { snKey } from "#shared/device-serial.ts";
+import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { GUIDE_DRAFT, hasFirstTalk, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+
+/** Devices that this page has asked whether they know their owner. */
+const asked = new Set<string>();
+
+/** Nobody is taken away from what they came for or have begun. */
+const isAtRest = (location: { pathname: string; searchStr: string }) =>
+  /^\/workspace\/chat\/?$/.test(location.pathname) &&
+  !location.searchStr &&
+  !isRecordingActive(useMeetingRecorder.getState()) &&
+  !Object.entries(useDraftStore.getState().draftsByConv).some(([key, draft]) => key !== GUIDE_DRAFT && draft.trim());
+
+/** A device that has never talked with its owner begins with that. What an earlier talk still owes comes first. */
+export function FirstTalk(): null {
+  const client = useConnectionStore((state) => (selectIsConnected(state) ? state.result?.client : undefined));
+  const navigate = useNavigate();
+  const router = useRouter();
+  const arrive = useEffectEvent(async (connected: LocalServerClient) => {
+    const { handOver, isHandoverOwed } = await import("#src/stores/guide/handover.ts");
+    await handOver();
+    const { deviceSn } = connected;
+    const isOpen = () => connected === useConnectionStore.getState().result?.client && isAtRest(router.state.location);
+    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !hasFirstTalk() || !isOpen()) return;
+    const { readGuide } = await import("#src/stores/guide/talk.ts");
+    const { completed } = await readGuide(connected);
+    asked.add(snKey(deviceSn));
+    if (completed === true || !isOpen()) return;
+    markGuideEntryIntent(deviceSn);
+    await navigate({ to: "/onboarding/conversation", search: { sn: deviceSn }, replace: true });
+  });
+  useEffect(() => {
+    // Older devices have no such talk, and one that doesn't answer is asked at the next start.
+    if (client) arrive(client).catch((error: unknown) => console.info("[guide] no first talk:", error));
+  }, [client]);
+  return null;
+}

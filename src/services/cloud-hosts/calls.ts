@@ -1,0 +1,97 @@
+import { isRecord } from "#shared/readers.ts";
+import { getRegion } from "#src/utils/session/index.ts";
+import { cloudPaymentRequest } from "../payments/request.ts";
+import {
+  type CloudChangeQuote,
+  type CloudHostOrder,
+  type CloudHostProduct,
+  type ManagedCloudHost,
+  parseChangeQuote,
+  parseCloudHostOrder,
+  parseManagedCloudHost,
+  parseProduct,
+} from "./records.ts";
+
+const PAGE = 20;
+/** Nobody rents more. */
+const MOST_PAGES = 50;
+const segment = encodeURIComponent;
+
+async function page<T>(path: string, at: number, read: (item: unknown) => T, signal?: AbortSignal) {
+  const answer = await cloudPaymentRequest(`${path}?page=${Math.max(1, Math.trunc(at))}&limit=${PAGE}`, { signal });
+  const { items, has_more: hasMore } = isRecord(answer) ? answer : {};
+  if (!Array.isArray(items) || typeof hasMore !== "boolean") throw new Error("CLOUD_ACCESS_INVENTORY_INVALID");
+  return { items: items.slice(0, PAGE).map(read), hasMore };
+}
+
+/** All of them, by their own ids, for pages may move while they are read. */
+async function whole<T>(path: string, read: (item: unknown) => T, idOf: (item: T) => string, signal?: AbortSignal) {
+  const found = new Map<string, T>();
+  for (let at = 1; at <= MOST_PAGES; at++) {
+    const { items, hasMore } = await page(path, at, read, signal);
+    for (const item of items) found.set(idOf(item), item);
+    if (!hasMore) return [...found.values()];
+  }
+  throw new Error("CLOUD_ACCESS_INVENTORY_INCOMPLETE");
+}
+
+/** Every device that the account rents or has rented. */
+export const managedInventory = (signal?: AbortSignal): Promise<ManagedCloudHost[]> =>
+  whole("cloud-host/managed-hosts", parseManagedCloudHost, ({ instanceId }) => instanceId, signal);
+
+export const fetchManagedCloudHost = async (instance: string, signal?: AbortSignal): Promise<ManagedCloudHost> =>
+  parseManagedCloudHost(await cloudPaymentRequest(`cloud-host/managed-hosts/${segment(instance)}`, { signal }));
+
+export async function fetchCloudHostProducts(signal?: AbortSignal): Promise<CloudHostProduct[]> {
+  const isChina = getRegion() === "CN";
+  const answer = await cloudPaymentRequest(`cloud-host/products${isChina ? "?checkout_mode=unified_qr" : ""}`, {
+    signal,
+  });
+  const items = isRecord(answer) ? answer["items"] : undefined;
+  if (!Array.isArray(items)) throw new Error("INVALID_CLOUD_PRODUCTS");
+  return items
+    .slice(0, 100)
+    .map(parseProduct)
+    .filter((product) => product !== undefined)
+    .filter(({ provider }) => isChina || provider === "stripe" || provider === "paypal");
+}
+
+export async function fetchCloudChangeQuote(
+  host: ManagedCloudHost,
+  product: CloudHostProduct,
+  operation: "upgrade" | "convert",
+  signal?: AbortSignal,
+): Promise<CloudChangeQuote> {
+  const isChina = getRegion() === "CN";
+  const body = {
+    instance_id: host.instanceId,
+    product_code: product.code,
+    operation,
+    ...(isChina ? { checkout_mode: "unified_qr" } : { provider: product.provider }),
+  };
+  const path = "cloud-host/change-quotes";
+  const answer = await cloudPaymentRequest(path, { method: "POST", body, signal, repeatable: true });
+  const quote = parseChangeQuote(answer);
+  const isSound =
+    isRecord(answer) &&
+    answer["instance_id"] === host.instanceId &&
+    quote.operation === operation &&
+    (operation === "convert" ? quote.subscriptionId !== "" : quote.subscriptionId === host.subscriptionId) &&
+    quote.product.code === product.code &&
+    quote.product.provider === product.provider &&
+    quote.price === quote.product.amount &&
+    quote.price === quote.credit + quote.amount &&
+    Number.isFinite(Date.parse(quote.expiresAt));
+  if (!isChina && !isSound) throw new Error("INVALID_CLOUD_CHANGE_QUOTE");
+  return quote;
+}
+
+/** The newest first. */
+export const fetchCloudHostOrders = async (signal?: AbortSignal): Promise<CloudHostOrder[]> =>
+  whole("cloud-host/orders", parseCloudHostOrder, ({ orderNo }) => orderNo, signal);
+
+export const fetchCloudHostOrder = async (orderNo: string, signal?: AbortSignal): Promise<CloudHostOrder> => {
+  const order = parseCloudHostOrder(await cloudPaymentRequest(`cloud-host/orders/${segment(orderNo)}`, { signal }));
+  if (order.orderNo !== orderNo) throw new Error("INVALID_CLOUD_ORDER");
+  return order;
+};

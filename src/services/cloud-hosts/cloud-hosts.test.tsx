@@ -1,0 +1,156 @@
+import { expect, test } from "vitest";
+import { eachCut } from "#test/support/each-cut.ts";
+import { payingPage } from "#test/support/paying-page.ts";
+import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { registerOnboardingCloudHost } from "#src/stores/cloud-hosts/register.ts";
+import { until } from "#test/support/until.ts";
+import type { DeviceBinding } from "../devices/binding.ts";
+import { listBindings } from "../devices/index.ts";
+import { confirmPaidCloudHostAccess, evaluateCloudHostAccess, resolveCloudHostAccessWithinBudget } from "./access.ts";
+import { fetchCloudHostOrders, managedInventory } from "./calls.ts";
+import { parseOwnedCloudHost } from "./owned-hosts.ts";
+import { cloudRenewalState, orderTask } from "./progress.ts";
+import { parseCloudHostOrder, parseCloudHostRenewalWindow, parseManagedCloudHost, parseProduct } from "./records.ts";
+import { fetchOnboardingCloudHost, redeemCloudHostCode } from "./set-up.ts";
+
+const NOW = Date.parse("2026-06-15T00:00:00Z");
+const DAY = 86_400_000;
+const iso = (days: number) => new Date(NOW + days * DAY).toISOString();
+
+const binding = (device_sn: string, device_model = "Tolv Cloud") =>
+  ({ id: device_sn, device_sn, device_model }) as DeviceBinding;
+const host = (sn: string, status: string, ends: number, kept = ends + 7) =>
+  parseManagedCloudHost({
+    instance_id: `${sn} ${status}`,
+    device_sn: sn,
+    resource_status: status,
+    expires_at: iso(ends),
+    grace_until: iso(kept),
+  });
+
+test.each([
+  ["a device at home", [binding("A", "Tolv")], [], "allowed"],
+  ["nothing at all", [], [], "setup"],
+  ["nothing but a kept one", [], [host("A", "expired", -1)], "retained"],
+  ["one that is paid", [binding("A")], [host("a", "ready", 1)], "allowed"],
+  ["one that ended a second ago", [binding("A")], [host("A", "ready", -1e-5, -1e-5)], "restricted"],
+  ["one that is still kept", [binding("A")], [host("A", "expired", -1)], "retained"],
+  ["a destroyed one", [binding("A")], [host("A", "destroyed", -1)], "restricted"],
+  ["one that is being made", [binding("A")], [host("A", "provisioning", 30)], "unknown"],
+  ["one that nobody knows", [binding("A")], [], "unknown"],
+  ["a doubled one", [binding("A")], [host("A", "ready", 1), host("A", "stopped", 1)], "unknown"],
+  ["one of two", [binding("A"), binding("B")], [host("A", "ready", 1), host("B", "destroyed", -1)], "allowed"],
+])("who has %s: %j", (_what, bindings, hosts, access) => {
+  expect(evaluateCloudHostAccess(bindings, hosts, NOW)).toBe(access);
+});
+
+test.each([
+  "localhost",
+  "192.168.1.4",
+  "10.0.0.1",
+  "nas.local",
+  "me@host.example.com",
+  "http://host.example.com",
+  "a b.com",
+])("a rented device is never looked for at %s", (address) => {
+  expect(parseOwnedCloudHost({ device_sn: "A", cloud_host: address })).toEqual({ deviceSn: "A" });
+});
+
+test("what the cloud says of rents is read as it came, and what isn't sound is left out", () => {
+  const product = { product_code: "s", billing_cycle: "monthly", storage_gb: 1, currency: "USD", amount: 900 };
+  expect(parseProduct(product)).toMatchObject({ code: "s", amount: 900 });
+  for (const wrong of [{ billing_cycle: "yearly" }, { amount: 12.5 }, { amount: 0 }, { storage_gb: 0 }])
+    expect(parseProduct({ ...product, ...wrong })).toBeUndefined();
+  const window = { reason: "already_renewed", opens_at: iso(0), closes_at: iso(1), order_no: " " };
+  expect(parseCloudHostRenewalWindow(window)).toEqual({
+    reason: "already_renewed",
+    opensAt: iso(0),
+    closesAt: iso(1),
+  });
+  expect(parseCloudHostRenewalWindow({ ...window, closes_at: iso(0) })).toBeUndefined();
+});
+
+const order = (more: object) => parseCloudHostOrder({ order_no: "1", status: "paid", operation: "create", ...more });
+test.each([
+  [{ status: "pending" }, undefined],
+  [{ refund: { status: "partial" } }, undefined],
+  [{ fulfillment_status: "processing" }, "provisioning"],
+  [{ fulfillment_status: "succeeded", resource_status: "ready", binding_status: "pending" }, "binding"],
+  [{ fulfillment_status: "succeeded", resource_status: "stopped" }, "unknown"],
+  [{ fulfillment_status: "needs_review" }, "failed"],
+])("a new device that was ordered: %j", (more, status) => {
+  expect(orderTask(order(more))?.status).toBe(status);
+});
+
+test.each([
+  [{ fulfillment_status: "processing" }, "ready", 3, "pending"],
+  [{ fulfillment_status: "processing", resource_status: "stopped", instance_id: "i" }, "stopped", -1, "restoring"],
+  [{ fulfillment_status: "succeeded", instance_id: "A ready" }, "ready", -1, "pending"],
+  [{ fulfillment_status: "succeeded", instance_id: "A ready" }, "ready", 30, "succeeded"],
+  [{ fulfillment_status: "succeeded", instance_id: "A ready", refund_pending: true }, "ready", 30, "failed"],
+])("a renewal: %j", (more, status, ends, state) => {
+  const renewal = order({ operation: "renew", subscription_id: "s", ...more });
+  expect(cloudRenewalState(renewal, { ...host("A", status, ends), subscriptionId: "s" }, NOW)).toBe(state);
+});
+
+test("60 rented devices come in three pages, each once", async () => {
+  const { home, cloud, owner } = await payingPage("Global");
+  for (let made = 0; made < 60; made++) cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  expect(await managedInventory()).toHaveLength(60);
+  const asked = home.world.journal.entries.filter(({ path }) => path.endsWith("/managed-hosts"));
+  expect(asked).toHaveLength(3);
+});
+
+test("whoever asks at once gets one decision, and only a proven renewal lifts a known restriction", async () => {
+  const { home, cloud, owner } = await payingPage("Global");
+  for (const { device_sn: sn } of await listBindings()) cloud.unbind(sn);
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  cloud.bind("demo@example.com", rented.sn);
+  rented.expiresAt = Math.floor(home.world.now() / 1000) - 60;
+  let asked = 0;
+  const load = () => {
+    asked++;
+    return listBindings();
+  };
+  const both = await Promise.all([1, 2].map(() => resolveCloudHostAccessWithinBudget(load)));
+  expect([asked, ...both.map(({ access }) => access)]).toEqual([1, "retained", "retained"]);
+  cloud.fail("GET /api/vorn/v1/cloud/cloud-host/managed-hosts", "reset");
+  expect((await resolveCloudHostAccessWithinBudget(load)).access).toBe("retained");
+
+  const wish = {
+    product_type: "cloud_host",
+    intent: "renew",
+    product_code: "cloud-s",
+    subscription_id: rented.subscription,
+  };
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, wish));
+  const newest = async () => (await fetchCloudHostOrders())[0]!;
+  await expect(confirmPaidCloudHostAccess(await newest(), rented.sn, load)).rejects.toThrow("PAYMENT_UNCONFIRMED");
+  await home.world.putForward(7000);
+  await confirmPaidCloudHostAccess(await newest(), rented.sn, load);
+  expect((await resolveCloudHostAccessWithinBudget(load)).access).toBe("allowed");
+});
+
+test("whatever request is lost, a code gives one device, and it is registered once", async () => {
+  const begin = async () => {
+    const { home, cloud, owner } = await payingPage("Global");
+    knowSimulatedNames(home.settings);
+    cloud.hosts.setUpSeconds = 0;
+    const goOn = async () => {
+      const { id } = await redeemCloudHostCode("TOLVCLOUDRENT001");
+      await until(() => home.devices.length > 2);
+      await registerOnboardingCloudHost(await fetchOnboardingCloudHost(id ?? ""));
+    };
+    return {
+      world: home.world,
+      // The user tries once more.
+      play: () => goOn().catch(goOn),
+      wrong: (failure: unknown) => {
+        const [first, ...more] = cloud.hosts.ofAccount(owner);
+        if (more.length || !first) return `${more.length + 1} devices`;
+        return failure instanceof Error ? failure.message : undefined;
+      },
+    };
+  };
+  expect(await eachCut(begin)).toEqual([]);
+});

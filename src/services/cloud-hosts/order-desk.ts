@@ -1,0 +1,94 @@
+import { isRecord } from "#shared/readers.ts";
+import type { OrderDesk, ProviderOrder } from "../payments/provider-order.ts";
+import { isProvider } from "../payments/provider-pages.ts";
+import { CloudPaymentError, cloudPaymentRequest } from "../payments/request.ts";
+import { assertGlobal } from "../payments/subscription-orders.ts";
+import { fetchCloudHostOrder, fetchCloudHostOrders } from "./calls.ts";
+import type { CloudHostOrder } from "./records.ts";
+
+export type InternationalCloudOrderRequest = {
+  productCode: string;
+  operation: "create" | "renew" | "upgrade";
+  subscriptionId?: string;
+  /** Terms that the order has to keep. */
+  quoteId?: string;
+};
+
+type CloudProviderOrder = ProviderOrder & { cloud: CloudHostOrder };
+
+const PENDING = ["pending", "processing", "submitted"];
+const FAILED = ["failed", "permanent_failed", "needs_review"];
+
+/** Providers' orders count as paid once what was ordered is there. */
+function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
+  const { orderNo, provider, status, fulfillmentStatus, refunded, refundPending } = cloud;
+  const isFailed = refunded || refundPending || FAILED.includes(fulfillmentStatus);
+  const isUnderWay = status === "paid" && PENDING.includes(fulfillmentStatus);
+  return {
+    id: orderNo,
+    provider: isProvider(provider) ? provider : "stripe",
+    state: status !== "paid" ? status : isFailed ? "failed" : isUnderWay ? "pending" : "paid",
+    amount: cloud.amount,
+    currency: cloud.currency,
+    expiresAt: cloud.expiresAt,
+    paymentUrl: cloud.paymentUrl,
+    canRecheck: false,
+    confirming: (isUnderWay && !isFailed) || (status === "pending" && cloud.providerSessionStatus === "complete"),
+    cloud,
+  };
+}
+
+const matches = (order: CloudHostOrder, wanted: InternationalCloudOrderRequest): boolean =>
+  order.productCode === wanted.productCode &&
+  order.operation === wanted.operation &&
+  order.billingCycle === "monthly" &&
+  (!wanted.subscriptionId || order.subscriptionId === wanted.subscriptionId) &&
+  (!wanted.quoteId || order.quoteId === wanted.quoteId);
+
+/** How a device in the cloud is rented, kept or changed where a provider's page takes the money. */
+export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: boolean): OrderDesk<CloudProviderOrder> {
+  const read = async (orderNo: string, signal: AbortSignal) =>
+    providerOrder(await fetchCloudHostOrder(orderNo, signal));
+  return {
+    offersPaypal: async () => {
+      assertGlobal();
+      return paypal && !wanted.quoteId;
+    },
+    find: async (signal) => {
+      const unfinished = (await fetchCloudHostOrders(signal))
+        .map(providerOrder)
+        .filter(({ state }) => state === "pending");
+      const same = unfinished.filter(({ cloud }) => matches(cloud, wanted));
+      // Which of two is meant nobody can know from here.
+      if (same.length > 1) throw new CloudPaymentError("CLOUD_ORDER_RESULT_UNCONFIRMED");
+      const isInTheWay = ({ cloud }: CloudProviderOrder) =>
+        wanted.operation === "create" ? cloud.operation === "create" : cloud.subscriptionId === wanted.subscriptionId;
+      return same[0] ?? unfinished.find(isInTheWay);
+    },
+    fits: ({ cloud }) => matches(cloud, wanted),
+    create: async (provider, signal) => {
+      assertGlobal();
+      const body = {
+        product_code: wanted.productCode,
+        billing_cycle: "monthly",
+        operation: wanted.operation,
+        provider,
+        subscription_id: wanted.subscriptionId,
+        quote_id: wanted.quoteId,
+      };
+      const answer = await cloudPaymentRequest("cloud-host/orders", { method: "POST", body, signal });
+      const orderNo = isRecord(answer) ? answer["order_no"] : undefined;
+      if (typeof orderNo !== "string" || !orderNo) throw new CloudPaymentError("invalid_response");
+      return read(orderNo, signal);
+    },
+    read: ({ id }, _recheck, signal) => read(id, signal),
+    resume: ({ id }, signal) => read(id, signal),
+    cancel: async ({ id }, signal) => {
+      const path = `cloud-host/orders/${encodeURIComponent(id)}/cancel`;
+      await cloudPaymentRequest(path, { method: "POST", body: {}, signal, repeatable: true }).catch(() =>
+        signal.throwIfAborted(),
+      );
+      return read(id, signal);
+    },
+  };
+}

@@ -1,0 +1,187 @@
+import { isRecord } from "#shared/readers.ts";
+import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { CameraMonitoringPolicy } from "#src/services/local-server/domains/camera-policies.ts";
+import { cameraZoneCalibrationMatches, type ZoneCalibration } from "./camera-zones.ts";
+
+const PASSED_ON = [
+  "observation_seconds",
+  "enabled",
+  "origin_session_id",
+  "subject_kind",
+  "subject_ref",
+  "predicate",
+  "zone_id",
+  "min_duration_seconds",
+  "cooldown_seconds",
+  "schedule_ref",
+  "critical",
+  "retention_days",
+] as const;
+
+export type CameraMonitoringChange = Partial<
+  Record<(typeof PASSED_ON)[number] | "background_vision_consent", unknown>
+> & { zone_calibration?: ZoneCalibration | undefined };
+
+/** What an update sends: the policy as the device has it, with these changes. */
+export function cameraMonitoringPolicyInput(
+  policy: Partial<CameraMonitoringPolicy>,
+  { zone_calibration: zone, ...changes }: CameraMonitoringChange = {},
+): Record<string, unknown> {
+  const reference = policy["visual_reference_id"];
+  return {
+    agent_id: policy.agent_id,
+    ...(reference ? { visual_reference_id: reference } : {}),
+    ...Object.fromEntries(PASSED_ON.map((field) => [field, policy[field]])),
+    ...changes,
+    ...(zone && {
+      zone_calibration: {
+        source_revision: zone.source_revision,
+        polygon: zone.polygon.map(({ x, y }) => ({ x, y })),
+        reference_image: zone.reference_image,
+      },
+    }),
+  };
+}
+
+/** What the agent is told each time it looks. */
+export const cameraSemanticMonitorPrompt = (policyId: string, isManaged = false): string =>
+  isManaged
+    ? `Use camera-semantic-evaluation. mode: periodic_observation\npolicy_id: ${policyId}`
+    : `Use the camera-semantic-evaluation skill to evaluate only policy ${policyId}. Follow the skill instructions and return [SILENT] when no event is matched.`;
+
+type Place = { client: LocalServerClient; cameraId: string; onPolicy: (policy: CameraMonitoringPolicy) => void };
+
+/** A job that is gone already needs no more care. */
+const unlessMissing = (error: unknown): void => {
+  if (httpStatusOf(error) !== 404) throw error;
+};
+
+/** Unless the device itself looks from time to time, a task of the agent's does. It stands still until the watch is on. */
+async function withTask(
+  { client, cameraId, onPolicy }: Place,
+  policy: CameraMonitoringPolicy,
+  name: string,
+): Promise<CameraMonitoringPolicy> {
+  if (policy.schedule_ref || policy["observation_seconds"]) return policy;
+  const jobs = createCronJobsClient(client, policy.agent_id);
+  const chat_id = typeof policy["origin_session_id"] === "string" ? policy["origin_session_id"] : "";
+  const job = await jobs.create({
+    name,
+    schedule: "*/5 * * * *",
+    prompt: cameraSemanticMonitorPrompt(policy.policy_id),
+    deliver: "local",
+    origin: { platform: "morvane_agent", chat_id, chat_name: "" },
+  });
+  await jobs.pause(job.id);
+  const input = cameraMonitoringPolicyInput(policy, { schedule_ref: job.id });
+  const stored = await client.updateCameraPolicy(cameraId, policy.policy_id, input);
+  onPolicy(stored);
+  return stored;
+}
+
+/**
+ * Turns a watch on or off, with the task that looks for it. What the device answers is shown in any case, so that nobody
+ * believes in a watch that isn't there.
+ */
+export async function switchCameraWatch(
+  place: Place,
+  shown: CameraMonitoringPolicy,
+  { enabled, isAgreed, name }: { enabled: boolean; /** To background vision. */ isAgreed: boolean; name: string },
+): Promise<void> {
+  const { client, cameraId, onPolicy } = place;
+  const policy = enabled ? await withTask(place, shown, name) : shown;
+  const update = async (changes: CameraMonitoringChange) => {
+    const input = cameraMonitoringPolicyInput(policy, changes);
+    const stored = await client.updateCameraPolicy(cameraId, policy.policy_id, input);
+    onPolicy(stored);
+    return stored;
+  };
+  const stored = await update({ enabled, ...(isAgreed && { background_vision_consent: true }) });
+  if (stored.enabled !== enabled) throw new Error("camera_monitoring_state_unconfirmed");
+  if (isAgreed && stored["background_vision_consent"] !== true) {
+    await update({ enabled: false });
+    throw new Error("camera_monitoring_consent_unconfirmed");
+  }
+  if (!policy.schedule_ref) return;
+  const jobs = createCronJobsClient(client, policy.agent_id);
+  try {
+    await jobs[enabled ? "resume" : "pause"](policy.schedule_ref);
+  } catch (error) {
+    // Without its task nobody looks.
+    if (enabled) await update({ enabled: false });
+    throw error;
+  }
+}
+
+/** The device stops it first, then its task goes, and the watch itself last. Each try goes on where the last one ended. */
+export async function deleteCameraWatch(
+  { client, cameraId, onPolicy }: Place,
+  policy: CameraMonitoringPolicy,
+  isCurrent: () => boolean,
+): Promise<void> {
+  if (policy.enabled) {
+    const input = cameraMonitoringPolicyInput(policy, { enabled: false });
+    const stored = await client.updateCameraPolicy(cameraId, policy.policy_id, input);
+    if (!isCurrent()) return;
+    if (stored.enabled) throw new Error("camera_monitoring_stop_unconfirmed");
+    onPolicy(stored);
+  }
+  if (policy.schedule_ref) {
+    const jobs = createCronJobsClient(client, policy.agent_id);
+    await jobs.pause(policy.schedule_ref).catch(unlessMissing);
+    await jobs.remove(policy.schedule_ref).catch(unlessMissing);
+  }
+  if (isCurrent()) await client.deleteCameraPolicy(cameraId, policy.policy_id).catch(unlessMissing);
+}
+
+export type NewWatch = {
+  agentId: string;
+  sessionId: string;
+  subject: string;
+  retentionDays: number;
+  zone: ZoneCalibration | undefined;
+};
+
+/** A new watch is off until it is switched on. */
+export async function createCameraWatch(
+  { client, cameraId, onPolicy }: Place,
+  { agentId, sessionId, subject, retentionDays, zone }: NewWatch,
+): Promise<CameraMonitoringPolicy> {
+  const wished: Partial<CameraMonitoringPolicy> = {
+    agent_id: agentId,
+    enabled: false,
+    origin_session_id: sessionId,
+    subject_kind: subject,
+    subject_ref: "",
+    predicate: "appears",
+    zone_id: zone ? "drawn" : "",
+    min_duration_seconds: 0,
+    cooldown_seconds: 300,
+    critical: false,
+    retention_days: retentionDays,
+  };
+  const made = await client.createCameraPolicy(
+    cameraId,
+    cameraMonitoringPolicyInput(wished, { zone_calibration: zone }),
+  );
+  onPolicy(made);
+  if (!cameraZoneCalibrationMatches(zone, made["zone_calibration"]))
+    throw new Error("camera_monitoring_zone_unconfirmed");
+  return made;
+}
+
+/** How far a closer look at something has come. */
+export const observationOf = (policy: Record<string, unknown>) => {
+  const { observation_seconds: seconds, observation_ended_at: endedAt, observation_end_reason: reason } = policy;
+  if (!Number.isSafeInteger(seconds) || (seconds as number) <= 0) return undefined;
+  const time = (field: string) => Date.parse(typeof policy[field] === "string" ? policy[field] : "");
+  const [start, end] = [time("observation_started_at"), time("observation_deadline")];
+  const hasEnded = Boolean(endedAt) || Boolean(reason);
+  return { seconds: seconds as number, hasEnded, ...(end > start && { start, end }) };
+};
+
+/** What a camera noticed. */
+export type CameraSemanticEvent = Record<string, unknown> & { event_id: string; camera_id: string };
+export const isCameraEvent = (row: unknown): row is CameraSemanticEvent =>
+  isRecord(row) && typeof row["event_id"] === "string" && typeof row["camera_id"] === "string";

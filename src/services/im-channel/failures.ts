@@ -1,0 +1,65 @@
+import { isRecord } from "#shared/readers.ts";
+import { t } from "#src/i18n/imChannel.ts";
+import {
+  httpStatusOf,
+  LocalServerError,
+  LocalTransportError,
+  resolveDeviceErrorFeedback,
+} from "#src/services/local-server/index.ts";
+import {
+  channelCodeRetryAdvice,
+  isKnownDataAccessRetryMode,
+  verdictSentence,
+} from "#src/utils/im-channel/failure-classes.ts";
+
+/** Codes that have a sentence of their own, whatever the device says beside them. */
+const SENTENCES = {
+  95001: "error.channelNotFound",
+  95002: "error.invalidFields",
+  95003: "error.serverEncrypt",
+  95004: "error.driverStart",
+  95005: "error.credentialInvalid",
+  95006: "error.rateLimited",
+  95007: "errors.class.ownerUnverified",
+  95008: "error.regionUnavailable",
+  95009: "error.validationStale",
+  95010: "hosted.slackAppLimit",
+  95011: "hosted.relayUnavailable",
+  95012: "errors.hostedDisconnectRequired",
+  95013: "hosted.slackRefreshTokenRequired",
+  95015: "error.botAlreadyBound",
+  95016: "error.agentDeleting",
+  95018: "error.cliAuthAttemptStale",
+  95034: "hosted.relayDisabled",
+  95035: "hosted.disconnectOutcomeUnknown",
+} as const;
+const hasSentence = (code: unknown): code is keyof typeof SENTENCES => Object.hasOwn(SENTENCES, String(code));
+
+/** What the user reads when a request about a channel has failed. Never the device's own words. */
+export function describeChannelError(error: unknown, fallback: string = t("imChannel:error.requestFailed")): string {
+  const feedback = resolveDeviceErrorFeedback(error);
+  if (feedback.kind === "upgrade") return feedback.message;
+  if (!(error instanceof LocalServerError)) return fallback;
+  const { code, failure } = error;
+  if (hasSentence(code)) return t(`imChannel:${SENTENCES[code]}`);
+  const advice = failure?.lastErrorRetry;
+  return (
+    verdictSentence(failure, isKnownDataAccessRetryMode(advice) ? advice : channelCodeRetryAdvice(code)) || fallback
+  );
+}
+
+/** The device doesn't let this account change its channels. */
+export const isChannelForbidden = (error: unknown): boolean =>
+  httpStatusOf(error) === 403 || (error instanceof LocalServerError && error.code === 403);
+
+const UNCLEAR_STATUS: readonly unknown[] = [408, 502, 504];
+
+/** Whether it may have happened although nobody has said so. Done again, it could happen twice. */
+export function isOutcomeUnknown(error: unknown): boolean {
+  if (error instanceof LocalTransportError) return error.requestMayHaveReachedServer;
+  if (error instanceof LocalServerError) {
+    const told = isRecord(error.data) ? (error.data["outcome"] ?? error.data["status"]) : undefined;
+    if (told === "unknown" || error.failure?.lastErrorClass === "outcome_unknown") return true;
+  }
+  return UNCLEAR_STATUS.includes(httpStatusOf(error));
+}

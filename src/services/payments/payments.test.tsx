@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import { getAnnualDiscountSummary } from "#src/services/billing/index.ts";
+import { normalizeSubscriptionPlan } from "#src/services/billing/plans.ts";
+import { checkoutMatchesRequest, parsePaymentCheckout, trustedCashierUrl } from "./checkout.ts";
+import { paymentMoney } from "./money.ts";
+import { internationalPaymentUrl } from "./provider-pages.ts";
+import { parseSubscriptionUpgrade } from "./subscription-upgrades.ts";
+
+test.each([
+  ["https://checkout.stripe.com/c/pay/1", "stripe", false, true],
+  ["https://www.paypal.com/checkoutnow/1", "paypal", false, true],
+  ["https://www.sandbox.paypal.com/1", "paypal", false, true],
+  ["https://invoice.stripe.com/i/1", "stripe", true, true],
+  ["https://invoice.stripe.com/i/1", "stripe", false, false],
+  ["https://invoice.stripe.com/i/1", "paypal", true, false],
+  ["https://www.paypal.com/1", "stripe", false, false],
+  ["http://checkout.stripe.com/1", "stripe", false, false],
+  ["https://checkout.stripe.com:443/1", "stripe", false, false],
+  ["https://checkout.stripe.com:8443/1", "stripe", false, false],
+  ["https://me@checkout.stripe.com/1", "stripe", false, false],
+  ["https://checkout.stripe.com.example/1", "stripe", false, false],
+  ["javascript:alert(1)", "stripe", false, false],
+] as const)("of the pages to pay on only the providers' own open: %s for %s", (address, provider, invoice, opens) => {
+  expect(internationalPaymentUrl(address, provider, invoice)).toBe(opens ? address : undefined);
+});
+
+const ORIGIN = "https://pay.example.com";
+const token = `#token=${"a".repeat(16)}`;
+test.each([
+  [`${ORIGIN}/payment/checkout${token}`, ORIGIN, true],
+  [`${ORIGIN}/payment/checkout${token}`, `${ORIGIN}/`, false],
+  [`${ORIGIN}/payment/checkout?a=1${token}`, ORIGIN, false],
+  [`${ORIGIN}/payment/checkout?${token}`, ORIGIN, false],
+  [`${ORIGIN}:8443/payment/checkout${token}`, ORIGIN, false],
+  [`https://me@pay.example.com/payment/checkout${token}`, ORIGIN, false],
+  [`${ORIGIN}/payment/checkout${token.slice(0, -1)}`, ORIGIN, false],
+  [`${ORIGIN}/payment/checkout#token=${"a".repeat(8192)}`, ORIGIN, false],
+  [`http://pay.example.com/payment/checkout${token}`, "http://pay.example.com", false],
+])("a code leads to the cashier alone: %s", (address, origin, isTrusted) => {
+  expect(trustedCashierUrl(address, origin)).toBe(isTrusted ? address : undefined);
+});
+
+test.each([
+  [1999, "USD", "$19.99"],
+  [2000, "USD", "$20"],
+  [500, "JPY", "¥500"],
+  [1234, "KWD", "KWD 1.234"],
+  [500, "¤", "¤ 500"],
+])("%i of the smallest units of %s are %s", (amount, currency, text) => {
+  expect(paymentMoney(amount, currency).replace("\u00a0", " ")).toBe(text);
+});
+
+const plan = (monthly: number, yearly: number, code = "home") =>
+  normalizeSubscriptionPlan({ code, rank: 1, price_intl_monthly: monthly, price_intl_yearly: yearly });
+test.each([
+  [[plan(2000, 20_000)], { savingsRate: 1 / 6, varies: false }],
+  [[plan(2000, 20_000), plan(1000, 12_000)], { savingsRate: 1 / 6, varies: true }],
+  [[plan(2000, 24_000), plan(2000, 1, "free"), plan(0, 100)], undefined],
+])("a year is compared with twelve months at today's price", (plans, summary) => {
+  expect(getAnnualDiscountSummary(plans, "Global")).toEqual(summary);
+});
+
+const checkout = {
+  checkout_id: "c",
+  business_order_no: "n",
+  product_type: "credit_subscription",
+  amount_minor: 100,
+  currency: "CNY",
+};
+
+test("a checkout is read as it came, and an unsound one isn't taken for anything", () => {
+  const read = parsePaymentCheckout({
+    ...checkout,
+    poll_after_ms: 500,
+    refunds: [{ amount_minor: 5, currency: "no" }, 7],
+    request: { product_type: "credit_subscription", intent: "renew", subscription_id: 7 },
+  });
+  expect(read).toMatchObject({ state: "unknown", poll_after_ms: 1500, refunds: [{ status: "unknown" }] });
+  const renewal = { product_type: "credit_subscription", intent: "renew" } as const;
+  // A number isn't the text that was sent.
+  expect(checkoutMatchesRequest(read, { ...renewal, subscription_id: "7" })).toBe(false);
+  expect(checkoutMatchesRequest({ request: renewal }, { ...renewal, quote_id: "" })).toBe(true);
+  for (const wrong of [{ amount_minor: 1.5 }, { amount_minor: -1 }, { currency: "" }, { checkout_id: "" }])
+    expect(() => parsePaymentCheckout({ ...checkout, ...wrong })).toThrow("INVALID_CHECKOUT_RESPONSE");
+});
+
+test("an upgrade whose sums don't fit is refused, and a card without a sound reference isn't one", () => {
+  const terms = {
+    currency: "USD",
+    payment_provider: "stripe",
+    target_plan_code: "family",
+    subscription_id: 7,
+    billing_cycle: "monthly",
+    target_price: 2500,
+    credit_amount: 500,
+    amount_due: 2000,
+  };
+  const card = { reference: "a".repeat(63), brand: "visa", last4: "4242" };
+  const answer = { quote_id: "q", state: "applied", payment_method_status: "ready", payment_method: card, terms };
+  expect(parseSubscriptionUpgrade(answer)).toMatchObject({ state: "paid", paymentMethodStatus: "unavailable" });
+  expect(() => parseSubscriptionUpgrade({ ...answer, terms: { ...terms, amount_due: 2001 } })).toThrow();
+});

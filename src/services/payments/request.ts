@@ -1,0 +1,127 @@
+import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
+import { anything, finite, isRecord, readJson, text } from "#shared/readers.ts";
+import { Scope } from "#shared/scope.ts";
+import { getAiAccessToken, withAiToken } from "#src/services/account/index.ts";
+import { asJson, qcapFetch } from "#src/utils/qcap/index.ts";
+import {
+  SessionBoundaryError,
+  sessionStanding,
+  subscribeRegion,
+  subscribeSessionEpochBoundary,
+} from "#src/utils/session/index.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+
+const BASE = "/api/vorn/v1/cloud/";
+const TIME_LIMIT_MS = 20_000;
+
+type Refusal = { status?: number; requestId?: string; retryAfterMs?: number; details?: Record<string, unknown> };
+
+/** The cloud refused something about a purchase, or its answer doesn't fit. The code is the message. */
+export class CloudPaymentError extends Error {
+  override readonly name = "CloudPaymentError";
+  readonly code: string;
+  /** 0 when it didn't come with an answer. */
+  readonly status: number;
+  readonly requestId: string;
+  readonly retryAfterMs: number;
+  /** What else the refusal says. */
+  readonly details: Record<string, unknown>;
+
+  constructor(code: string, { status = 0, requestId = "", retryAfterMs = 0, details = {} }: Refusal = {}) {
+    super(code);
+    this.code = code;
+    this.status = status;
+    this.requestId = requestId;
+    this.retryAfterMs = retryAfterMs;
+    this.details = details;
+  }
+
+  /** The order number of a rented device that is paid already and stands in the way. */
+  get paidCloudOrderNo(): string | undefined {
+    const { order_no: orderNo, recovery } = this.details;
+    if (this.code === "cloud_host.fulfillment_pending") return text(200)(orderNo);
+    const isPaid = this.code === "cloud_host.checkout_pending" && isRecord(recovery) && recovery["status"] === "paid";
+    return isPaid ? text(200)(recovery["order_no"]) : undefined;
+  }
+}
+
+export const hasPaymentCode = (error: unknown, ...codes: string[]): boolean =>
+  error instanceof CloudPaymentError && codes.includes(error.code);
+
+/**
+ * Whether a request may have been carried out although it failed: its answer was lost, came too late, or can't be read.
+ * What it was about has to be read before anything is asked for again.
+ */
+export function isOutcomeUnknown(error: unknown): boolean {
+  if (!(error instanceof CloudPaymentError)) return !(error instanceof SessionBoundaryError);
+  return error.code === SIGNING_REFUSALS.replay || error.code === "invalid_response" || error.status >= 500;
+}
+
+type PaymentInit = {
+  method?: "GET" | "POST";
+  body?: Record<string, unknown>;
+  signal?: AbortSignal | undefined;
+  /** The request names what it is about, so the cloud does it only once. */
+  repeatable?: boolean;
+};
+
+/**
+ * Asks about purchases as the signed-in account; the path stands below the cloud's payments. It ends with the session and
+ * the region in which it began, and after 20 seconds, which says nothing about what became of it.
+ */
+export async function cloudPaymentRequest(
+  path: string,
+  { method = "GET", body, signal: given, repeatable = false }: PaymentInit = {},
+): Promise<unknown> {
+  const life = new Scope();
+  const boundary = new AbortController();
+  const standing = sessionStanding();
+  const check = () => {
+    if (!sameStanding(standing, sessionStanding())) boundary.abort(new SessionBoundaryError());
+  };
+  life.add(subscribeSessionEpochBoundary(check));
+  life.add(subscribeRegion(check));
+  const limits = [boundary.signal, AbortSignal.timeout(TIME_LIMIT_MS)];
+  const signal = AbortSignal.any(given ? [given, ...limits] : limits);
+  const stillCurrent = () => {
+    check();
+    signal.throwIfAborted();
+  };
+  try {
+    stillCurrent();
+    const response = await withAiToken(getAiAccessToken, signal, (headers) => {
+      stillCurrent();
+      const init = body ? asJson({ body, headers }) : { headers };
+      return qcapFetch(method, BASE + path, { ...init, signal, repeatable });
+    });
+    const answer = readJson(await response.text(), anything);
+    stillCurrent();
+    return contentOf(response, answer);
+  } catch (error) {
+    // Whatever fails on the way: these are the reason.
+    check();
+    if (boundary.signal.aborted || given?.aborted) signal.throwIfAborted();
+    throw error;
+  } finally {
+    life.end();
+  }
+}
+
+function contentOf(response: Response, answer: unknown): unknown {
+  if (!response.ok || (isRecord(answer) && answer["success"] === false)) throw refusalOf(response, answer);
+  if (answer === undefined) throw new CloudPaymentError("invalid_response", { status: response.status });
+  return isRecord(answer) && Object.hasOwn(answer, "data") ? answer["data"] : answer;
+}
+
+function refusalOf({ status, headers }: Response, answer: unknown): CloudPaymentError {
+  const said = isRecord(answer) ? answer : {};
+  const inner = isRecord(said["error"]) ? said["error"] : {};
+  const isCopy = said["reason"] === SIGNING_REFUSALS.replay;
+  const words = [isCopy && SIGNING_REFUSALS.replay, said["code"], inner["code"], said["error"]];
+  return new CloudPaymentError(words.find((word) => typeof word === "string" && word !== "")?.toString() ?? "unknown", {
+    status,
+    requestId: text(400)(said["request_id"]) || (headers.get("x-request-id") ?? ""),
+    retryAfterMs: finite(said["retry_after_ms"]) ?? 0,
+    details: { ...inner, ...said },
+  });
+}

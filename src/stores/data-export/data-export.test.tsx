@@ -1,0 +1,49 @@
+import { strFromU8, unzipSync } from "fflate";
+import { expect, test } from "vitest";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { createAccountDataExport } from "./build.ts";
+import { exportSources, settleSource } from "./sources.ts";
+
+const open = (bytes: Uint8Array) =>
+  Object.fromEntries(Object.entries(unzipSync(bytes)).map(([name, content]) => [name, strFromU8(content)]));
+
+test("the copy holds all that the cloud knows, nothing that lets anybody in, and names what is missing", async () => {
+  await signedInPage();
+  const now = new Date("2026-12-31T12:00:00Z");
+  const steps: number[] = [];
+  const whole = await createAccountDataExport(now, (completed) => steps.push(completed));
+  const files = open(whole.bytes);
+  expect([whole.partial, whole.filename, Object.keys(files).toSorted(), steps.at(-1)]).toEqual([
+    false,
+    "morvane-tolv-data-2026-12-31.zip",
+    [
+      "README.md",
+      "consents.json",
+      "credits.json",
+      "devices.json",
+      "manifest.json",
+      "profile.json",
+      "sign-in-history.json",
+      "sign-ins.json",
+    ],
+    6,
+  ]);
+  expect(files["README.md"]).toContain("Everything could be read");
+  expect(files["profile.json"]).toContain("Robin Vale");
+  const secrets = [tokenStorage.getAccessToken(), tokenStorage.getRefreshToken(), tokenStorage.getAiRefreshToken()];
+  const held = Object.values(files).join("\n");
+  expect(secrets.filter((secret) => secret && held.includes(secret))).toEqual([]);
+
+  const broken = { key: "credits", file: "credits.json", read: () => Promise.reject(new Error("down")) };
+  const part = await createAccountDataExport(now, () => {}, [exportSources[0]!, broken]);
+  expect([part.partial, open(part.bytes)["README.md"]]).toEqual([
+    true,
+    expect.stringContaining("Couldn’t be read:\n- credits"),
+  ]);
+});
+
+test("a source that hangs is given up", async () => {
+  const hanging = { key: "devices", file: "devices.json", read: () => new Promise<never>(() => {}) };
+  expect(await settleSource(hanging, 10)).toMatchObject({ key: "devices", status: "unavailable" });
+});

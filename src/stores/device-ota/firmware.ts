@@ -1,0 +1,179 @@
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import {
+  checkFirmware,
+  downloadFirmware,
+  type FirmwareOffer,
+  isAcceptedDeviceOtaUpgrade,
+  isNewerFirmware,
+  upgradeFirmware,
+} from "#src/services/device-ota/firmware-offer.ts";
+import { type FirmwareStatus, firmwareStatus, isInstalling } from "#src/services/device-ota/firmware-status.ts";
+import { classifyDevicePackageMutationError, isOtaMissing } from "#src/services/device-ota/ota-request.ts";
+import { createDeviceSyncApi } from "#src/services/local-server/domains/device-sync.ts";
+import {
+  captureDeviceSessionScope,
+  isMissingRouteError,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
+import { pause } from "#src/utils/pause.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { isFirmwareBusy, readStatus, takeStatus } from "./statuses.ts";
+import { useDeviceOtaStore } from "./store.ts";
+import { followUpgrade } from "./upgrade-watch.ts";
+
+const FRESH_MS = 30 * 60_000;
+const AGAIN_MS = 4 * 60 * 60_000;
+const RECONNECT_MS = 2000;
+const READ_BACK_MS = 750;
+
+const checks = new OneForAll<void>();
+const snOf = (client: LocalServerClient) => canonicalSn(client.deviceSn) ?? "";
+const isConnectedTo = (client: LocalServerClient) => useConnectionStore.getState().result?.client === client;
+
+/** Looks for newer firmware. Several who ask at once share one look; what is known a moment later counts for all. */
+export function refreshFirmware(client: LocalServerClient, { force = true } = {}): Promise<void> {
+  const sn = snOf(client);
+  const { checkedAt = 0 } = useDeviceOtaStore.getState().bySn[sn] ?? {};
+  if (!force && Date.now() - checkedAt < FRESH_MS) return Promise.resolve();
+  return checks.run(sn, async () => {
+    const session = captureDeviceSessionScope();
+    const { change } = useDeviceOtaStore.getState();
+    const take = (found: FirmwareOffer | undefined, checkState?: "error") => {
+      const { currentVersion } = useDeviceOtaStore.getState().bySn[sn] ?? {};
+      const latest = isNewerFirmware(found, currentVersion) ? found : undefined;
+      change(sn, { latest, checkState: latest ? "update_available" : (checkState ?? "latest"), checkedAt: Date.now() });
+    };
+    const [, found] = await Promise.allSettled([readStatus(client), checkFirmware(client)]);
+    if (session && !session.isCurrent()) return;
+    if (found.status === "fulfilled") return take(found.value);
+    if (isOtaMissing(found.reason)) return change(sn, { checkState: undefined, checkedAt: Date.now() });
+    console.warn("[device-ota-refresh] check failed", found.reason);
+    // The makers can't be asked; what the device has heard of them before still holds.
+    const known = await checkFirmware(client, "cached").catch(() => undefined);
+    if (!session || session.isCurrent()) take(known ?? useDeviceOtaStore.getState().bySn[sn]?.latest, "error");
+  });
+}
+
+/** "unclear": the device's own word will tell. */
+export type Ordered = "begun" | "unclear";
+
+/** Lets the device load what is offered. */
+export async function orderDownload(client: LocalServerClient, { id }: FirmwareOffer): Promise<Ordered> {
+  try {
+    await downloadFirmware(client, id);
+  } catch (error) {
+    const kind = classifyDevicePackageMutationError(error);
+    // It loads already.
+    if (kind !== "uncertain" && kind !== "busy") throw error;
+    for (let attempt = 0; attempt < 3; attempt++) {
+      // oxlint-disable no-await-in-loop -- the device needs a moment until it tells
+      if (attempt > 0) await pause(READ_BACK_MS);
+      const now = await readStatus(client);
+      // oxlint-enable no-await-in-loop
+      if (now?.busy || now?.state === "downloaded") return "begun";
+    }
+    return "unclear";
+  }
+  await readStatus(client);
+  return "begun";
+}
+
+/** Lets the device install what it has loaded. It is asked once; from then on its own word counts, also after a reload. */
+export async function orderUpgrade(client: LocalServerClient, { id, version }: FirmwareOffer): Promise<void> {
+  const sn = snOf(client);
+  const { setUpgrade, change, bySn, upgradesBySn } = useDeviceOtaStore.getState();
+  if (upgradesBySn[sn]) return;
+  change(sn, { outcome: undefined });
+  setUpgrade(sn, {
+    updatedAt: Date.now(),
+    target: version,
+    from: bySn[sn]?.currentVersion,
+    stateBefore: bySn[sn]?.status?.state,
+    sawInstalling: false,
+    isSilent: false,
+  });
+  try {
+    if (!isAcceptedDeviceOtaUpgrade(await upgradeFirmware(client, id)))
+      console.warn("[device-ota-upgrade] the device hasn't said clearly that it installs");
+  } catch (error) {
+    if (classifyDevicePackageMutationError(error) !== "uncertain") {
+      setUpgrade(sn, undefined);
+      throw error;
+    }
+    console.warn("[device-ota-upgrade] the device's answer is lost:", error);
+  }
+  followUpgrade(sn, client);
+}
+
+/** Follows what the connected device tells of itself, from where the last word was heard. */
+async function hear(client: LocalServerClient): Promise<void> {
+  const sn = snOf(client);
+  const sync = createDeviceSyncApi(client);
+  let cursor: number | undefined;
+  while (isConnectedTo(client)) {
+    try {
+      // oxlint-disable no-await-in-loop -- one line after the other
+      if (cursor === undefined) {
+        cursor = await sync.getCursor();
+        await readStatus(client);
+      }
+      await sync.follow(cursor, {
+        onEvent: (_, data) => {
+          const { seq, type, payload } = data as { seq?: unknown; type?: unknown; payload?: unknown };
+          if (typeof seq === "number" && seq > 0) {
+            // After a cut line the device may tell the last ones again.
+            if (seq <= (cursor ?? 0)) return;
+            cursor = seq;
+          }
+          if (type === "ota.status" && isConnectedTo(client)) hearStatus(client, sn, payload);
+        },
+      });
+    } catch (error) {
+      if (isMissingRouteError(error)) return;
+      if ((error as { httpStatus?: unknown }).httpStatus === 410) cursor = undefined;
+    }
+    await pause(RECONNECT_MS);
+    // oxlint-enable no-await-in-loop
+  }
+}
+
+function hearStatus(client: LocalServerClient, sn: string, payload: unknown): void {
+  const status = firmwareStatus(payload);
+  if (!status) return;
+  const wasBusy = isFirmwareBusy(sn);
+  const { status: before } = useDeviceOtaStore.getState().bySn[sn] ?? {};
+  const goesOn = before?.state === status.state && before.componentId === status.componentId;
+  takeStatus(sn, { ...(goesOn && (before as FirmwareStatus)), ...status });
+  if (isInstalling(status)) followUpgrade(sn, client);
+  else if (status.state === "update_available" && !wasBusy) void refreshFirmware(client);
+}
+
+/** Keeps the page informed of the firmware of the device that it works with. */
+export function startFirmware(): () => void {
+  for (const sn of Object.keys(useDeviceOtaStore.getState().upgradesBySn)) followUpgrade(sn);
+  const begin = () => {
+    const client = useConnectionStore.getState().result?.client;
+    if (!client) return;
+    void refreshFirmware(client, { force: false });
+    void hear(client);
+    const sn = snOf(client);
+    if (useDeviceOtaStore.getState().upgradesBySn[sn]) followUpgrade(sn, client);
+  };
+  const look = () => {
+    const { phase, result } = useConnectionStore.getState();
+    if (phase === "connected" && result && !document.hidden) void refreshFirmware(result.client, { force: false });
+  };
+  const timer = setInterval(look, AGAIN_MS);
+  window.addEventListener("focus", look);
+  const unfollow = useConnectionStore.subscribe(({ result }, before) => {
+    if (result && result.client !== before.result?.client && snMatches(result.deviceSn, result.client.deviceSn))
+      begin();
+  });
+  begin();
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener("focus", look);
+    unfollow();
+  };
+}

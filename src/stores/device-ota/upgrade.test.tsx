@@ -1,0 +1,125 @@
+import { onTestFinished, expect, test } from "vitest";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { releaseOf } from "#sim/device/firmware/releases.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import { until } from "#test/support/until.ts";
+import { orderDownload, orderUpgrade, refreshFirmware, startFirmware } from "./firmware.ts";
+import { useDeviceOtaStore } from "./store.ts";
+import { pace } from "./upgrade-watch.ts";
+
+const ORDERS = ["POST /morvane/ota/v1/downloads", "POST /morvane/ota/v1/upgrades"];
+
+async function openPage() {
+  useDeviceOtaStore.setState({ bySn: {}, upgradesBySn: {} });
+  const usual = { ...pace };
+  Object.assign(pace, { lookEveryMs: 100, beginsWithinMs: 3000 });
+  onTestFinished(() => void Object.assign(pace, usual));
+  const { home, device } = await connectedPage();
+  device.firmware.release = releaseOf("4.3.0");
+  const sn = canonicalSn(device.sn)!;
+  const state = () => useDeviceOtaStore.getState().bySn[sn] ?? {};
+  const client = () => useConnectionStore.getState().result!.client;
+  const is = (wanted: string) => until(() => state().status?.state === wanted);
+  const asked = (order: string) =>
+    home.world.journal.entries.filter(({ method, path, executed }) => executed && `${method} ${path}` === order).length;
+  /** As somebody would who presses again when nothing has come of it. */
+  const upgrade = async () => {
+    await refreshFirmware(client());
+    const { latest } = state();
+    if (!latest) throw new Error("nothing is offered");
+    if ((await orderDownload(client(), latest)) === "unclear") await orderDownload(client(), latest);
+    await until(async () =>
+      (await import("./statuses.ts")).readStatus(client()).then((now) => now?.state === "downloaded"),
+    );
+    await orderUpgrade(client(), latest);
+    await until(() => state().outcome !== undefined);
+  };
+  return { home, device, sn, state, client, is, asked, upgrade };
+}
+
+test("whatever request of an upgrade is lost, each order goes out once, and what is told is what runs", async () => {
+  const begin = async () => {
+    const page = await openPage();
+    return {
+      world: page.home.world,
+      play: page.upgrade,
+      wrong: () => {
+        const { outcome, currentVersion } = page.state();
+        const twice = ORDERS.filter((order) => page.asked(order) > 1);
+        if (twice.length) return `ordered twice: ${twice.join()}`;
+        const runs = page.device.firmware.version;
+        if (outcome && outcome.version !== runs) return `told ${outcome.end} ${outcome.version}, and ${runs} runs`;
+        return outcome?.end === "completed" && currentVersion !== "4.3.0" ? "it is called done" : undefined;
+      },
+    };
+  };
+  expect(await eachCut(begin)).toEqual([]);
+}, 120_000);
+
+test.each([
+  ["the power fails while it loads", "downloading", "works", { end: "completed", version: "4.3.0" }],
+  ["the power fails while it writes", "upgrading", "works", { end: "rolled-back", version: "4.2.0" }],
+  ["the new one doesn't start", undefined, "rolls-back", { end: "rolled-back", version: "4.2.0" }],
+] as const)(
+  "an upgrade in which %s ends as told",
+  async (_, cutIn, fate, outcome) => {
+    const { device, state, is, upgrade } = await openPage();
+    device.firmware.release = releaseOf("4.3.0", { fate });
+    const running = upgrade();
+    if (cutIn) {
+      await until(() => device.firmware.status.state === cutIn && Number(device.firmware.status["percent"]) > 30);
+      device.power.cut();
+      setTimeout(() => device.power.back(), 300);
+    }
+    await running;
+    expect(state().outcome).toEqual(outcome);
+    await is(device.firmware.status.state);
+  },
+  60_000,
+);
+
+test("of a device that never comes back the user hears, and the page can go on with another one", async () => {
+  const { device, sn, upgrade } = await openPage();
+  pace.longestSilenceMs = 500;
+  device.firmware.release = releaseOf("4.3.0", { fate: "never-returns" });
+  const running = upgrade();
+  await until(() => useDeviceOtaStore.getState().upgradesBySn[sn]?.isSilent);
+  expect(useDeviceOtaStore.getState().isUpgrading(sn)).toBe(false);
+  // It is still looked for.
+  device.power.back();
+  await running;
+  expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
+}, 60_000);
+
+test("what happens at the device is heard once and in its order, also across a cut line, and nobody asks meanwhile", async () => {
+  const { home, device, sn } = await openPage();
+  const end = startFirmware();
+  onTestFinished(end);
+  await until(() => home.world.journal.entries.some(({ path }) => path === "/gateway/v1/device-sync/snapshot"));
+  const seen: number[] = [];
+  const unsubscribe = useDeviceOtaStore.subscribe(({ bySn }, before) => {
+    const { percent } = bySn[sn]?.status ?? {};
+    if (percent !== undefined && bySn[sn]?.status !== before.bySn[sn]?.status) seen.push(percent);
+  });
+  onTestFinished(unsubscribe);
+  const count = () => home.world.journal.entries.filter(({ path }) => path.startsWith("/morvane/ota")).length;
+  await until(() => count() > 1);
+  const asked = count();
+  const tell = (at: number) =>
+    device.firmware.announce("ota.status", {
+      state: "downloading",
+      busy: true,
+      operation: "firmware",
+      percent: at / 10,
+    });
+  for (let at = 1; at <= 500; at++) tell(at);
+  await until(() => seen.length >= 500);
+  device.power.cut();
+  device.power.back();
+  for (let at = 501; at <= 1000; at++) tell(at);
+  await until(() => seen.length >= 1000);
+  expect(seen).toEqual(Array.from({ length: 1000 }, (_, at) => (at + 1) / 10));
+  expect(count() - asked).toBeLessThan(5);
+}, 60_000);

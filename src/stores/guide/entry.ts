@@ -1,0 +1,34 @@
+import { snMatches } from "#shared/device-serial.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { getRegion, getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
+
+/** What is said there goes to cloud models. Those of a simulated home are simulated, too. */
+export const hasFirstTalk = (): boolean => demoAccount(getRegion()) !== undefined;
+
+/** The composer of the talk: what is typed or dictated there outlasts the page. */
+export const GUIDE_DRAFT = "first-talk";
+
+/** Time for a page to load. */
+const INTENT_LASTS = 60_000;
+/** A route may ask twice while it opens. */
+const ASKED_AGAIN_WITHIN = 5000;
+
+let armed: { deviceSn: string; epoch: SessionEpoch; createdAt: number; takenAt?: number } | undefined;
+
+/** Opens the page of the first talk for one device. No address can do that: it would end on whatever device is there. */
+export function markGuideEntryIntent(deviceSn: string): void {
+  armed = { deviceSn, epoch: getSessionEpoch(), createdAt: Date.now() };
+}
+
+export function consumeGuideEntryIntent(deviceSn: string): boolean {
+  if (!armed) return false;
+  const now = Date.now();
+  const { epoch, createdAt, takenAt = now } = armed;
+  if (now - createdAt > INTENT_LASTS || now - takenAt > ASKED_AGAIN_WITHIN || epoch !== getSessionEpoch()) {
+    armed = undefined;
+    return false;
+  }
+  if (!snMatches(armed.deviceSn, deviceSn)) return false;
+  armed.takenAt = takenAt;
+  return true;
+}

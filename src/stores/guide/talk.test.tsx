@@ -1,0 +1,163 @@
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import "../chat/all-flows.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import type { DeviceFault } from "#sim/device/faults.ts";
+import type { GuideTrait } from "#sim/device/guide.ts";
+import { randomFrom } from "#test/support/random.ts";
+import { chatFlows } from "../chat/flows.ts";
+import { until } from "#test/support/until.ts";
+import { useChatStore } from "../chat/store.ts";
+import { handOver, isHandoverOwed, oweHandover } from "./handover.ts";
+import { assistantNameIn, namesIn, nicknameFrom, userNameIn, withNames } from "./names.ts";
+import type { GuideReply } from "./reply.ts";
+import { GuideTalk } from "./talk.ts";
+
+afterEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
+
+async function talkWith(trait: GuideTrait, name = "Robin") {
+  const page = await connectedPage((device) => Object.assign(device.guide, { isNew: true, trait }));
+  onTestFinished(chatFlows.startBackgroundLines());
+  onTestFinished(chatFlows.sendQueuesOnConnection());
+  const talk = new GuideTalk(page.device.sn, name);
+  const known = () => page.device.guide.session?.profile;
+  return { ...page, talk, known };
+}
+
+test.each<[trait: GuideTrait, name: string, answers: string[], userName: string]>([
+  ["talks", "Robin", ["A full house", "Dinners"], "Robin"],
+  ["talks", "robin@example.com", ["A full house", "Dinners"], ""],
+  ["by turns", "Robin", ["A full house", "Dinners"], "Robin"],
+  ["by turns", "13800000000", ["A full house", "Dinners"], ""],
+])("a device that %s asks somebody called %s two questions", async (trait, name, answers, userName) => {
+  const { talk, known } = await talkWith(trait, name);
+  let reply = await talk.open();
+  const steps = [reply.step];
+  for (const answer of answers) {
+    reply = await talk.answer(answer);
+    steps.push(reply.step);
+  }
+  expect(steps).toEqual(["occupation", "workFocus", "done"]);
+  expect(known()).toEqual({ userName, assistantName: "Tolv", occupation: "A full house", workFocus: "Dinners" });
+  expect(await talk.complete()).toBe("completed");
+});
+
+test("an older device leaves the names to the client, which has it keep them", async () => {
+  const { talk, device } = await talkWith("asks two");
+  const steps = [(await talk.open()).step];
+  for (const answer of ["Call me Robin!", "Wren", "A full house", "Dinners"])
+    steps.push((await talk.answer(answer)).step);
+  expect(steps).toEqual(["userName", "assistantName", "occupation", "workFocus", "done"]);
+  expect(device.guide.session?.context).toMatchObject({
+    confirmedFacts: ["User name: Robin", "Assistant name: Wren"],
+  });
+  const again = new GuideTalk(device.sn, "");
+  expect(await again.open()).toMatchObject({ step: "done" });
+});
+
+test("an answer whose receipt got lost is heard once", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  const { step } = await talk.open();
+  expect(step).toBe("occupation");
+  device.fail(`POST /api/v1/onboarding/sessions/${talk.id}/turns`, "lost-answer");
+  await expect(talk.answer("Letters")).rejects.toThrow();
+  expect(await talk.answer("Letters")).toMatchObject({ step: "workFocus" });
+  expect(known()).toMatchObject({ occupation: "Letters", workFocus: "" });
+});
+
+test("what an ended talk owes outlasts a device that is away, and greets once", async () => {
+  const { talk, device } = await talkWith("talks");
+  await talk.open();
+  await talk.answer("A full house");
+  await talk.answer("Dinners");
+  device.fail(`POST /api/v1/onboarding/sessions/${talk.id}/complete`, "reset");
+  oweHandover(device.sn, talk.id);
+  expect(await handOver()).toBeUndefined();
+  expect(isHandoverOwed(device.sn)).toBe(true);
+  const [one, other] = await Promise.all([handOver(), handOver()]);
+  expect(one).toBeTypeOf("string");
+  expect(other).toBe(one);
+  expect(isHandoverOwed(device.sn)).toBe(false);
+  expect(device.guide.session?.completed).toBe(true);
+});
+
+test("a talk that is skipped ends with what was said until then", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  await talk.answer("A full house");
+  oweHandover(device.sn, undefined);
+  await handOver();
+  expect(device.guide.session?.completed).toBe(true);
+  expect(known()).toMatchObject({ occupation: "A full house" });
+  expect(isHandoverOwed(device.sn)).toBe(false);
+});
+
+test.each(Array.from({ length: 12 }, (_, at) => at + 1))(
+  "whatever fails on the way, each answer is heard once and one chat begins (%i)",
+  async (seed) => {
+    const random = randomFrom(seed);
+    const { talk, device, home, known } = await talkWith(random(2) === 0 ? "talks" : "by turns");
+    const faults: DeviceFault[] = ["reset", "lost-answer", { status: 500 }, { status: 503 }];
+    const disturb = () => {
+      const id = device.guide.session?.id;
+      const calls = ["", `/${id}/turns`, `/${id}/realtime-updates`, `/${id}/complete`].map(
+        (path) => `/api/v1/onboarding/sessions${path}`,
+      );
+      const call = [...calls, "/api/v1/chat/agents/main/sessions"][random(5)];
+      const fault = faults[random(faults.length)];
+      if (fault && random(3) > 0) device.fail(`POST ${call}`, fault);
+    };
+    const answers: Partial<Record<string, string>> = { occupation: "A full house", workFocus: "Dinners" };
+    let reply: GuideReply | undefined;
+    for (let tries = 0; reply?.step !== "done" && tries < 200; tries++) {
+      disturb();
+      const next = reply ? talk.answer(answers[reply.step] ?? "") : talk.open();
+      reply = await next.catch(() => reply);
+    }
+    expect(known()).toEqual({
+      userName: "Robin",
+      assistantName: "Tolv",
+      occupation: "A full house",
+      workFocus: "Dinners",
+    });
+    oweHandover(device.sn, talk.id);
+    for (let tries = 0; isHandoverOwed(device.sn) && tries < 200; tries++) {
+      disturb();
+      await handOver();
+    }
+    expect(device.guide.session?.completed).toBe(true);
+    const greetings = () => home.world.journal.entries.filter(({ frame }) => frame?.type === "chat.send");
+    await until(() => greetings().length > 0);
+    expect(greetings()).toHaveLength(1);
+  },
+);
+
+test.each([
+  ["叫我小林。", "小林"],
+  ["你可以叫我 Robin！", "Robin"],
+  ["Call me Robin!", "Robin"],
+  ["you can call me  Robin", "Robin"],
+  ["I’m Robin.", "Robin"],
+  ["我是", "我是"],
+  ["Immanuel", "Immanuel"],
+  [`${"👩‍🌾".repeat(3)}${"x".repeat(30)}`, `${"👩‍🌾".repeat(3)}${"x".repeat(15)}`],
+])("somebody who says %s is called %s", (answer, name) => expect(userNameIn(answer)).toBe(name));
+
+test.each([
+  ["就叫Wren吧", "Wren"],
+  ["那叫你小七", "小七"],
+  ["Wren.", "Wren"],
+])("an assistant that hears %s is called %s", (answer, name) => expect(assistantNameIn(answer)).toBe(name));
+
+test("names stand last among eight facts, and a name that is kept back isn't asked for again", () => {
+  const confirmedFacts = Array.from({ length: 8 }, (_, at) => `fact ${at}`);
+  const context = { confirmedFacts, connectorEvidence: [], inferences: [], openQuestions: [] };
+  const named = withNames(context, { userName: "Robin", assistantName: "Wren" });
+  expect(named.confirmedFacts).toEqual([...confirmedFacts.slice(2), "User name: Robin", "Assistant name: Wren"]);
+  expect(namesIn(withNames(named, { isUserNameDeferred: true }))).toEqual({ isUserNameDeferred: true });
+  expect([
+    nicknameFrom("a@b"),
+    nicknameFrom("user 1234"),
+    nicknameFrom(" Robin "),
+    nicknameFrom("x".repeat(13)),
+  ]).toEqual([undefined, undefined, "Robin", undefined]);
+});

@@ -1,0 +1,106 @@
+import { create } from "zustand";
+import { snKey, snMatches } from "#shared/device-serial.ts";
+import { isChannelForbidden } from "#src/services/im-channel/failures.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { type Agent, selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import {
+  defaultIMAgent,
+  type IMChannelLists,
+  imChannelLists,
+  type IMSettingsDirectory,
+} from "#src/utils/im-channel/states.ts";
+import { getRegion, getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { readIMSettingsDirectory } from "./directory.ts";
+
+type Known = {
+  /** Whose channels these are. */
+  key: string | undefined;
+  directory: IMSettingsDirectory | undefined;
+  /** Why the last reading has failed. */
+  failure: unknown;
+  /** The device doesn't let this account look. */
+  isForbidden: boolean;
+};
+const NOTHING: Known = { key: undefined, directory: undefined, failure: undefined, isForbidden: false };
+
+/** The channels of the device that the user works with, as it has last told them. */
+export const useIMChannelStore = create<Known>(() => NOTHING);
+
+/** The agents of the connected device; none until it has told them. */
+export function channelAgents(): readonly Agent[] {
+  const workspace = useWorkspaceStore.getState();
+  const { targetSn } = useConnectionStore.getState();
+  return snMatches(selectShownDevice(workspace), targetSn) ? workspace.agents : [];
+}
+
+/** An older device tells about one agent only: the one that the user talks to. */
+export function summaryAgentId(): string {
+  const agents = channelAgents();
+  const { currentAgentId } = useWorkspaceStore.getState();
+  return agents.find(({ id }) => id === currentAgentId)?.id ?? defaultIMAgent(agents)?.id ?? "main";
+}
+
+/** Names the account and the device; undefined while nobody is signed in, or no device is chosen. */
+export function imDeviceKey(): string | undefined {
+  const subject = tokenStorage.getUserSub();
+  const { targetSn } = useConnectionStore.getState();
+  return subject && targetSn ? JSON.stringify([getRegion(), getSessionEpoch(), subject, snKey(targetSn)]) : undefined;
+}
+
+/** Names whose lists they are. What began under another name ends without a word. */
+export function imInteractionKey(): string | undefined {
+  const device = imDeviceKey();
+  return device && `${device} ${summaryAgentId()}`;
+}
+
+/** Tells later whether all is still as it is now. */
+export function captureIMIdentity(): () => boolean {
+  const key = imInteractionKey();
+  return () => key !== undefined && key === imInteractionKey();
+}
+
+/** A token of the device that is renewed in the middle spoils a reading, and nothing else. */
+const TRIES = 2;
+
+/**
+ * Reads the lists again. False when they aren't wanted any more: another account, device or agent is looked at. Fails
+ * with the device's own failure.
+ */
+export async function loadIMChannels(force = false): Promise<boolean> {
+  const key = imInteractionKey();
+  const subject = tokenStorage.getUserSub();
+  if (!key || !subject) return false;
+  const isCurrent = captureIMIdentity();
+  for (let left = TRIES; left > 0 && isCurrent(); left--) {
+    const client = useConnectionStore.getState().result?.client;
+    if (!client) return false;
+    try {
+      const directory = await readIMSettingsDirectory(client, summaryAgentId(), subject, force);
+      if (!isCurrent()) return false;
+      useIMChannelStore.setState({ key, directory, failure: undefined, isForbidden: false });
+      return true;
+    } catch (failure) {
+      if (!isCurrent()) return false;
+      if (failure instanceof SessionBoundaryError && left > 1) continue;
+      const before = useIMChannelStore.getState();
+      const directory = before.key === key ? before.directory : undefined;
+      useIMChannelStore.setState({ key, directory, failure, isForbidden: isChannelForbidden(failure) });
+      throw failure;
+    }
+  }
+  return false;
+}
+
+/**
+ * What the page shows, made of what the device has last told. Undefined until it is known: without the device's agents
+ * every channel would look like one of a deleted agent.
+ */
+export function currentIMLists(wantedAgentId?: string): IMChannelLists | undefined {
+  const { key, directory, failure } = useIMChannelStore.getState();
+  const { agentsFailure, agentsLoadedDeviceSn } = useWorkspaceStore.getState();
+  const { targetSn } = useConnectionStore.getState();
+  const areAgentsKnown = snMatches(agentsLoadedDeviceSn, targetSn) || agentsFailure !== "";
+  if (!directory || !areAgentsKnown || key !== imInteractionKey()) return undefined;
+  const agents = channelAgents();
+  return imChannelLists({ directory, agentId: summaryAgentId(), agents, wantedAgentId, isFresh: !failure });
+}

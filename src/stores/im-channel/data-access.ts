@@ -1,0 +1,264 @@
+import { t } from "#src/i18n/imChannel.ts";
+import {
+  type CLIAuthAttemptToken,
+  CLIAuthFenceStorageError,
+  currentCLIAuthAttemptToken,
+  nextCLIAuthAttemptToken,
+} from "#src/services/im-channel/cli-auth-fence.ts";
+import { describeChannelError } from "#src/services/im-channel/failures.ts";
+import { type CLIAuthResult, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import {
+  dataAccessFlowStatus,
+  type DataAccessFailure,
+  isDataAccessInFlight,
+  presentDataAccessError,
+} from "#src/utils/im-channel/data-access.ts";
+import { feishuStoredDomainMatches, normalizeFeishuDomain } from "#src/utils/im-channel/platforms.ts";
+import { currentIMLists, loadIMChannels } from "./channels.ts";
+import { SetupSteps, Told, type Work } from "./steps.ts";
+
+export type DataAccessTarget = { channel: IMChannel; agentName: string; service: string };
+
+export type DataAccessView = {
+  step: "ask" | "preparing" | "authorize" | "failed" | "done";
+  isBusy: boolean;
+  /** Why the last press did nothing. */
+  failure?: string | undefined;
+  /** Why the authorization has ended. */
+  end?: DataAccessFailure | undefined;
+  /** What the device prepares now. */
+  prepares?: string | undefined;
+  /** Where the user allows it; WeCom asks on the phone. */
+  address?: string | undefined;
+  /** Nobody looks by itself any more. */
+  isQuiet?: boolean | undefined;
+};
+
+const READ_S = 1.5;
+const CHECK_S = 3;
+const MOST_CHECKS = 40;
+
+/**
+ * Lets an agent read what its owner has at Feishu or WeCom. The device runs it by itself and outlives every window: so
+ * whoever leaves ends it, and whoever comes back finds how it stands.
+ */
+export class DataAccessSetup extends SetupSteps<DataAccessView> {
+  readonly target: DataAccessTarget;
+  readonly #kind: string;
+  #client: LocalServerClient | undefined;
+  #token: CLIAuthAttemptToken | undefined;
+  #attemptId = "";
+  /** A request that may begin something is on its way. */
+  #isBeginning = false;
+  #isLeft = false;
+  #checks = 0;
+  #interval: number | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(target: DataAccessTarget) {
+    const isRunning = isDataAccessInFlight(dataAccessFlowStatus(target.channel));
+    super({ step: isRunning ? "preparing" : "ask", isBusy: false });
+    this.target = target;
+    this.#kind = target.channel.kind;
+  }
+
+  enter = (): (() => void) => {
+    document.addEventListener("visibilitychange", this.#onBack);
+    window.addEventListener("focus", this.#onBack);
+    if (this.view.getState().step === "preparing") void this.#look();
+    return this.#leave;
+  };
+
+  #onBack = (): void => {
+    if (document.hidden || this.view.getState().step !== "authorize") return;
+    this.#checks = 0;
+    void this.#look();
+  };
+
+  #leave = (): void => {
+    document.removeEventListener("visibilitychange", this.#onBack);
+    window.removeEventListener("focus", this.#onBack);
+    clearTimeout(this.#timer);
+    this.#isLeft = true;
+    const { step } = this.view.getState();
+    this.end();
+    // What is on its way ends itself as soon as it has an answer.
+    if (!this.#isBeginning && (step === "preparing" || step === "authorize")) void this.#endQuietly();
+  };
+
+  begin = (): Promise<void> =>
+    this.#act(async (client, isOver) => {
+      const isRetry = this.view.getState().step === "failed";
+      await this.#requireChannel();
+      if (isOver()) return;
+      const token = await nextCLIAuthAttemptToken();
+      if (isOver()) return;
+      this.#token = token;
+      this.#checks = 0;
+      this.#isBeginning = true;
+      try {
+        const told = await this.#send(client, token, isRetry);
+        if (!isOver()) this.#apply(told);
+      } finally {
+        this.#isBeginning = false;
+        if (this.#isLeft) void this.#endQuietly();
+      }
+    });
+
+  /** What may have begun is looked up, never sent again. */
+  async #send(client: LocalServerClient, token: CLIAuthAttemptToken, isRetry: boolean): Promise<CLIAuthResult> {
+    const { id, app_id: appId } = this.target.channel;
+    const expected = this.#attemptId && appId ? { attemptId: this.#attemptId, appId } : undefined;
+    try {
+      return await (isRetry
+        ? client.retryCLIAuth(this.#kind, id, token, expected)
+        : client.startCLIAuth(this.#kind, id, token));
+    } catch (error) {
+      if (!(error instanceof LocalTransportError && error.requestMayHaveReachedServer)) throw error;
+      const told = await client.getCLIAuthStatus(this.#kind, id).catch(() => undefined);
+      // It never came there, or nobody can tell.
+      if (!told || ["none", "paused"].includes(this.#statusOf(told))) throw error;
+      return told;
+    }
+  }
+
+  /** Another window may have changed or disconnected it. */
+  async #requireChannel(): Promise<void> {
+    const { id, agent_id: agentId } = this.target.channel;
+    await loadIMChannels(true);
+    const rows = currentIMLists(agentId)?.connected ?? [];
+    if (!rows.some(({ channel }) => channel?.id === id)) throw new Told(t("imChannel:error.channelNotFound"));
+  }
+
+  /** The user has allowed it, or says so. */
+  check = (): Promise<void> =>
+    this.#act(async (client, isOver) => {
+      const told = await client.checkCLIAuth(this.#kind, this.target.channel.id);
+      if (isOver()) return;
+      this.#checks = 0;
+      this.#apply(told);
+    });
+
+  /** True when the device runs nothing of it any more. */
+  pause = async (): Promise<boolean> => {
+    let isEnded = false;
+    await this.#act(async (client, isOver) => {
+      const told = await this.#pause(client);
+      isEnded = !isDataAccessInFlight(this.#statusOf(told));
+      if (!isOver()) this.#apply(told);
+    });
+    return isEnded;
+  };
+
+  async #pause(client: LocalServerClient): Promise<CLIAuthResult> {
+    const through = this.#token ?? currentCLIAuthAttemptToken() ?? (await nextCLIAuthAttemptToken());
+    const expected = this.#attemptId ? { attemptId: this.#attemptId } : undefined;
+    return client.pauseCLIAuth(this.#kind, this.target.channel.id, through, expected);
+  }
+
+  /** Without a window nobody would know that it still runs. If it can't be ended, the channel's row says so. */
+  async #endQuietly(): Promise<void> {
+    try {
+      if (this.#client) await this.#pause(this.#client);
+    } catch (error) {
+      console.warn("[im-channel] data access couldn't be ended", error instanceof Error ? error.name : "");
+    }
+    if (this.isCurrent()) await loadIMChannels(true).catch(() => {});
+  }
+
+  #act = async (work: Work): Promise<void> => {
+    clearTimeout(this.#timer);
+    await this.run(
+      (client, isOver) => {
+        this.#client = client;
+        return work(client, isOver);
+      },
+      (error) => this.#explain(error),
+    );
+    this.#schedule();
+  };
+
+  #explain(error: unknown): string {
+    const { service } = this.target;
+    if (error instanceof CLIAuthFenceStorageError) return t("imChannel:dataAccess.failure.state", { service });
+    if (error instanceof LocalTransportError) return t("imChannel:dataAccess.failure.network", { service });
+    return describeChannelError(error, t("imChannel:dataAccess.failure.check", { service }));
+  }
+
+  #statusOf = ({ channel, status }: CLIAuthResult): string => dataAccessFlowStatus(channel, status);
+
+  /** An answer about another channel changes nothing. */
+  #apply(told: CLIAuthResult): void {
+    const { channel: own } = this.target;
+    const { channel } = told;
+    const isOther =
+      channel &&
+      (channel.id !== own.id ||
+        channel.kind !== own.kind ||
+        channel.agent_id !== own.agent_id ||
+        (own.kind === "feishu" && !feishuStoredDomainMatches(channel, normalizeFeishuDomain(own.domain) ?? "feishu")));
+    if (isOther) return console.warn("[im-channel] rejected mismatched data-access channel", own.id, channel.id);
+    const status = this.#statusOf(told);
+    this.#interval = told.interval;
+    this.#attemptId = told.attempt_id?.trim() ?? channel?.data_access_attempt_id?.trim() ?? "";
+    const change = (next: Omit<DataAccessView, "isBusy">) => {
+      const { isBusy } = this.view.getState();
+      this.view.setState({ ...next, isBusy }, true);
+    };
+    if (status === "on") {
+      change({ step: "done" });
+      loadIMChannels(true).catch(() => {});
+    } else if (status === "binding" || status === "preparing") {
+      change({ step: "preparing", prepares: channel?.data_access_prepare_step ?? told.prepare_step });
+    } else if (isDataAccessInFlight(status)) {
+      const known = this.view.getState().address;
+      change({ step: "authorize", address: normalizeOrNull(told.verification_url) ?? known });
+    } else if (status === "none" || status === "paused") {
+      change({ step: "ask" });
+    } else {
+      const expired = status === "expired" ? "login_timeout" : undefined;
+      const end = presentDataAccessError(this.target.service, {
+        errorCode: channel?.data_access_error_code ?? told.error_code ?? expired,
+        errorClass: channel?.data_access_error_class ?? told.error_class,
+        errorRetry: channel?.data_access_error_retry ?? told.error_retry,
+        errorReferenceId: channel?.data_access_error_reference_id ?? told.error_reference_id,
+      });
+      change({ step: "failed", end });
+    }
+  }
+
+  #schedule(): void {
+    clearTimeout(this.#timer);
+    const { step } = this.view.getState();
+    if (this.#isLeft || document.hidden || !this.isCurrent()) return;
+    if (step === "preparing") this.#timer = setTimeout(() => void this.#look(), (this.#interval ?? READ_S) * 1000);
+    if (step !== "authorize") return;
+    if (this.#checks >= MOST_CHECKS) this.view.setState({ isQuiet: true });
+    else this.#timer = setTimeout(() => void this.#look(), (this.#interval ?? CHECK_S) * 1000);
+  }
+
+  /** Looks without a word. Only a check learns what the user has just allowed. */
+  async #look(): Promise<void> {
+    const { step, isBusy } = this.view.getState();
+    const client = getCurrentLocalServerClient();
+    if (isBusy || !client) return this.#schedule();
+    this.#client = client;
+    const isOver = this.standing();
+    const asked = step === "authorize" ? "check" : "read";
+    if (asked === "check") this.#checks++;
+    try {
+      const { id } = this.target.channel;
+      const told = await (asked === "check"
+        ? client.checkCLIAuth(this.#kind, id)
+        : client.getCLIAuthStatus(this.#kind, id));
+      // What the user has pressed meanwhile counts more.
+      if (!isOver() && !this.view.getState().isBusy && this.view.getState().step === step) this.#apply(told);
+    } catch {
+      // The next look may have more luck.
+    }
+    if (!isOver()) this.#schedule();
+  }
+}

@@ -1,0 +1,110 @@
+import { expect, onTestFinished, test } from "vitest";
+import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { until } from "#test/support/until.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { currentIMLists, loadIMChannels } from "../channels.ts";
+import { KeyFlow } from "./flow.ts";
+
+const KEYS = {
+  wecom: { bot_id: "bot-1", secret: "marked-wecom" },
+  dingtalk: { client_id: "ding-1", client_secret: "marked-ding" },
+  slack: { bot_token: "xoxb-marked-slack", app_token: "xapp-marked-slack" },
+  telegram: { bot_token: "77001:marked-telegram" },
+  discord: { bot_token: "marked-discord" },
+};
+type Kind = keyof typeof KEYS;
+
+async function keysPage() {
+  const { device, home, asked } = await connectedPage();
+  await useWorkspaceStore.getState().fetchAgents();
+  device.messengers.channels = [];
+  const begin = (kind: Kind, conversationId?: string) => {
+    const platform = getPlatformConfigOrUnknown(kind);
+    const flow = new KeyFlow({ platform, agentId: "main", agentName: "Tolv", conversationId });
+    onTestFinished(flow.leave);
+    return { flow, view: () => flow.view.getState() };
+  };
+  return { device, home, asked, begin, messengers: device.messengers };
+}
+
+test.each(Object.keys(KEYS) as Kind[])("%s is connected with typed keys, which are kept nowhere", async (kind) => {
+  const { begin, messengers, home } = await keysPage();
+  const { flow, view } = begin(kind);
+  await flow.submit(KEYS[kind]);
+  if (kind === "discord") {
+    expect(view()).toMatchObject({ step: "authorize", oauthUrl: expect.stringContaining("discord.com/oauth2") });
+    const [session] = home.devices[0]?.onboarding.open ?? [];
+    home.devices[0]?.onboarding.answer(session ?? expect.fail(), "allow");
+    await flow.authorized();
+  }
+  const [channel] = messengers.channels;
+  if (view().step === "pair") {
+    await flow.confirm("no");
+    expect(view()).toMatchObject({ step: "pair", failure: expect.stringContaining("isn’t right") });
+    const code = messengers.codes.get(channel?.id ?? 0) ?? expect.fail();
+    await flow.confirm(` ${code.slice(0, 4).toLowerCase()} ${code.slice(4)} `);
+  }
+  expect(view()).toMatchObject({ step: "complete", channel: { id: channel?.id } });
+  const kept = JSON.stringify([
+    Object.entries(localStorage),
+    Object.entries(sessionStorage),
+    home.world.journal.entries,
+    view(),
+    channel,
+  ]);
+  expect(kept).not.toContain("marked-");
+});
+
+test.each([
+  ["revoked", "doesn’t know this key"],
+  ["limited", "wants a pause"],
+  ["scope", "may do too little"],
+  ["away", "can’t reach Telegram"],
+])("a key that is %s says so, and can be corrected", async (ending, sentence) => {
+  const { begin, messengers } = await keysPage();
+  const { flow, view } = begin("telegram");
+  await flow.submit({ bot_token: `77001:abcdefgh-${ending}` });
+  expect(view()).toMatchObject({ step: "credential", isBusy: false, failure: expect.stringContaining(sentence) });
+  await flow.submit(KEYS.telegram);
+  expect([view().step, messengers.channels.length]).toEqual(["complete", 1]);
+});
+
+test("two presses write once, and what is left in the middle leaves nothing on the device", async () => {
+  const { begin, device, messengers, asked, home } = await keysPage();
+  const first = begin("wecom");
+  await Promise.all([first.flow.submit(KEYS.wecom), first.flow.submit(KEYS.wecom)]);
+  expect(asked().filter((line) => line.startsWith("PUT"))).toHaveLength(1);
+  expect(messengers.channels).toHaveLength(1);
+  const second = begin("discord");
+  device.fail("POST /api/v1/channel/discord/onboarding/start", { hold: "start" });
+  void second.flow.submit(KEYS.discord);
+  await until(() => home.world.holds.names.includes("start"));
+  second.flow.leave();
+  home.world.holds.release("start");
+  await until(() => device.onboarding.started === 1 && !device.onboarding.open.length);
+});
+
+test("a WeCom owner who simply writes to the bot needs no code", async () => {
+  const { begin, messengers } = await keysPage();
+  const { flow, view } = begin("wecom");
+  await flow.submit(KEYS.wecom);
+  expect(view().step).toBe("pair");
+  messengers.change(messengers.channels[0] ?? expect.fail(), { paired_owner: true });
+  await until(() => view().step === "complete");
+});
+
+test.each([false, true])(
+  "a channel that is made in a chat never stands among the others (older device: %s)",
+  async (isOld) => {
+    const { begin, device } = await keysPage();
+    if (isOld)
+      device.fail("POST /api/v1/channel/chat-reservation", { status: 404, json: { code: 404, msg: "not found" } });
+    const seen: unknown[] = [];
+    const { flow, view } = begin("telegram", "morvane:u1:main:c1");
+    await flow.submit(KEYS.telegram);
+    await loadIMChannels(true);
+    seen.push(...(currentIMLists()?.connected ?? []));
+    expect([view().step, seen, device.messengers.channels.length]).toEqual(["complete", [], 1]);
+  },
+);

@@ -1,0 +1,61 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import { t } from "#src/i18n/imChannel.ts";
+import { type LocalServerClient, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { captureIMIdentity } from "./channels.ts";
+
+type Shown = { isBusy: boolean; failure?: string | undefined };
+export type Work = (client: LocalServerClient, isOver: () => boolean) => Promise<void>;
+
+/** A failure that has its sentence already. */
+export class Told extends Error {}
+
+/**
+ * A set-up that goes step by step. One step runs at a time; what was begun for another account or device, or before the
+ * set-up was left, ends without a word.
+ */
+export class SetupSteps<View extends Shown> {
+  readonly view: StoreApi<View>;
+  readonly isCurrent = captureIMIdentity();
+  #generation = 0;
+
+  constructor(first: View) {
+    this.view = createStore<View>(() => first);
+  }
+
+  protected show(next: Omit<View, "isBusy"> & Partial<Shown>): void {
+    this.view.setState({ isBusy: false, ...next } as View, true);
+  }
+
+  /** Tells later whether this set-up still stands as it does now. */
+  protected standing(): () => boolean {
+    const generation = this.#generation;
+    return () => generation !== this.#generation || !this.isCurrent();
+  }
+
+  /** What runs now is no longer wanted. */
+  protected end(): void {
+    this.#generation++;
+  }
+
+  /** A failure stays on its step, and with it what was typed. */
+  protected async run(work: Work, explain: (error: unknown) => string): Promise<void> {
+    if (this.view.getState().isBusy) return;
+    const client = getCurrentLocalServerClient();
+    const isOver = this.standing();
+    const change = (next: Shown) => this.view.setState(next as Partial<View>);
+    if (!client) return change({ failure: t("imChannel:error.connectFirst"), isBusy: false });
+    change({ isBusy: true, failure: undefined });
+    try {
+      await work(client, isOver);
+    } catch (error) {
+      console.warn("[im-connect] a step failed:", error instanceof Error ? error.name : "");
+      // While the device installs its firmware, that explains everything else.
+      const feedback = resolveDeviceErrorFeedback(error);
+      const known = feedback.kind === "upgrade" ? feedback.message : error instanceof Told ? error.message : undefined;
+      if (!isOver()) change({ failure: known ?? explain(error), isBusy: false });
+    } finally {
+      if (!isOver()) this.view.setState({ isBusy: false } as Partial<View>);
+    }
+  }
+}

@@ -1,0 +1,49 @@
+import { create } from "zustand";
+import type { ObsidianLinkResult, ObsidianTrouble } from "#shared/bridge/obsidian-calls.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+type Link = { isConnecting: boolean; trouble?: ObsidianTrouble; note?: "agentFailed" | "restart" };
+
+/** By device. Whoever opens the page later still sees how it went. */
+export const useObsidianLinks = create<Readonly<Record<string, Link>>>(() => ({}));
+subscribeSessionEpochBoundary(() => useObsidianLinks.setState({}, true));
+
+export const linkKey = (sn: string): string => canonicalSn(sn) ?? sn;
+
+/** Only the application on the vault's own computer can connect it, and no window with a single conversation. */
+export const canConnectObsidian = (): boolean => desktop()?.obsidian?.connect !== undefined;
+
+const rightOf = async (client: LocalServerClient) => {
+  await client.ensureAuth();
+  return { deviceSn: client.deviceSn, bearer: client.getAuthToken() ?? "" };
+};
+
+/** Connects the vault on this computer with the device, and lets the agents read along. */
+export async function connectObsidian(
+  client: LocalServerClient,
+  agentIds: readonly string[],
+): Promise<ObsidianLinkResult> {
+  const key = linkKey(client.deviceSn);
+  const tell = (link: Link) => useObsidianLinks.setState({ [key]: link });
+  tell({ isConnecting: true });
+  const failed = { ok: false, error: "device" } as const;
+  const ask = async () => desktop()?.obsidian?.connect?.(await rightOf(client), [...agentIds]);
+  const result = (await ask().catch(() => failed)) ?? failed;
+  const note = result.ok && (result.hasAgentFailed ? "agentFailed" : result.needsRestart && "restart");
+  tell({ isConnecting: false, ...(!result.ok && { trouble: result.error }), ...(note && { note }) });
+  return result;
+}
+
+/** Takes this computer's password back. Answers whether it has gone. */
+export async function disconnectObsidian(client: LocalServerClient): Promise<boolean> {
+  try {
+    const isDone = (await desktop()?.obsidian?.disconnect?.(await rightOf(client))) === true;
+    if (isDone) useObsidianLinks.setState({ [linkKey(client.deviceSn)]: { isConnecting: false } });
+    return isDone;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,77 @@
+import { expect, onTestFinished, test } from "vitest";
+import { fetchCurrentSubscription } from "#src/services/billing/index.ts";
+import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
+import { payingPage } from "#test/support/paying-page.ts";
+import { until } from "#test/support/until.ts";
+import { type CheckoutInput, PaymentCheckoutRun } from "./checkout-run.ts";
+
+const subscribe = (plan: string): PaymentCheckoutRequest => ({
+  product_type: "credit_subscription",
+  intent: "subscribe",
+  plan_code: plan,
+  billing_cycle: "monthly",
+});
+const agreed = { amount: 6800, currency: "CNY" };
+
+async function buy(input: Omit<CheckoutInput, "agreed"> & Partial<CheckoutInput>) {
+  const run = new PaymentCheckoutRun({ agreed, ...input });
+  onTestFinished(run.start());
+  const settled = () => until(() => !run.store.getState().busy);
+  await settled();
+  return { run, settled, now: () => run.store.getState() };
+}
+
+test("of two unpaid orders for other plans none is closed by guess, and both can be taken up", async () => {
+  const { cloud, owner, book, orders } = await payingPage("CN");
+  delete book.plan;
+  for (const plan of ["home", "max"]) cloud.purchases.orderElsewhere(owner, subscribe(plan));
+  for (const at of [0, 1]) {
+    const { run, now } = await buy({ request: subscribe("family") });
+    expect(now()).toMatchObject({ checkout: undefined, error: { code: "checkout_switch_unconfirmed" } });
+    await run.resume(now().otherPending[at]!);
+    expect(now()).toMatchObject({ checkout: { checkout_id: orders()[at]!.id }, error: undefined });
+    expect(now().cashier).toBe(cloud.purchases.cashierOf(orders()[at]!));
+  }
+  expect(orders().map(({ state }) => state)).toEqual(["pending", "pending"]);
+});
+
+test("of two orders for the same plan the user chooses one", async () => {
+  const { cloud, owner, book, orders } = await payingPage("CN");
+  delete book.plan;
+  for (let made = 0; made < 2; made++) cloud.purchases.orderElsewhere(owner, subscribe("home"));
+  const { run, now } = await buy({ request: subscribe("home") });
+  expect(now().pending).toHaveLength(2);
+  await run.resume(now().pending[1]!);
+  expect(now().checkout?.checkout_id).toBe(orders()[1]!.id);
+  expect(now().cashier).toBe(cloud.purchases.cashierOf(orders()[1]!));
+});
+
+test("a month later, in the same window, the same renewal buys the next period", async () => {
+  const { home, cloud, book, orders } = await payingPage("CN");
+  const { plan } = book;
+  plan!.id = 7;
+  const request: PaymentCheckoutRequest = {
+    product_type: "credit_subscription",
+    intent: "renew",
+    plan_code: "home",
+    billing_cycle: "monthly",
+    subscription_id: "7",
+  };
+  for (let month = 1; month <= 3; month++) {
+    const { run, now } = await buy({ request, occasion: `7 ${plan!.endsAt}` });
+    // Another computer's clock is no reason to believe that a code has run out.
+    expect(now()).toMatchObject({ checkout: { state: "pending" }, error: undefined });
+    cloud.purchases.pay(orders().at(-1)!);
+    await home.world.putForward(2000);
+    await run.retry();
+    expect(now().checkout?.fulfillment_state).toBe("succeeded");
+    // The user goes without closing the dialog, as when the window is left open for weeks.
+    if (month !== 2) run.leave();
+    expect([orders().length, plan!.hasNext]).toEqual([month, true]);
+    for (let week = 0; week < 5; week++) {
+      await home.world.putForward(6 * 86_400_000);
+      await fetchCurrentSubscription();
+    }
+    cloud.credits("13800000000");
+  }
+});

@@ -1,0 +1,107 @@
+import type { PlatformConfig } from "../platforms.ts";
+
+/** One thing that the user takes from a messenger's console and types in. */
+export type KeyField = {
+  /** As the device calls it. */
+  name: "bot_id" | "secret" | "client_id" | "client_secret" | "card_template_id" | "bot_token" | "app_token";
+  /** Key of its words. */
+  label: string;
+  isSecret?: true;
+  isOptional?: true;
+  /** What every one of them looks like. */
+  shape?: RegExp;
+  placeholder?: string;
+};
+
+/** How a bot of the user's own is connected with typed keys. */
+export type PlatformKeys = {
+  fields: readonly KeyField[];
+  /** "saved": the device takes them at once. "checked": it asks the messenger first, and tells when it knows. */
+  way: "saved" | "checked";
+  /** Where the keys are made. */
+  console: string;
+};
+
+const botToken = { name: "bot_token", label: "botToken", isSecret: true } as const;
+
+const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
+  wecom: {
+    way: "saved",
+    console: "https://work.weixin.qq.com/wework_admin/frame",
+    fields: [
+      { name: "bot_id", label: "botId" },
+      { name: "secret", label: "secret", isSecret: true },
+    ],
+  },
+  dingtalk: {
+    way: "saved",
+    console: "https://open-dev.dingtalk.com/",
+    fields: [
+      { name: "client_id", label: "clientId" },
+      { name: "client_secret", label: "clientSecret", isSecret: true },
+      { name: "card_template_id", label: "cardTemplate", isOptional: true },
+    ],
+  },
+  slack: {
+    way: "checked",
+    console: "https://api.slack.com/apps?new_app=1",
+    fields: [
+      { ...botToken, shape: /^xoxb-[\w-]{8,}$/, placeholder: "xoxb-…" },
+      { name: "app_token", label: "appToken", isSecret: true, shape: /^xapp-[\w-]{8,}$/, placeholder: "xapp-…" },
+    ],
+  },
+  telegram: {
+    way: "checked",
+    console: "https://t.me/BotFather",
+    fields: [{ ...botToken, shape: /^\d{5,}:[\w-]{8,}$/, placeholder: "123456789:AA…" }],
+  },
+  discord: {
+    way: "checked",
+    console: "https://discord.com/developers/applications",
+    fields: [{ ...botToken, shape: /^[\w-]{8,}\.?[\w.-]*$/ }],
+  },
+};
+
+export const keysOf = (platformId: string): PlatformKeys | undefined =>
+  Object.hasOwn(PLATFORM_KEYS, platformId) ? PLATFORM_KEYS[platformId] : undefined;
+
+export type KeyFlowStep = "credential" | "authorize" | "test" | "pair" | "complete";
+/** The steps of a messenger, as far as one can see them coming. */
+export const keyStepsOf = ({ id, pairing }: PlatformConfig): readonly KeyFlowStep[] => [
+  "credential",
+  ...(id === "discord" ? (["authorize"] as const) : []),
+  "test",
+  ...(pairing === "code" ? (["pair"] as const) : []),
+  "complete",
+];
+
+export type TypedKeys = Partial<Record<KeyField["name"], string>>;
+
+/** Why a field can't be right yet; undefined when it may be. */
+export function fieldProblem({ isOptional, shape }: KeyField, value: string): "missing" | "shape" | undefined {
+  const typed = value.trim();
+  if (!typed) return isOptional ? undefined : "missing";
+  return shape && !shape.test(typed) ? "shape" : undefined;
+}
+
+/** What messengers and devices call the same few things that can be wrong with a key. */
+const KEY_FAILURES = {
+  invalid: /invalid_token|token_invalid|token_missing|wrong_type|credential/,
+  narrow: /scope|permission|forbidden|not_in_channel|membership/,
+  intent: /intent/,
+  mismatch: /mismatch|unverified/,
+  limited: /rate_limited/,
+  timeout: /timeout/,
+  unreachable: /unreachable|network|unavailable/,
+  elsewhere: /conflict|webhook/,
+} as const;
+export type KeyFailure = keyof typeof KEY_FAILURES | "unknown";
+
+export function keyFailureOf(code: unknown): KeyFailure {
+  const word = typeof code === "string" ? code.toLowerCase() : "";
+  const found = Object.entries(KEY_FAILURES).find(([, pattern]) => pattern.test(word));
+  return (found?.[0] as KeyFailure | undefined) ?? "unknown";
+}
+
+/** Codes are read off a phone and typed in somehow. */
+export const normalizePairingCode = (typed: string): string => typed.replaceAll(/[^a-z\d]/gi, "").toUpperCase();

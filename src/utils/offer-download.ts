@@ -1,0 +1,20 @@
+const LINK_LIFE_MS = 10_000;
+
+/** Offers the browser a file that the page has made. False when it couldn't begin. */
+export function offerDownload(file: Blob, name: string): boolean {
+  const address = URL.createObjectURL(file);
+  try {
+    const link = document.createElement("a");
+    link.href = address;
+    link.download = name;
+    document.body.append(link);
+    link.click();
+    link.remove();
+    setTimeout(() => URL.revokeObjectURL(address), LINK_LIFE_MS);
+    return true;
+  } catch (error) {
+    console.warn("[page] a download couldn't begin:", error);
+    URL.revokeObjectURL(address);
+    return false;
+  }
+}

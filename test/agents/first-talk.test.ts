@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { microphone } from "../support/microphone.ts";
+import { openProfile } from "../support/pages.ts";
+import { composerOf, enterCode } from "../support/sign-in.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+
+/** A newcomer, whose device has never talked with anybody. */
+async function newcomer() {
+  const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
+  const [device] = home.devices;
+  if (!device) throw new Error("the home has no device");
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await page.goto("/");
+  await enterCode(page);
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  return { device, page };
+}
+
+test("the first talk goes on after a reload and ends in a chat that knows the user, once", async () => {
+  const { device, page } = await newcomer();
+  await page.keyboard.type("The new house");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "What can I take" }).waitFor();
+  await page.reload();
+  await page.getByRole("button", { name: "Sort the letters" }).click();
+  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/complete`, "lost-answer");
+  await page.getByRole("button", { name: "Let’s begin" }).click();
+  await page.getByText("Let’s take this first: Sort the letters").waitFor();
+  expect(page.url()).toContain("conversationId=");
+  expect(device.agentHomes.of("main").profile.user.slice(-3)).toMatchObject([
+    { body: "Robin Vale" },
+    { body: "The new house" },
+    { body: "Sort the letters" },
+  ]);
+  await page.reload();
+  await page.getByText("Let’s take this first").waitFor();
+  expect(await page.getByText("Let’s take this first").count()).toBe(1);
+});
+
+test("a spoken answer that doesn't get through stays, and goes with the next try", async () => {
+  const { device, page } = await newcomer();
+  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/turns`, { status: 500 });
+  await page.evaluate(microphone, true);
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await page.getByRole("button", { name: "Stop listening" }).click();
+  await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
+  await page.getByLabel("Your answer").focus();
+  await page.keyboard.press("Enter");
+  await page.getByText("Your answer is still here").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "What can I take" }).waitFor();
+  expect(await page.getByLabel("Your answer").inputValue()).toBe("");
+});
+
+test("who skips the talk isn't asked again, and can begin it from the assistant's settings", async () => {
+  const { device, page } = await newcomer();
+  await page.getByRole("button", { name: "Skip for now" }).click();
+  await composerOf(page).waitFor();
+  await expect.poll(() => device.guide.session?.completed).toBe(true);
+  // No address leads into it.
+  await page.goto("/#/onboarding/conversation?sn=x");
+  await page.waitForURL(/workspace\/chat/);
+  await page.reload();
+  await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).click();
+  await page.getByRole("button", { name: "Settings of Tolv" }).click();
+  await page.getByRole("button", { name: "Begin" }).click();
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});

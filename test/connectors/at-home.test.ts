@@ -1,0 +1,184 @@
+import type { Page } from "playwright-core";
+import { encodeQR } from "qr";
+import { expect, test } from "vitest";
+import { connectorTurns } from "#sim/device/scenario/demo-connectors.ts";
+import { chatPage } from "../support/chat-page.ts";
+import { readQr } from "../support/read-qr.ts";
+
+const PASSWORD = "garden-2026";
+
+/** Everywhere a page could leave something behind. */
+const leftBehind = (page: Page) =>
+  page.evaluate(() =>
+    JSON.stringify([
+      location.href,
+      Object.entries(localStorage),
+      Object.entries(sessionStorage),
+      [...document.querySelectorAll("input")].map(({ value }) => value),
+      document.body.textContent,
+    ]),
+  );
+
+test("an agent asks for a camera, and sees through it in that chat alone", async () => {
+  const { page, composer, home } = await chatPage({ turns: connectorTurns });
+  const [device] = home.devices;
+  const say = async (text: string) => {
+    await composer.click();
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+  };
+  await say("camera");
+  await page.getByRole("button", { name: "Look for them" }).click();
+  const garden = page.getByRole("listitem").filter({ hasText: "Garden" });
+  await garden.getByRole("button").click();
+
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("button", { name: /Set up .Garden/ }).click();
+  const password = dialog.getByLabel("Password");
+  await dialog.getByLabel("User name").fill("viewer");
+  for (const [typed, told] of [
+    ["wrong-2026", "it refused the sign-in"],
+    [PASSWORD, "can use it in the chat"],
+  ] as const) {
+    await password.fill(typed);
+    await dialog.getByRole("button", { name: /^Try/ }).click();
+    await dialog.getByText(told).waitFor();
+    expect(await leftBehind(page)).not.toContain(typed);
+  }
+  await dialog.getByText("Live", { exact: true }).waitFor({ timeout: 30_000 });
+  await dialog.getByRole("button", { name: "Close" }).last().click();
+  await page.getByRole("button", { name: "Back to the chat" }).click();
+
+  await say("camera");
+  await page.getByText("Garden: Nobody is there").waitFor();
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  await say("camera");
+  await page.getByRole("button", { name: "Look for them" }).waitFor();
+  // The line of the live picture is let go with its dialog.
+  const pieces = () => home.world.journal.entries.filter(({ path }) => path.includes("/live/")).length;
+  const before = pieces();
+  await page.waitForTimeout(4000);
+  expect([pieces(), device?.things.cameras.size]).toEqual([before, 2]);
+}, 120_000);
+
+test("everything at home is added, found by its name, and taken away again", async () => {
+  const { page, home } = await chatPage({ turns: [] });
+  const things = home.devices[0]!.things;
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  const add = async (name: string) => {
+    await page.getByRole("button", { name: "Add", exact: true }).click();
+    await page.getByRole("menuitem", { name, exact: true }).click();
+  };
+  const dialog = page.getByRole("dialog").last();
+  const fill = async (fields: Record<string, string>) => {
+    for (const [label, value] of Object.entries(fields)) await dialog.getByLabel(label, { exact: true }).fill(value);
+  };
+  const close = () => dialog.getByRole("button", { name: "Close" }).last().click();
+
+  const printers = {
+    "Bambu Lab": { Address: "192.168.1.51", "Serial number": "01P00A", "Access code": "12345678" },
+    "Klipper (Moonraker)": { Address: "192.168.1.52" },
+    OctoPrint: { Address: "192.168.1.53", "API key": "octo-2026" },
+    PrusaLink: { Address: "192.168.1.54", "API key": "prusa-2026" },
+  };
+  for (const [kind, fields] of Object.entries(printers)) {
+    await add("3D printer");
+    await dialog.getByRole("button", { name: /^Kind of printer/ }).click();
+    await page.getByRole("option", { name: kind }).click();
+    await fill({ Name: `${kind} one`, ...fields });
+    await dialog.getByRole("button", { name: "Try it out" }).click();
+    await dialog.getByText("It works.").waitFor();
+    await dialog.getByRole("switch", { name: "Switched on" }).click();
+    await dialog.getByRole("switch", { name: /may use it/ }).waitFor();
+    await close();
+  }
+
+  await add("Windows folder");
+  await fill({ Name: "Photos", Address: "192.168.1.60", "Folder on it": "/photos", "User name": "robin" });
+  things.away.add("192.168.1.60");
+  await fill({ Password: "files-2026" });
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("nothing answers at this address").waitFor();
+  things.away.clear();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("It works.").waitFor();
+  await close();
+
+  await add("Speaker");
+  await dialog.getByRole("button", { name: "Show the code" }).click();
+  const code = dialog.getByRole("img", { name: "Code for the speaker" });
+  await code.waitFor();
+  const payload = readQr(await code.screenshot());
+  expect(payload).toMatch(/^morvane-voice-terminal:\/\/pair\/v1\?code=vp_[0-9a-f]{32}&endpoint=http%3A%2F%2F192/);
+  const read = new URLSearchParams(payload.split("?")[1]).get("code") ?? "";
+  expect(things.pair(read, "Kitchen", home.world.now())).toBe(true);
+  await dialog.getByText("It has joined.").waitFor();
+  await close();
+
+  const search = page
+    .getByRole("searchbox", { name: "Search your home" })
+    .or(page.getByLabel("Search your home"))
+    .first();
+  for (const name of [...Object.keys(printers).map((kind) => `${kind} one`), "Photos", "Kitchen", "Front door"]) {
+    await search.fill(name);
+    await page.getByRole("button", { name, exact: true }).click();
+    await dialog.getByRole("button", { name: "Remove" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();
+    await page.getByRole("button", { name, exact: true }).waitFor({ state: "detached" });
+  }
+  const left = [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
+  expect(left).toEqual([0, 0, 0, 0]);
+}, 120_000);
+
+test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {
+  const { page } = await chatPage({ turns: [] });
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("switch", { name: "Runs on your device" }).click();
+  await dialog.getByText("Desk lamp").waitFor();
+  const photo = (text: string) => ({
+    name: "code.gif",
+    mimeType: "image/gif",
+    buffer: Buffer.from(encodeQR(text, "gif", { scale: 6 })),
+  });
+  const scan = dialog.locator('input[type="file"]');
+  await scan.setInputFiles(photo("https://example.com"));
+  await dialog.getByText("There is no code of a Matter device").waitFor();
+  await scan.setInputFiles(photo("MT:Y.K9042C00KA0648G00"));
+  await expect.poll(() => dialog.getByLabel("Code of a Matter device").inputValue()).toBe("MT:Y.K9042C00KA0648G00");
+  await dialog.getByRole("button", { name: "Add", exact: true }).click();
+  await dialog.getByText("Lamp 8G00").click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("1 device", { exact: true }).waitFor();
+
+  await page.getByRole("button", { name: "Cellar" }).click();
+  const mayUse = dialog.getByRole("switch", { name: "Agents may use it" });
+  await mayUse.click();
+  await expect.poll(() => mayUse.getAttribute("aria-checked")).toBe("false");
+}, 60_000);
+
+test("somebody else's Home Assistant is signed in to, refused or left alone", async () => {
+  const { page } = await chatPage({ turns: [] });
+  await page.goto("/#/workspace/chat?settings=connectors");
+  await page.getByRole("tab", { name: "At home" }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Home Assistant" }).click();
+  const dialog = page.getByRole("dialog").last();
+  await dialog.getByRole("button", { name: "Look for them" }).click();
+  const signIn = dialog.getByRole("button", { name: /^Sign in to/ });
+  const login = async () => (await Promise.all([page.waitForEvent("popup"), signIn.click()]))[0];
+  await (await login()).close();
+  await expect.poll(() => signIn.isEnabled()).toBe(true);
+  await (await login()).getByRole("link", { name: "Refuse" }).click();
+  await dialog.getByRole("alert").waitFor();
+  const last = await login();
+  await last.getByRole("link", { name: "Allow" }).click();
+  await dialog.getByText("Porch").click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("1 device", { exact: true }).waitFor();
+  expect(last.isClosed()).toBe(true);
+}, 60_000);

@@ -1,0 +1,132 @@
+import { expect, test } from "vitest";
+import { accountPage } from "../support/account-page.ts";
+import { readQr } from "../support/read-qr.ts";
+import { composerOf } from "../support/sign-in.ts";
+
+type Home = Parameters<NonNullable<Parameters<typeof accountPage>[1]>>[0];
+const withoutDevices = ({ clouds, devices }: Home) => {
+  for (const cloud of Object.values(clouds)) for (const { sn } of devices) cloud.unbind(sn);
+};
+
+test("who has no device rents one, and a reload in the midst of it goes on", async () => {
+  const { page, cloud, owner, orders, home } = await accountPage("Global", withoutDevices);
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  const provider = await opened;
+  await provider.getByRole("button", { name: "Pay $9.00" }).click();
+  await provider.getByText("You can close this page.").waitFor();
+  await page.reload();
+  await page.getByText("Your device is being set up").waitFor();
+  expect(await page.getByRole("button", { name: /^Rent:/ }).count()).toBe(0);
+
+  await composerOf(page).waitFor();
+  const [rented, ...more] = cloud.hosts.ofAccount(owner);
+  expect([more.length, orders().map(({ charges }) => charges.length)]).toEqual([0, [1]]);
+  await composerOf(page).fill("Hello");
+  await composerOf(page).press("Enter");
+  await expect
+    .poll(() => home.world.journal.entries.some(({ at, frame }) => at === rented!.sn && frame?.type === "chat.send"))
+    .toBe(true);
+});
+
+test("in China five clicks on the title lead there, and a device is paid by scanning", async () => {
+  const { page, cloud, owner, phone, orders } = await accountPage("CN", withoutDevices);
+  await page.getByRole("button", { name: "Add your device" }).click({ clickCount: 5 });
+  await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
+  await page.getByRole("button", { name: "Agree and pay" }).click();
+  await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
+  await phone(readQr(await page.screenshot()), "now");
+  await composerOf(page).waitFor();
+  expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);
+});
+
+test("a code gives a device, and isn't lost with an answer", async () => {
+  const { page, cloud, owner } = await accountPage("Global", withoutDevices);
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "I have a code" }).click();
+  const code = page.getByRole("textbox", { name: "Code for a device" });
+  await code.fill("wrong");
+  await code.press("Enter");
+  await page.getByText("This code doesn’t work.").waitFor();
+  await code.fill("tolv clou dren t007");
+  await code.press("Enter");
+  await page.getByText("This code gives you Tolv Cloud S for a month.").waitFor();
+  cloud.fail("POST /v1/api/cloudhost/codes/redeem", "lost-answer");
+  await code.press("Enter");
+  await composerOf(page).waitFor();
+  expect(cloud.hosts.ofAccount(owner)).toHaveLength(1);
+});
+
+test("a device that can't be made gives the money back, and says so", async () => {
+  const { page, cloud, owner, orders } = await accountPage("Global", withoutDevices);
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  const provider = await opened;
+  await provider.getByRole("button", { name: /can’t be delivered/ }).click();
+  await provider.getByText("You can close this page.").waitFor();
+  await page.getByText("The last device couldn’t be set up. $9 goes back to you.").waitFor();
+  expect([cloud.hosts.ofAccount(owner), orders().map(({ refunds }) => refunds.length)]).toEqual([[], [1]]);
+});
+
+test("a rent that has ended closes the workspace, and its renewal opens it again", async () => {
+  const { page, cloud, owner, orders } = await accountPage("Global", (home) => {
+    withoutDevices(home);
+    const of = home.clouds.Global;
+    const rented = of.hosts.create(of.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+    rented.expiresAt = Math.floor(home.world.now() / 1000) - 3600;
+    of.bind("demo@example.com", rented.sn);
+  });
+  await page.getByText(/^Ended on .* What lies on it is kept until/).waitFor();
+  await page.getByRole("button", { name: "Renew: Tolv Cloud S" }).click();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  const provider = await opened;
+  await provider.getByRole("button", { name: "Pay $9.00" }).click();
+  await provider.close();
+  await composerOf(page).waitFor();
+  expect([cloud.hosts.ofAccount(owner).length, orders().length]).toEqual([1, 1]);
+});
+
+test("the end of a rent is warned of once, and again after a renewal", async () => {
+  const { page, home, cloud, owner, profile } = await accountPage("Global", (of) => {
+    const global = of.clouds.Global;
+    const rented = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+    rented.expiresAt = Math.floor(of.world.now() / 1000) + 2 * 86_400;
+    global.bind("demo@example.com", rented.sn);
+  });
+  const warning = page.getByRole("dialog", { name: "Tolv Cloud ends soon" });
+  await warning.getByRole("button", { name: "Not now" }).click();
+  await warning.waitFor({ state: "detached" });
+  const asked = () => home.world.journal.entries.filter(({ path }) => path.endsWith("cloud-host-popup/claim")).length;
+  const before = asked();
+  const second = await profile.newPage();
+  await second.goto("/");
+  await expect.poll(asked).toBeGreaterThan(before);
+  await composerOf(second).waitFor();
+  expect(await second.getByRole("dialog").count()).toBe(0);
+  const [rented] = cloud.hosts.ofAccount(owner);
+  rented!.expiresAt += 3600;
+  await second.reload();
+  await second.getByRole("dialog", { name: "Tolv Cloud ends soon" }).waitFor();
+});
+
+test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {
+  const { page, home } = await accountPage("Global", (of) => {
+    const global = of.clouds.Global;
+    global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+    const older = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-m", readyAt: 0 });
+    older.expiresAt -= 20 * 86_400;
+  });
+  await composerOf(page).waitFor();
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=devices"));
+  const bound = () =>
+    home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === "POST /api/vorn/v1/devices");
+  await expect.poll(() => bound().length).toBe(1);
+  await page.getByRole("button", { name: "Add again: Tolv Cloud M" }).click();
+  await expect.poll(() => bound().length).toBe(2);
+  await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
+});

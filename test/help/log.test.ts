@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { STORAGE_KEYS } from "#src/utils/storage/keys.ts";
+import { places } from "../support/places.ts";
+
+const LOGS = STORAGE_KEYS.clientLogs;
+
+test.each(["a plain browser", "the desktop application"] as const)(
+  "in %s two windows write into one log and lose nothing; after a sign-out nothing is left of it",
+  async (place) => {
+    const { open } = await places[place]("test/help/log-page.ts");
+    const [one, other] = [await open(), await open()];
+    const windows = [one, other];
+    for (const window of windows) await window.waitForFunction(() => "clientLog" in globalThis);
+    await one.evaluate(() => clientLog.signIn("u1"));
+    for (const window of windows) {
+      await window.waitForFunction(() => clientLog.owner() === "u1");
+      await window.evaluate(() => clientLog.work("u1"));
+    }
+    await Promise.all(windows.map((window, at) => window.evaluate((from) => clientLog.write(from, 90), at * 90)));
+    // One window learns of what the other has written a moment later.
+    await one.waitForFunction(async () => (await clientLog.read()).length === 180);
+    expect(await one.evaluate(() => clientLog.read())).toEqual(Array.from({ length: 180 }, (_, at) => at));
+
+    const writing = other.evaluate(() => clientLog.write(0, 400));
+    await one.evaluate(() => clientLog.write(0, 20));
+    await one.evaluate(() => clientLog.signOut());
+    await other.waitForFunction(() => clientLog.owner() === undefined);
+    await other.evaluate(() => clientLog.forget());
+    await writing;
+    for (const window of windows)
+      await window.waitForFunction((name) => !Object.keys(localStorage).some((key) => key.startsWith(name)), LOGS);
+  },
+);

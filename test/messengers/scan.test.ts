@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { readQr } from "../support/read-qr.ts";
+
+async function scanPage(name: RegExp) {
+  const opened = await chatPage({});
+  const { page, home } = opened;
+  const { messengers, onboarding } = home.devices[0] ?? expect.fail();
+  messengers.channels = [];
+  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.evaluate(() => void (location.hash += "?settings=im"));
+  await page.getByRole("button", { name }).press("Enter");
+  const code = page.getByRole("img", { name: /^Code for/ });
+  return { ...opened, messengers, onboarding, code };
+}
+
+test("Feishu's long code can be read and enlarged, and its page opens in the browser, too", async () => {
+  const { page, onboarding, code, messengers } = await scanPage(/^Feishu/);
+  await code.waitFor();
+  const said = readQr(await code.screenshot());
+  const [session] = onboarding.open;
+  expect(new URL(said).searchParams.get("user_code")).toBe(session?.code);
+  await page.getByRole("button", { name: "Enlarge the code" }).press("Enter");
+  await expect.poll(() => code.count()).toBe(2);
+  expect(readQr(await code.last().screenshot())).toBe(said);
+  await page.keyboard.press("Escape");
+  const [opened] = await Promise.all([
+    page.waitForEvent("popup"),
+    page.getByRole("button", { name: "Open in the browser" }).click(),
+  ]);
+  await opened.waitForURL(/sim\/outside/);
+  expect(await opened.evaluate(() => [window.opener, document.referrer])).toEqual([null, ""]);
+  onboarding.answer(session ?? expect.fail(), "allow");
+  await page.getByText("answers on Feishu").waitFor();
+  await page.getByRole("button", { name: "Done" }).press("Enter");
+  await page.locator(`[data-channel="${messengers.channels[0]?.id}"]`).waitFor();
+});
+
+test("WeChat begins after its terms, and a code that was refused is followed by a new one", async () => {
+  const { page, onboarding, code } = await scanPage(/^WeChat/);
+  expect(onboarding.started).toBe(0);
+  await page.getByRole("button", { name: "Agree" }).press("Enter");
+  await code.waitFor();
+  onboarding.answer(onboarding.open[0] ?? expect.fail(), "refuse");
+  await page.getByText("It was refused on the phone.").waitFor();
+  await page.getByRole("button", { name: "New code" }).press("Enter");
+  await code.waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => onboarding.open).toEqual([]);
+});

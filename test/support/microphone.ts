@@ -1,0 +1,12 @@
+/** Runs in a page, and gives it a microphone that hums, or one that it may not use. */
+export const microphone = (isAllowed: boolean) => {
+  navigator.mediaDevices.getUserMedia = async () => {
+    if (!isAllowed) throw new DOMException("denied", "NotAllowedError");
+    const audio = new AudioContext();
+    const hum = audio.createOscillator();
+    const output = audio.createMediaStreamDestination();
+    hum.connect(output);
+    hum.start();
+    return output.stream;
+  };
+};
