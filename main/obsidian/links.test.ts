@@ -11,10 +11,14 @@ import { sendLocalHttp } from "../device/local-http.ts";
 import { keptLinks, ObsidianLinks } from "./links.ts";
 
 type Device = Awaited<ReturnType<typeof deviceForTest>>;
-type Played = { open?: (address: string) => Promise<boolean>; owner?: string; answersAt?: Device };
+type Played = { patienceMs?: number; open?: (address: string) => Promise<boolean>; owner?: string; answersAt?: Device };
 
 /** One start of the application on a computer whose state lies in `folder`. */
-function start(device: Device, folder: string, { open, owner = "ann", answersAt = device }: Played = {}) {
+function start(
+  device: Device,
+  folder: string,
+  { open, owner = "ann", answersAt = device, patienceMs = 30_000 }: Played = {},
+) {
   const { sn, host, port } = device.device;
   const opened: string[] = [];
   const life = { isOver: false };
@@ -42,7 +46,7 @@ function start(device: Device, folder: string, { open, owner = "ann", answersAt 
         if (!life.isOver) void playVault(address).catch(() => {});
         return true;
       }),
-    patienceMs: 1500,
+    patienceMs,
   });
   const connect = (agents: string[] = []) => links.connect({ deviceSn: sn, bearer: device.token }, agents);
   const disconnect = () => links.disconnect({ deviceSn: sn, bearer: device.token });
@@ -81,7 +85,8 @@ test("whatever is cut off, the next click leaves one password and a vault that w
     await addStranger(device);
     await device.ask("PUT", "/api/v1/dav/state", { enabled: false });
     const folder = temporaryFolder();
-    const first = start(device, folder);
+    // A vault that was cut off itself says nothing more.
+    const first = start(device, folder, { patienceMs: 5000 });
     return {
       world: device.world,
       play: () => first.connect(["main"]),
@@ -113,7 +118,7 @@ test("what can't be finished is taken back, and says why", async () => {
     return true;
   };
   expect(await ends({ open: async () => false })).toEqual(["no-program", false, 0]);
-  expect(await ends({ open: async () => true })).toEqual(["no-plugin", false, 0]);
+  expect(await ends({ open: async () => true, patienceMs: 100 })).toEqual(["no-plugin", false, 0]);
   expect(await ends({ open: answers({ refuses: true }) })).toEqual(["refused", false, 0]);
   expect(await ends({ open: answers({ protocolVersion: 1 }) })).toEqual(["old-plugin", false, 0]);
   const asked = other.world.journal.entries.length;
