@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "./support/application.ts";
@@ -9,9 +9,12 @@ import { temporaryFolder } from "./support/temporary-folder.ts";
 test("the application shows newer pages from its second start on, also after it was killed", async () => {
   const server = await updateServerForTest();
   const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
+  // Earlier builds lie there, too: together they are larger than an update may be.
+  const builtAt = statSync("out/pages/index.html").mtimeMs;
   const names = readdirSync("out/pages", { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
+    .filter((entry) => entry.isFile() && !entry.name.endsWith(".map"))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((name) => statSync(name).mtimeMs > builtAt - 60_000);
   const files = names.map((name) => {
     const content = readFileSync(name);
     const isEntry = name === join("out/pages", "index.html");
