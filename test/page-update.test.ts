@@ -9,12 +9,13 @@ import { temporaryFolder } from "./support/temporary-folder.ts";
 test("the application shows newer pages from its second start on, also after it was killed", async () => {
   const server = await updateServerForTest();
   const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
-  // Earlier builds lie there, too: together they are larger than an update may be.
-  const builtAt = statSync("out/pages/index.html").mtimeMs;
+  const writtenAt = (name: string) => statSync(name).mtimeMs;
+  // What earlier builds have left there belongs to no bundle, and makes it too large one day.
+  const builtAt = writtenAt("out/pages/index.html") - 5 * 60_000;
   const names = readdirSync("out/pages", { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.name.endsWith(".map"))
+    .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((name) => statSync(name).mtimeMs > builtAt - 60_000);
+    .filter((name) => writtenAt(name) > builtAt);
   const files = names.map((name) => {
     const content = readFileSync(name);
     const isEntry = name === join("out/pages", "index.html");
