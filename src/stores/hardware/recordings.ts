@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { whileStanding } from "#shared/while-standing.ts";
 import { type HardwareCameraRecording, visibleCameraRecordings } from "#src/services/hardware/camera-recordings.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 
 type Recordings = {
@@ -13,6 +14,7 @@ type Recordings = {
 
 /** What records at the device that is in use. */
 export const useRecordings = create<Recordings>(() => ({ deviceSn: "", rows: [], isUncertain: false }));
+subscribeSessionEpochBoundary(() => useRecordings.setState(useRecordings.getInitialState(), true));
 
 const rowsOf = (deviceSn: string) => {
   const known = useRecordings.getState();
@@ -21,7 +23,10 @@ const rowsOf = (deviceSn: string) => {
 
 /** Asks the device. As long as it says nothing, what is known stays. */
 export async function lookForRecordings(client: LocalServerClient): Promise<void> {
-  const whenStill = whileStanding(() => getCurrentLocalServerClient()?.deviceSn);
+  const whenStill = whileStanding(() => ({
+    device: getCurrentLocalServerClient()?.deviceSn,
+    epoch: getSessionEpoch(),
+  }));
   const { deviceSn } = client;
   const tell = (rows: readonly HardwareCameraRecording[], isUncertain: boolean) =>
     whenStill(rows, () => useRecordings.setState({ deviceSn, rows, isUncertain }));
