@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "./support/application.ts";
@@ -6,12 +6,21 @@ import { updateServerForTest } from "./support/update-server.ts";
 import { zipOf } from "#sim/zip.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
+/** A build takes less. */
+const BUILD_MS = 180_000;
+
 test("the application shows newer pages from its second start on, also after it was killed", async () => {
   const server = await updateServerForTest();
   const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
+  // Earlier builds leave their scripts there, with the days more than a bundle may hold.
+  const built = statSync("out/pages/index.html").mtimeMs;
+  const isOfThisBuild = (name: string) =>
+    !name.startsWith(join("out/pages", "assets")) ||
+    (!name.endsWith(".map") && statSync(name).mtimeMs > built - BUILD_MS);
   const names = readdirSync("out/pages", { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter(isOfThisBuild);
   const files = names.map((name) => {
     const content = readFileSync(name);
     const isEntry = name === join("out/pages", "index.html");
