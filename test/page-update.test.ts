@@ -6,21 +6,16 @@ import { updateServerForTest } from "./support/update-server.ts";
 import { zipOf } from "#sim/zip.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
-/** A build takes less. */
-const BUILD_MS = 180_000;
-
 test("the application shows newer pages from its second start on, also after it was killed", async () => {
   const server = await updateServerForTest();
   const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
-  // Earlier builds leave their scripts there, with the days more than a bundle may hold.
-  const built = statSync("out/pages/index.html").mtimeMs;
-  const isOfThisBuild = (name: string) =>
-    !name.startsWith(join("out/pages", "assets")) ||
-    (!name.endsWith(".map") && statSync(name).mtimeMs > built - BUILD_MS);
+  const writtenAt = (name: string) => statSync(name).mtimeMs;
+  // What earlier builds have left there belongs to no bundle, and makes it too large one day.
+  const builtAt = writtenAt("out/pages/index.html") - 5 * 60_000;
   const names = readdirSync("out/pages", { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter(isOfThisBuild);
+    .filter((name) => writtenAt(name) > builtAt);
   const files = names.map((name) => {
     const content = readFileSync(name);
     const isEntry = name === join("out/pages", "index.html");

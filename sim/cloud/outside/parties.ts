@@ -22,7 +22,13 @@ export type OutsideParty = {
 };
 
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
-export const outsideParties: readonly OutsideParty[] = [...messengerParties, ...connectorParties];
+export const outsideParties: readonly OutsideParty[] = [
+  ...messengerParties,
+  { name: "Slack", at: ["slack.com", "api.slack.com"] },
+  { name: "Discord", at: ["discord.com"] },
+  { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
+  ...connectorParties,
+];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");
 
