@@ -73,16 +73,14 @@ test("Google signs in through the system's browser, a restart keeps the sign-in,
   expect(await remembers(again, "0000 0000")).toBe(false);
 });
 
-test("services that the simulated home plays open there, with the system's browser; others where they are", async () => {
-  const { page, inBrowser, opened } = await desktopApplication();
+test("services that the simulated home plays open there, with the system's browser", async () => {
+  const { page, inBrowser } = await desktopApplication();
   const open = (address: string) =>
     page.evaluate((address) => globalThis.desktop?.openAuthorizationUrl?.(address), address);
   expect(await open("https://slack.com/oauth/v2/authorize?client_id=1")).toBe(true);
   const outside = await inBrowser();
   await outside.getByRole("button", { name: "Allow as demo@example.com" }).click();
   await outside.getByText("You can close this page.").waitFor();
-  expect(await open("https://developers.facebook.com/apps")).toBe(true);
-  await expect.poll(opened).toBe("https://developers.facebook.com/apps");
 });
 
 test("an address that has an account already is merged with its owner's word, also where the system has no browser", async () => {

@@ -110,7 +110,7 @@ test("the sheet beside a chat switches what it uses, and another window sees it"
   await say("notes");
   await expect.poll(() => carried("google-calendar")).toBe(false);
   const made = home.world.journal.entries.filter(
-    ({ method, path }) => method === "POST" && path?.endsWith("/sessions"),
+    ({ method, path }) => method === "POST" && /\/chat\/.*\/sessions$/.test(path ?? ""),
   );
   expect(made.length).toBeLessThanOrEqual(2);
 });

@@ -137,7 +137,8 @@ test("the next period is ordered once, paid at the payment service, and never to
   await renew.waitFor();
   // Another window has bought it meanwhile.
   plan!.hasNext = true;
-  await renew.click();
+  // The page may hear of it at any moment, and take the button away.
+  await renew.dispatchEvent("click");
   await page.getByText("The page to pay on didn’t open.").first().waitFor();
   await dialog.getByText(/^Home goes on after .* The next period is paid\.$/).waitFor();
   delete plan!.hasNext;

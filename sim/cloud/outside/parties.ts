@@ -33,9 +33,6 @@ export type OutsideParty = {
 /** Who is played when the application opens an outside page. Each feature adds its parties. */
 export const outsideParties: readonly OutsideParty[] = [
   ...messengerParties,
-  { name: "Slack", at: ["slack.com", "api.slack.com"] },
-  { name: "Discord", at: ["discord.com"] },
-  { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
   {
     name: "Obsidian",
     at: ["obsidian:"],
