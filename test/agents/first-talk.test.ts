@@ -5,14 +5,15 @@ import { composerOf, enterCode } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
-async function newcomer() {
+async function newcomer(hasAgreed = true) {
   const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
+  if (!hasAgreed) home.clouds.Global.renewAgreement("new");
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
   await enterCode(page);
-  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  if (hasAgreed) await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   return { device, page };
 }
 
@@ -64,5 +65,15 @@ test("who skips the talk isn't asked again, and can begin it from the assistant'
   await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).click();
   await page.getByRole("button", { name: "Settings of Tolv" }).click();
   await page.getByRole("button", { name: "Begin" }).click();
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});
+
+test("nothing is asked before the user has agreed to models of the cloud", async () => {
+  const { device, page } = await newcomer(false);
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.getByText("Allow them, or skip").waitFor();
+  expect(device.guide.session?.profile.assistantName).toBe("");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Allow" }).click();
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
 });

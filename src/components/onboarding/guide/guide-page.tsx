@@ -2,6 +2,7 @@ import { useSearch } from "@tanstack/react-router";
 import { ArrowUp } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
+import { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { Button } from "../../ui/button.tsx";
@@ -28,7 +29,7 @@ export function GuideRoute() {
 function GuidePage({ deviceSn }: { deviceSn: string }) {
   const { t } = useTranslation(["onboarding", "common"]);
   useOnboardingPresentation("onboarding", true);
-  const { reply, isBusy, hasFailed, answer, retry, finish, skip } = useGuide(deviceSn);
+  const { reply, isBusy, failure, answer, retry, finish, skip } = useGuide(deviceSn);
   const draft = useComposerText(GUIDE_DRAFT);
   const field = useRef<HTMLInputElement>(null);
   const isDone = reply?.step === "done";
@@ -56,6 +57,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
       )}
     >
       <DesktopWindowTitlebar />
+      <CloudConsent />
       <header className="flex h-18 shrink-0 items-center gap-2.5 px-6 text-footnote font-semibold">
         <Mark className="text-dusk-tile" />
         <span className="flex-1">Morvane Tolv</span>
@@ -89,10 +91,10 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
               <p className={cn("text-body text-dusk-text-quiet", reply && "sr-only")}>{t("guide.thinking")}</p>
             )}
           </div>
-          {hasFailed && (
+          {failure && (
             <p role="alert" className="mt-4 flex flex-wrap items-center gap-3 text-small text-dusk-text">
-              {t(reply ? "guide.answerFailed" : "guide.startFailed")}
-              {!reply && (
+              {t(failure === "declined" ? "guide.declined" : reply ? "guide.answerFailed" : "guide.startFailed")}
+              {(!reply || failure === "declined") && (
                 <Button variant="outline" size="sm" onClick={retry}>
                   {t("common:retry")}
                 </Button>
