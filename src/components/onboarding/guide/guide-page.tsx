@@ -1,12 +1,14 @@
 import { useSearch } from "@tanstack/react-router";
-import { ArrowUp } from "lucide-react";
+import { ArrowUp, Volume2, VolumeX } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
+import { guideLanguage } from "#src/stores/guide/talk.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
+import { IconTooltip } from "../../ui/icon-tooltip.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { DesktopWindowTitlebar } from "../../ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "../../ui/window/frameless-controls.ts";
@@ -15,6 +17,7 @@ import { useOnboardingPresentation } from "../presentation/use-onboarding-presen
 import { setComposerText, useComposerText } from "../../workspace/chat/composer/composer-text.ts";
 import { VoiceButton } from "../../workspace/chat/composer/voice/voice-button.tsx";
 import { useGuide } from "./use-guide.ts";
+import { useReadingAloud } from "./use-reading-aloud.ts";
 
 /** Longer questions are set smaller, and then scroll. */
 const LONG_QUESTION = 120;
@@ -34,6 +37,9 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   const field = useRef<HTMLInputElement>(null);
   const isDone = reply?.step === "done";
   const isWaiting = !isBusy && !!reply && !isDone;
+  // Whoever begins to answer has heard enough.
+  const isHeard = isBusy || draft !== "";
+  const voice = useReadingAloud(reply?.prompt, guideLanguage(), isHeard);
   useEffect(() => {
     if (isWaiting) field.current?.focus();
   }, [isWaiting]);
@@ -61,6 +67,19 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
       <header className="flex h-18 shrink-0 items-center gap-2.5 px-6 text-footnote font-semibold">
         <Mark className="text-dusk-tile" />
         <span className="flex-1">Morvane Tolv</span>
+        {voice && (
+          <IconTooltip label={t(voice.isOn ? "guide.mute" : "guide.readAloud")}>
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              className="text-dusk-text-quiet hover:bg-dusk-text/10"
+              aria-label={t(voice.isOn ? "guide.mute" : "guide.readAloud")}
+              onClick={voice.toggle}
+            >
+              {voice.isOn ? <Volume2 /> : <VolumeX />}
+            </Button>
+          </IconTooltip>
+        )}
         {!isDone && (
           <Button variant="ghost" size="sm" className="text-dusk-text-quiet hover:bg-dusk-text/10" onClick={leave}>
             {t("guide.skip")}
@@ -69,7 +88,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
       </header>
       <main className="m-auto grid w-full max-w-230 grid-cols-1 items-center gap-8 px-6 pt-2 pb-18 lg:grid-cols-[240px_minmax(0,560px)] lg:gap-18">
         <ParticleFigure
-          state={isBusy ? "thinking" : "listening"}
+          state={isBusy ? "thinking" : voice?.isSpeaking ? "speaking" : "listening"}
           className="w-40 justify-self-center text-dusk-tile lg:w-60"
         />
         <section aria-busy={isBusy}>
