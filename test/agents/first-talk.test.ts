@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { composerOf, enterCode } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
 async function newcomer(hasAgreed = true) {
@@ -76,4 +78,22 @@ test("nothing is asked before the user has agreed to models of the cloud", async
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Allow" }).click();
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});
+
+test("in the application one is asked about the memory at the end of the talk, once", async () => {
+  const home = await homeForTest({ isNew: true });
+  const application = await startApplication(temporaryFolder(), home.settings);
+  const page = await application.page();
+  await enterCode(page);
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  await page.getByLabel("Your answer").fill("The new house");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Sort the letters" }).click();
+  await page.getByRole("button", { name: "Not now" }).click();
+  await page.getByRole("button", { name: "Let’s begin" }).click();
+  await page.getByText("Let’s take this first").waitFor();
+  const told = home.world.journal.entries.filter(
+    ({ method, path }) => method === "PUT" && path.endsWith("daily-trace"),
+  );
+  expect(told).toHaveLength(1);
 });

@@ -1,6 +1,6 @@
 import { useSearch } from "@tanstack/react-router";
 import { ArrowUp, Volume2, VolumeX } from "lucide-react";
-import { type FormEvent, useEffect, useRef } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
@@ -16,6 +16,7 @@ import { ParticleFigure } from "../figure/particle-figure.tsx";
 import { useOnboardingPresentation } from "../presentation/use-onboarding-presentation.ts";
 import { setComposerText, useComposerText } from "../../workspace/chat/composer/composer-text.ts";
 import { VoiceButton } from "../../workspace/chat/composer/voice/voice-button.tsx";
+import { DailyTraceStep } from "./daily-trace.tsx";
 import { useGuide } from "./use-guide.ts";
 import { useReadingAloud } from "./use-reading-aloud.ts";
 
@@ -34,6 +35,8 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   useOnboardingPresentation("onboarding", true);
   const { reply, isBusy, failure, answer, retry, finish, skip } = useGuide(deviceSn);
   const draft = useComposerText(GUIDE_DRAFT);
+  // Only the application can keep a memory.
+  const [isTraceSettled, setTraceSettled] = useState(!desktop()?.portableMemory);
   const field = useRef<HTMLInputElement>(null);
   const isDone = reply?.step === "done";
   const isWaiting = !isBusy && !!reply && !isDone;
@@ -120,7 +123,8 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
               )}
             </p>
           )}
-          {isDone && (
+          {isDone && !isTraceSettled && <DailyTraceStep deviceSn={deviceSn} onOver={() => setTraceSettled(true)} />}
+          {isDone && isTraceSettled && (
             <Button size="lg" className="mt-7" busy={isBusy} onClick={finish}>
               {t("guide.begin")}
             </Button>
