@@ -29,15 +29,15 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
   const [isOpen, setOpen] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const { available, enabled } = memory;
-  const ask = useEffectEvent(async (isStillHere: () => boolean) => {
-    const isNew = await (available && !enabled ? wasNeverAsked(deviceSn) : Promise.resolve(false));
-    if (!isStillHere()) return;
-    if (isNew) setOpen(true);
-    else onOver();
-  });
+  const isToBeAsked = useEffectEvent(() => (available && !enabled ? wasNeverAsked(deviceSn) : Promise.resolve(false)));
+  const goOn = useEffectEvent(onOver);
   useEffect(() => {
     let isHere = true;
-    void ask(() => isHere);
+    void isToBeAsked().then((isNew) => {
+      if (!isHere) return;
+      if (isNew) setOpen(true);
+      else goOn();
+    });
     return () => {
       isHere = false;
     };
