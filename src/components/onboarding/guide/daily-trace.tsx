@@ -33,11 +33,13 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
   const goOn = useEffectEvent(onOver);
   useEffect(() => {
     let isHere = true;
-    void isToBeAsked().then((isNew) => {
+    const look = async () => {
+      const isNew = await isToBeAsked();
       if (!isHere) return;
       if (isNew) setOpen(true);
       else goOn();
-    });
+    };
+    void look();
     return () => {
       isHere = false;
     };
