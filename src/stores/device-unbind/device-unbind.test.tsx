@@ -34,3 +34,17 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
   });
   expect(wrong).toEqual([]);
 }, 120_000);
+
+test("a rented device whose time is over leaves the account without being asked", async () => {
+  const { home } = await connectedPage();
+  const cloud = home.clouds.Global;
+  const rented = cloud.hosts.create(cloud.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+  cloud.reportDevice({ sn: rented.sn, name: "Tolv Cloud", model: "Tolv Cloud" });
+  rented.expiresAt = Math.floor(home.world.now() / 1000) - 3600;
+  cloud.bind("demo@example.com", rented.sn);
+  const listed = async () => (await listBindings()).find(({ device_sn }) => device_sn === rented.sn);
+  const binding = (await listed())!;
+  cloud.fail(`DELETE /api/vorn/v1/devices/${binding.id}`, "lost-answer");
+  await unbindDevice(binding, undefined);
+  expect([await listed(), markerOf(rented.sn)]).toEqual([undefined, undefined]);
+});

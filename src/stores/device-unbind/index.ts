@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import {
   type DeviceBinding,
   deleteExactDeviceBinding,
@@ -26,7 +27,8 @@ export { markerOf } from "./markers.ts";
 
 /**
  * Removes a device from the account: the device drops its owner, the cloud forgets the device, this computer forgets
- * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again.
+ * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again. A rented device isn't
+ * asked: the cloud keeps it, and it may stand still because its time is over.
  */
 export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
   let marker = markerOf(binding.device_sn) ?? (await begin(binding, client));
@@ -39,6 +41,18 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
   const owner = tokenStorage.getUserSub() ?? "";
   const { id, device_sn: sn } = binding;
   if (!id.trim() || !sn.trim() || !owner) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
+  const marker = {
+    version: 1,
+    operation_id: crypto.randomUUID(),
+    binding_id: id.trim(),
+    device_sn: sn.trim(),
+    owner_scope: owner,
+    updated_at: 0,
+  };
+  if (isCloudHostDeviceBinding(binding)) {
+    await requireExactBinding(binding);
+    return saveMarker({ ...marker, phase: "CLOUD_DELETE_PENDING" });
+  }
   if (!client || !snMatches(client.deviceSn, sn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");
   const endpoint = normalizeBoardEndpoint(client.baseUrl);
   await requireExactBinding(binding);
@@ -49,16 +63,7 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
     throw error;
   });
   if (!isReady) throw new Error("DEVICE_UNBIND_BOARD_NOT_READY");
-  return saveMarker({
-    version: 1,
-    operation_id: crypto.randomUUID(),
-    binding_id: id.trim(),
-    device_sn: sn.trim(),
-    owner_scope: owner,
-    ...(endpoint && { board_endpoint: endpoint }),
-    phase: "BOARD_PENDING",
-    updated_at: 0,
-  });
+  return saveMarker({ ...marker, ...(endpoint && { board_endpoint: endpoint }), phase: "BOARD_PENDING" });
 }
 
 async function requireExactBinding({ id, device_sn: sn }: DeviceBinding): Promise<void> {
