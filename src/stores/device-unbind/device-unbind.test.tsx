@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
+import { captureClientLogScope, recordCapturedClientLog, setClientLogScope } from "#src/services/client-log/index.ts";
+import { flushClientLog } from "#src/services/client-log/stored-log.ts";
 import { listBindings } from "#src/services/devices/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -12,6 +15,10 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
     await useRelayStore.getState().refreshDevices();
     const binding = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
     const client = useConnectionStore.getState().result?.client;
+    setClientLogScope({ ownerId: tokenStorage.getUserSub() ?? "", deviceSn: device.sn });
+    recordCapturedClientLog(captureClientLogScope(), "info", "http", "request.completed", {});
+    await flushClientLog();
+    setClientLogScope(undefined);
     return {
       world: home.world,
       play: async () => {

@@ -1,5 +1,6 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
+import { forgetDeviceLog } from "#src/services/client-log/stored-log.ts";
 import {
   type DeviceBinding,
   deleteExactDeviceBinding,
@@ -118,12 +119,14 @@ async function forgetHere(marker: DeviceUnbindMarker): Promise<void> {
   if (left.some((one) => one.id === id)) throw new Error("DEVICE_UNBIND_CLOUD_DELETE_UNCONFIRMED");
   requireOwner(marker);
   // Whoever has bound it again meanwhile keeps everything.
-  if (!left.some((one) => snMatches(one.device_sn, sn))) {
+  const isGone = !left.some((one) => snMatches(one.device_sn, sn));
+  if (isGone) {
     forgetPlannerGrantsForDevice(sn);
     clearDeviceConnectionCache(sn);
     forgetDeviceName(sn);
   }
   // It takes the page to another device, and lets go of what the old one had left there.
   await useRelayStore.getState().refreshDevices();
+  if (isGone) await forgetDeviceLog(sn);
   await removeMarker(marker);
 }
