@@ -7,7 +7,8 @@ import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { useRelayStore } from "../relay/index.ts";
-import { markerOf, unbindDevice } from "./index.ts";
+import { finishBegunRemovals, markerOf, unbindDevice } from "./index.ts";
+import { saveMarker } from "./markers.ts";
 
 test("a device is gone everywhere, whatever request is lost on the way, and nothing here names it", async () => {
   const wrong = await eachCut(async () => {
@@ -41,6 +42,15 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
   });
   expect(wrong).toEqual([]);
 }, 120_000);
+
+test("what a closed window has left of a removal is finished by the next one", async () => {
+  const { device } = await connectedPage();
+  const { id } = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
+  const begun = { version: 1, operation_id: "begun", binding_id: id, device_sn: device.sn, updated_at: 0 };
+  await saveMarker({ ...begun, owner_scope: tokenStorage.getUserSub() ?? "", phase: "CLOUD_DELETE_PENDING" });
+  await finishBegunRemovals();
+  expect([(await listBindings()).some((one) => one.id === id), markerOf(device.sn)]).toEqual([false, undefined]);
+});
 
 test("a rented device whose time is over leaves the account without being asked", async () => {
   const { home } = await connectedPage();

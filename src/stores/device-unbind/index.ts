@@ -22,7 +22,7 @@ import {
   hasNoOwner,
   normalizeBoardEndpoint,
 } from "./board.ts";
-import { type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
+import { begunRemovals, type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
 
 export { markerOf } from "./markers.ts";
 
@@ -36,6 +36,19 @@ export async function unbindDevice(binding: DeviceBinding, client: LocalServerCl
   if (marker.phase === "BOARD_PENDING") marker = await dropOwner(marker, client);
   if (marker.phase === "CLOUD_DELETE_PENDING") marker = await leaveCloud(marker);
   await forgetHere(marker);
+}
+
+/**
+ * Once the device has dropped its owner, the rest goes on by itself after a restart: a device that the cloud has forgotten
+ * is in no list any more, so no page leads there.
+ */
+export async function finishBegunRemovals(): Promise<void> {
+  for (const { phase, binding_id: id, device_sn } of begunRemovals()) {
+    if (phase === "BOARD_PENDING") continue;
+    await unbindDevice({ id, device_sn, user_id: "" }, undefined).catch((error: unknown) =>
+      console.warn("[device-unbind] a begun removal can't be finished now:", error),
+    );
+  }
 }
 
 async function begin(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<DeviceUnbindMarker> {
