@@ -56,7 +56,17 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   const { host, system, owner, questions, log } = around;
   const { serve, folder, settings, tray, quit, main } = host;
   const calls = new DriverCalls(settings);
-  questions.hands = calls;
+  questions.hands = {
+    async hold() {
+      const release = await calls.hold();
+      // The way to a button isn't a hand that takes over.
+      const answered = input?.answering();
+      return async () => {
+        await answered?.();
+        release();
+      };
+    },
+  };
   const file = jsonStateFile(join(folder, "pc-ui-host-owners.json"), owners, log);
   const enabled = new Set(file.read()?.enabled_owners);
   const persist = () => file.write({ version: 1, enabled_owners: [...enabled].slice(-MAX_AUTHORIZED_OWNERS) });
@@ -187,9 +197,11 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
       owner(partition);
       // The user's word comes first, and the driver's hand is off the keys before it is written down.
       if (decision === "pause" || decision === "cancel") await calls.stopAll();
-      const task = await control.userAction(partition, decision);
-      if (decision === "resume") await inputOf().settle();
-      return task;
+      try {
+        return await control.userAction(partition, decision);
+      } finally {
+        if (decision === "resume") void inputOf().settle();
+      }
     },
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, async () => {
