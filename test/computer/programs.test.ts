@@ -49,6 +49,12 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await page.getByText("Weekend at the lake").first().click();
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
 
+  // A question whose answer nobody waits for any more goes by itself.
+  void run("ui.snapshot", { app: "xterm" }, ask);
+  const unheard = await question();
+  device.computer.cut();
+  await expect.poll(() => unheard.isClosed()).toBe(true);
+  await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
   const refused = run("ui.snapshot", { app: "xterm" }, ask);
   await press("Don't allow it", question());
   expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
