@@ -94,8 +94,10 @@ test("everything at home is added, found by its name, and taken away again", asy
       expect([...things.printers.values()].map(({ name }) => name)).not.toContain(`${kind} one`);
       await dialog.getByRole("checkbox", { name: "Allow it without encryption" }).click();
     }
-    await dialog.getByRole("button", { name: "Try it out" }).click();
+    await dialog.getByRole("button", { name: "Try it out" }).press("Enter");
     await dialog.getByText("It works.").waitFor();
+    // Whoever works by keyboard is still where the key was pressed.
+    expect(await page.locator(":focus").textContent()).toBe("Try again");
     await dialog.getByRole("switch", { name: "Switched on" }).click();
     await dialog.getByRole("switch", { name: /may use it/ }).waitFor();
     await close();

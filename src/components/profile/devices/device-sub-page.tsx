@@ -33,7 +33,9 @@ export function DeviceOfflineHint() {
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
   return (
     <p role="status" className="py-16 text-center text-small text-balance text-secondary">
-      {isUpgrading ? t("device:ota.inProgressFeedback") : t(isMeant ? "deviceAwayHint" : "deviceOfflineHint", { device: name })}
+      {isUpgrading
+        ? t("device:ota.inProgressFeedback")
+        : t(isMeant ? "deviceAwayHint" : "deviceOfflineHint", { device: name })}
     </p>
   );
 }
