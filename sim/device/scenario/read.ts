@@ -69,6 +69,7 @@ const kinds: Record<string, Reader<Step>> = {
     connectorError: optional(plainRecord),
   }),
   uses: record({ uses: text(), action: text(), args: optional(plainRecord), result: text(10_000_000) }),
+  sees: record({ sees: text(), otherwise: (value) => steps(value) }),
   todo: record({ todo: wholeList(todo) }),
   delegate: record({ delegate: wholeList(delegated), by: optional(oneOf("delegation", "agent_call")) }),
   approve: record({ approve: text(), card: optional(replyCards), on: branches }),
@@ -85,7 +86,6 @@ const kinds: Record<string, Reader<Step>> = {
     refuse: optional(count),
   }),
   wait: record({ wait: count }),
-  sees: record({ sees: text(), otherwise: (value) => steps(value) }),
   fail: record({
     fail: record({
       code: text(),

@@ -36,6 +36,8 @@ export type Step =
     }
   /** Calls a tool of an outside service, which works only with an account that the chat may use. */
   | { uses: string; action: string; args?: Record<string, unknown>; result: string }
+  /** Looks through a camera that the chat was given. Without one it goes on with other steps. */
+  | { sees: string; otherwise: Step[] }
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
   | { delegate: Delegated[]; by?: "delegation" | "agent_call" }
   /** The turn goes on with the steps of the answer, in lower case, or with those of "else". A card can say what is at stake. */
@@ -52,8 +54,6 @@ export type Step =
   | DropStep
   | { hold: string }
   | { wait: number }
-  /** Looks through a camera that the chat was given. Without one it goes on with other steps. */
-  | { sees: string; otherwise: Step[] }
   | { fail: { code: string; message?: string; recoverable?: boolean; reason?: string } }
   | { end: "stop" | "length" | "interrupt" | "error" }
   /** The device does something at this point. Only scripts of its own have such a step. */
