@@ -69,7 +69,7 @@ const kinds: Record<string, Reader<Step>> = {
     connectorError: optional(plainRecord),
   }),
   uses: record({ uses: text(), action: text(), args: optional(plainRecord), result: text(10_000_000) }),
-  sees: record({ sees: text(), otherwise: (value) => steps(value) }),
+  sees: (value) => record({ sees: text(), otherwise: steps })(value),
   todo: record({ todo: wholeList(todo) }),
   delegate: record({ delegate: wholeList(delegated), by: optional(oneOf("delegation", "agent_call")) }),
   approve: record({ approve: text(), card: optional(replyCards), on: branches }),
