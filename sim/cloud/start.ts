@@ -28,6 +28,7 @@ import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
+import { officeLayouts } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { remoteAssistance } from "./remote-assistance.ts";
@@ -65,6 +66,7 @@ const families: Family[] = [
   servicePages,
   cloudModels,
   speech,
+  officeLayouts,
   peerDirectory,
   providerPages,
   crashReports,
@@ -205,6 +207,9 @@ export async function startCloud(options: CloudOptions) {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);
     },
+    /** How it has furnished its agents' office. */
+    officeLayouts: (identifier: string) =>
+      state.officeLayouts.filter(({ owner }) => owner === cloud.accounts.find(identifier)?.id),
     /** Its sign-ins that are still good. */
     sessionsOf: (identifier: string) => cloud.tokens.sessionsOf(cloud.accounts.find(identifier)?.id ?? ""),
     /** What an account has of credits and plan, to look at and to change. */

@@ -119,6 +119,18 @@ const creditBook = record({
 });
 export type CreditBook = ReadBy<typeof creditBook>;
 
+/** How somebody has furnished the office of the agents. The content is the client's. */
+const officeLayout = record({
+  id: filledText(64),
+  owner: filledText(64),
+  name: text(400),
+  source_layout_id: optional(text(200)),
+  payload: plainRecord,
+  revision: count,
+  created_at: text(40),
+  updated_at: text(40),
+});
+export type OfficeLayoutRow = ReadBy<typeof officeLayout>;
 const noticeFeed = record({
   owner: filledText(64),
   /** The newest first. */
@@ -140,6 +152,9 @@ export const cloudState = record({
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
+  officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
+  /** Which of them an account's office has: its id by the account's. */
+  activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
@@ -155,4 +170,6 @@ export const emptyState = (): CloudState => ({
   creditBooks: [],
   noticeFeeds: [],
   customConnections: [],
+  officeLayouts: [],
+  activeOfficeLayouts: {},
 });

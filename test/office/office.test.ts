@@ -59,13 +59,59 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await expect.poll(() => strokes(page)).toBeGreaterThan(before);
 
-  const someone = named.first();
-  const { id, x, y } = await someone.evaluate((label) => {
+  const { id, x, y } = await named.first().evaluate((label) => {
     const { left, top, width, height } = label.getBoundingClientRect();
     return { id: label.dataset["officeResidentIdentity"], x: left + width / 2, y: top + height / 2 };
   });
+  await page.mouse.click(x, y, { button: "right" });
+  const ring = page.getByRole("menu");
+  await ring.getByRole("menuitem", { name: "Coffee" }).waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => ring.count()).toBe(0);
   await page.mouse.click(x, y);
+  await page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
+});
+
+test("a command from the office is answered there, can be stopped, and stands in the chat once", async () => {
+  const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };
+  const answer = "High tide is at two. Bring boots.";
+  const turns = [
+    { when: "tides", steps: [{ say: answer, holdAfter: 3, hold: "tides" }] },
+    { when: "wind", steps: [{ say: "It comes from the west.", holdAfter: 2, hold: "wind" }] },
+  ];
+  const { home, page } = await signedInApplication({
+    scenario: { name: "office talk", agents: [{ id: "main", name: "Tolv", isMain: true }], sessions: [talk], turns },
+  });
+  // The windows are the same without a picture, and need no time for it.
+  await page.evaluate(() => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  });
+  await openOffice(page);
+  await page.setViewportSize({ width: 1024, height: 700 });
+  await page.getByRole("button", { name: /^Tolv: / }).click();
+  const dialog = page.getByRole("dialog", { name: "Tolv" });
+  const said = dialog.getByRole("log");
+  await said.getByText("Here.").waitFor();
+  const write = async (text: string) => {
+    await dialog.getByRole("textbox").fill(text);
+    await page.keyboard.press("Enter");
+  };
+  await write("When are the tides?");
+  await said.getByText("High tide").waitFor();
+  home.world.holds.release("tides");
+  await said.getByText(answer).waitFor();
+  await write("And the wind?");
+  await said.getByText("It comes").waitFor();
+  await dialog.getByRole("button", { name: "Stop" }).click();
+  await said.getByText("Stopped").waitFor();
+  expect(await said.getByText(answer).count()).toBe(1);
+
+  await dialog.getByRole("button", { name: "Open the chat" }).click();
+  await page.waitForURL(/workspace\/chat\/main/);
+  const chat = page.locator("[data-chat-panel]");
+  await chat.getByText("And the wind?").waitFor();
+  expect([await chat.getByText(answer).count(), await chat.getByText("When are the tides?").count()]).toEqual([1, 1]);
 });
 
 test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {
@@ -76,6 +122,7 @@ test("without graphics everybody is a list that works; switched off, the office 
   await openOffice(page);
   await page.getByText("This computer can't show 3D pictures.").waitFor();
   await page.getByRole("button", { name: /^Keeper: Free/ }).click();
+  await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/keeper/);
 
   await page.getByRole("button", { name: "Robin Vale" }).click();

@@ -44,6 +44,7 @@ export const STORAGE_KEYS = {
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
+  agentOfficeLayouts: "morvane_agent_office_layouts",
   meetingVolume: "morvane_meeting_volume",
   meetingDetailWidth: "meeting_detail_reference_width",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
@@ -94,6 +95,7 @@ export const STORAGE_KEYS = {
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   deviceUpgrades: "morvane_device_upgrades",
   dismissedFirmware: "morvane_dismissed_firmware",
+  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

@@ -24,6 +24,7 @@ import deviceSettings from "./deviceSettings.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
 import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
+import furnishing from "./furnishing.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import memory from "./memory.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
@@ -52,6 +53,7 @@ export default {
   community,
   orvellShare,
   imChannel,
+  furnishing,
   meeting,
   memory,
   agentImport,

@@ -1,12 +1,16 @@
-import { Scan, ZoomIn, ZoomOut } from "lucide-react";
+import { Scan, Sofa, ZoomIn, ZoomOut } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
+import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
-import { OfficeActivityDock } from "./activity-dock.tsx";
+import type { TownActivityRuntime } from "./activities/runtime/activity-runtime.ts";
+import { FurnishingPanel } from "./furnish/furnishing-panel.tsx";
+import { useFurnishing } from "./furnish/use-furnishing.ts";
+import { type OfficeCommandRequest, OfficeHud, useOfficeWindows } from "./hud/office-hud.tsx";
 import { AgentOfficeLoadingOverlay } from "./loading-overlay.tsx";
 import { OfficeFallback } from "./office-fallback.tsx";
 import { useOfficeHour } from "./office-hour.ts";
@@ -33,11 +37,12 @@ function canDraw(): boolean {
 interface AgentOfficePageProps {
   entryAgentId?: string | undefined;
   isActive: boolean;
-  onAgentSelect: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
 }
 /** All agents of the device in their office. */
-export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: AgentOfficePageProps) {
+export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOfficePageProps) {
   const { t } = useTranslation("community");
+  const { t: furnishingText } = useFurnishingTexts("furnishing");
   const agents = useAgentOfficeIndex();
   const hour = useOfficeHour();
   const isReduced = useReducedMotion();
@@ -45,7 +50,13 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
   const [attempt, setAttempt] = useState(0);
   const [hasFailed, setFailed] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
   const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
+  const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
+  const endCommand = useCallback(() => setCommand(null), []);
+  const windows = useOfficeWindows();
+  const furnishing = useFurnishing(agents);
+  const { editor, isTrying } = furnishing;
   const module = useSceneModule(hasGraphics);
   const loading = useLoading(scene);
   const fail = useCallback((error: unknown) => {
@@ -56,40 +67,61 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
 
+  const hud = { agents, isActive, windows, onOpenChat, activities, command, onCommandEnd: endCommand };
+  const select = (agentId: string) => {
+    windows.open(agentId);
+    scene?.focusResident(agentId);
+  };
+
   if (!hasGraphics || hasFailed) {
     const retry = () => {
       setFailed(false);
       setAttempt(attempt + 1);
     };
     return (
-      <OfficeFallback
-        agents={agents}
-        reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
-        onAgentSelect={onAgentSelect}
-        onRetry={hasGraphics ? retry : undefined}
-      />
+      <div className="relative flex min-h-0 flex-1 flex-col overflow-hidden">
+        <OfficeFallback
+          agents={agents}
+          reason={t(hasGraphics ? "office.failed" : "office.noGraphics")}
+          onAgentSelect={windows.open}
+          onRetry={hasGraphics ? retry : undefined}
+        />
+        <OfficeHud {...hud} hasDock={false} />
+      </div>
     );
   }
   const Scene = module?.AgentOfficeScene;
   return (
     <div className="relative min-h-0 flex-1 overflow-hidden">
-      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={onAgentSelect} />
+      <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {Scene && (
         <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
           <Scene
             agents={agents}
+            layout={furnishing.layout}
+            stationCount={furnishing.stationCount}
+            editor={isTrying ? null : editor}
             hour={hour}
             isReduced={isReduced}
             isSuspended={!isActive}
-            onAgentSelect={onAgentSelect}
+            onAgentSelect={select}
+            onAgentCommand={setCommand}
             onFailure={fail}
             onScene={setScene}
+            onRuntime={setRuntime}
             onActivities={setActivities}
           />
         </AgentOfficeErrorBoundary>
       )}
-      <OfficeActivityDock agents={agents} activities={activities} onAgentSelect={onAgentSelect} />
-      <div className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float">
+      {editor ? (
+        <FurnishingPanel furnishing={furnishing} editor={editor} scene={scene} isActive={isActive} />
+      ) : (
+        <OfficeHud {...hud} scene={scene} runtime={runtime} />
+      )}
+      <div
+        hidden={editor !== null}
+        className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
+      >
         {(
           [
             ["zoom-out", ZoomOut, t("office.zoomOut")],
@@ -103,6 +135,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onAgentSelect }: Agent
             </Button>
           </IconTooltip>
         ))}
+        <IconTooltip label={furnishingText("begin")}>
+          <Button size="icon-sm" variant="ghost" aria-label={furnishingText("begin")} onClick={furnishing.edit}>
+            <Sofa aria-hidden />
+          </Button>
+        </IconTooltip>
       </div>
       <AgentOfficeLoadingOverlay
         key={attempt}

@@ -1,4 +1,6 @@
 import "@babylonjs/core/Animations/animatable.js";
+import type { AnimationGroup } from "@babylonjs/core/Animations/animationGroup.js";
+import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import { ArcRotateCamera } from "@babylonjs/core/Cameras/arcRotateCamera.js";
 import { Engine } from "@babylonjs/core/Engines/engine.js";
 // Without this there is no soft light from all sides, and nothing says so.
@@ -16,35 +18,123 @@ import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
 import { illustrate } from "../infrastructure/look/ink.ts";
 import { createTownLight, linear, look } from "../infrastructure/look/light.ts";
 
-export interface ArtStage {
-  clips: Promise<string[]>;
-  play: (clip: string) => Promise<void>;
-  end: () => void;
-}
+const CLIP_FILES = ["office-actions", "modular-extra-animations"];
 
-/** Stands models in rows on a lit floor, each with as much room as it needs. */
-export function showArt(
-  canvas: HTMLCanvasElement,
-  { models, hour, address }: { models: readonly string[]; hour: number; address: (path: string) => string },
-): ArtStage {
-  const engine = new Engine(canvas, true);
-  const scene = new Scene(engine);
-  scene.useRightHandedSystem = true;
-  const light = createTownLight(scene, 60);
-  light.set(hour);
-  const { shadows } = light;
-  const isDark = officeTimeOfDayFromHour(hour).darkMode;
-  // Rows can be long, and nothing here lies behind a town.
-  scene.fogMode = Scene.FOGMODE_NONE;
-  const camera = new ArcRotateCamera("camera", 0, 1, 60, Vector3.Zero(), scene);
-  camera.setPosition(new Vector3(13.6, 24.8, 28.3).normalize().scale(60));
-  camera.attachControl(canvas, true);
-  Object.assign(camera, { lowerRadiusLimit: 4, upperRadiusLimit: 160, fov: 0.22, wheelDeltaPercentage: 0.02 });
+/** Stands models in rows on a lit floor, each with as much room as it needs. One engine serves all shelves. */
+export class ArtStage {
+  readonly #address: (path: string) => string;
+  readonly #engine: Engine;
+  readonly #scene: Scene;
+  readonly #light: ReturnType<typeof createTownLight>;
+  readonly #camera: ArcRotateCamera;
+  readonly #paper: StandardMaterial;
+  readonly #resize = () => this.#engine.resize();
+  #moves: Promise<AnimationGroup[]> | undefined;
+  #shelf: AssetContainer[] = [];
+  #playing: AnimationGroup[] = [];
+  #clip = "";
+  #turn = 0;
+  #isDark = false;
 
-  const load = (path: string) => LoadAssetContainerAsync(address(path), scene);
-  const figures: Map<string, TransformNode>[] = [];
-  const stand = async () => {
-    const all = await Promise.all(models.map(load));
+  constructor(canvas: HTMLCanvasElement, address: (path: string) => string) {
+    this.#address = address;
+    this.#engine = new Engine(canvas, true);
+    const scene = new Scene(this.#engine);
+    this.#scene = scene;
+    scene.useRightHandedSystem = true;
+    this.#light = createTownLight(scene, 60);
+    // Rows can be long, and nothing here lies behind a town.
+    scene.fogMode = Scene.FOGMODE_NONE;
+    this.#camera = new ArcRotateCamera("camera", 0, 1, 60, Vector3.Zero(), scene);
+    this.#camera.setPosition(new Vector3(13.6, 24.8, 28.3).normalize().scale(60));
+    this.#camera.attachControl(canvas, true);
+    Object.assign(this.#camera, {
+      lowerRadiusLimit: 4,
+      upperRadiusLimit: 160,
+      fov: 0.22,
+      wheelDeltaPercentage: 0.02,
+    });
+    const ground = CreateGround("ground", { width: 400, height: 400 }, scene);
+    this.#paper = new StandardMaterial("ground", scene);
+    this.#paper.diffuseColor = linear("#EAE7DF");
+    this.#paper.specularColor.set(0, 0, 0);
+    ground.material = this.#paper;
+    ground.receiveShadows = true;
+    this.setHour(12);
+    this.#engine.runRenderLoop(() => scene.render());
+    window.addEventListener("resize", this.#resize);
+  }
+
+  setHour(hour: number): void {
+    this.#light.set(hour);
+    this.#isDark = officeTimeOfDayFromHour(hour).darkMode;
+    this.#paper.emissiveColor = this.#paper.diffuseColor.scale(this.#isDark ? 0.06 : 0.4);
+    this.#shine();
+  }
+
+  /** Answers the clips that what stands there now can play. */
+  async show(models: readonly string[]): Promise<string[]> {
+    const turn = ++this.#turn;
+    const all = await Promise.all(models.map((path) => this.#load(path)));
+    if (turn !== this.#turn || this.#scene.isDisposed) {
+      for (const container of all) container.dispose();
+      return [];
+    }
+    this.#playing = [];
+    for (const container of this.#shelf) {
+      for (const mesh of container.meshes) this.#light.shadows.removeShadowCaster(mesh, false);
+      container.dispose();
+    }
+    this.#shelf = all;
+    this.#stand(all);
+    const hasPeople = models.some((path) => /humanoid|modular/.test(path));
+    if (hasPeople) this.#moves ??= Promise.all(CLIP_FILES.map((path) => this.#load(path))).then(groupsOf);
+    const moves = hasPeople ? await this.#moves! : [];
+    return [...new Set([...moves, ...groupsOf(all)].map(({ name }) => name))];
+  }
+
+  async play(clip: string): Promise<void> {
+    this.#clip = clip;
+    const [shelf, moves] = [this.#shelf, (await this.#moves) ?? []];
+    if (this.#scene.isDisposed || shelf !== this.#shelf || clip !== this.#clip) return;
+    for (const group of this.#playing) group.dispose();
+    this.#playing = [];
+    for (const group of groupsOf(shelf)) {
+      group.stop();
+      if (group.name === clip) group.start(true);
+    }
+    const source = moves.find(({ name }) => name === clip);
+    if (!source) return;
+    for (const [index, container] of shelf.entries()) {
+      const bones = new Map(container.transformNodes.map((node) => [node.name, node]));
+      const own = source.clone(`${clip} ${index}`, (bone: TransformNode) => bones.get(bone.name));
+      own.start(true);
+      // So that they don't all breathe at once.
+      own.goToFrame(own.from + ((index * 0.37) % 1) * (own.to - own.from), true);
+      this.#playing.push(own);
+    }
+  }
+
+  end(): void {
+    this.#turn++;
+    window.removeEventListener("resize", this.#resize);
+    this.#scene.dispose();
+    this.#engine.dispose();
+  }
+
+  #load(path: string): Promise<AssetContainer> {
+    return LoadAssetContainerAsync(this.#address(path), this.#scene);
+  }
+
+  #shine(): void {
+    for (const material of this.#shelf.flatMap(({ materials }) => materials as PBRMaterial[])) {
+      if (!/^light|lamp-light/.test(material.name)) continue;
+      material.emissiveColor = linear("#FFD9A0");
+      material.emissiveIntensity = this.#isDark ? look.lamps : 0;
+    }
+  }
+
+  #stand(all: readonly AssetContainer[]): void {
     let [x, z, deep] = [0, 0, 0];
     const widest = Math.sqrt(all.length) * 2.4 * Math.max(1, ...all.map((one) => sizeOf(one.meshes).x * 0.45));
     for (const container of all) {
@@ -55,66 +145,24 @@ export function showArt(
       root.position.set(x + size.x / 2 - widest / 2, 0, z + size.z / 2);
       x += size.x + 0.7;
       deep = Math.max(deep, size.z);
-      figures.push(new Map(root.getChildTransformNodes().map((node) => [node.name, node])));
       for (const material of container.materials as PBRMaterial[]) {
         Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
         illustrate(material);
-        if (!/^light|lamp-light/.test(material.name)) continue;
-        material.emissiveColor = linear("#FFD9A0");
-        material.emissiveIntensity = isDark ? look.lamps : 0;
       }
       for (const mesh of container.meshes) {
-        shadows.addShadowCaster(mesh, false);
+        this.#light.shadows.addShadowCaster(mesh, false);
         mesh.receiveShadows = true;
         mesh.alwaysSelectAsActiveMesh = true;
       }
     }
-    camera.target.set(0, 0.5, (z + deep) / 2);
-    camera.radius = Math.max(14, widest * 3.4);
-    const ground = CreateGround("ground", { width: 400, height: 400 }, scene);
-    const paper = new StandardMaterial("ground", scene);
-    paper.diffuseColor = linear("#EAE7DF");
-    paper.specularColor.set(0, 0, 0);
-    paper.emissiveColor = paper.diffuseColor.scale(isDark ? 0.06 : 0.4);
-    ground.material = paper;
-    ground.receiveShadows = true;
-    return all;
-  };
-  const standing = stand();
-  const hasPeople = models.some((path) => /humanoid|modular/.test(path));
-  const moves = hasPeople
-    ? Promise.all(["office-actions", "modular-extra-animations"].map(load)).then((all) =>
-        all.flatMap((one) => one.animationGroups),
-      )
-    : Promise.resolve([]);
-  engine.runRenderLoop(() => scene.render());
-  const resize = () => engine.resize();
-  window.addEventListener("resize", resize);
-  return {
-    clips: Promise.all([standing, moves]).then(([all, groups]) => [
-      ...new Set([...groups, ...all.flatMap((one) => one.animationGroups)].map(({ name }) => name)),
-    ]),
-    async play(clip) {
-      const [all, groups] = await Promise.all([standing, moves]);
-      if (scene.isDisposed) return;
-      scene.stopAllAnimations();
-      for (const group of all.flatMap((one) => one.animationGroups)) if (group.name === clip) group.start(true);
-      const source = groups.find(({ name }) => name === clip);
-      if (!source) return;
-      for (const [index, bones] of figures.entries()) {
-        const own = source.clone(`${clip} ${index}`, (bone: TransformNode) => bones.get(bone.name));
-        own.start(true);
-        // So that they don't all breathe at once.
-        own.goToFrame(own.from + ((index * 0.37) % 1) * (own.to - own.from), true);
-      }
-    },
-    end() {
-      window.removeEventListener("resize", resize);
-      scene.dispose();
-      engine.dispose();
-    },
-  };
+    this.#shine();
+    this.#camera.target.set(0, 0.5, (z + deep) / 2);
+    this.#camera.radius = Math.max(14, widest * 3.4);
+  }
 }
+
+const groupsOf = (containers: readonly AssetContainer[]): AnimationGroup[] =>
+  containers.flatMap(({ animationGroups }) => animationGroups);
 
 function sizeOf(
   meshes: readonly {

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import { officeModelSizes } from "../domain/model-sizes.ts";
-import { showArt, type ArtStage } from "./art-stage.ts";
+import { ArtStage } from "./art-stage.ts";
 
 const people = [
   "humanoid-model-1",
@@ -33,22 +33,28 @@ export function OfficeArt() {
   const [clip, setClip] = useState("");
   const [areNamesShown, setNamesShown] = useState(false);
   useEffect(() => {
-    const made = showArt(canvas.current!, {
-      models: shelves[shelf],
-      hour,
-      address: (path) => publicAsset(`models/agent-office/${path}.glb`),
-    });
+    const made = new ArtStage(canvas.current!, (path) => publicAsset(`models/agent-office/${path}.glb`));
     stage.current = made;
-    const listClips = async () => {
-      const names = await made.clips;
-      if (stage.current !== made) return;
-      setClips(names);
-      setClip(names[0] ?? "");
-    };
-    void listClips();
     return () => made.end();
-  }, [shelf, hour]);
-  useEffect(() => void stage.current?.play(clip), [clip]);
+  }, []);
+  useEffect(() => {
+    let isCurrent = true;
+    const change = async () => {
+      const names = await stage.current!.show(shelves[shelf]);
+      if (!isCurrent) return;
+      setClips(names);
+      setClip((last) => (names.includes(last) ? last : (names[0] ?? "")));
+    };
+    void change();
+    return () => {
+      isCurrent = false;
+    };
+  }, [shelf]);
+  useEffect(() => stage.current?.setHour(hour), [hour]);
+  // Also when others stand there, who know the same clip.
+  useEffect(() => {
+    if (clips.includes(clip)) void stage.current?.play(clip);
+  }, [clip, clips]);
   return (
     <div className="relative h-dvh bg-background">
       <canvas ref={canvas} className="size-full outline-none" />

@@ -2,6 +2,8 @@ import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
+import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
+import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
 
 const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replying", "clarify", "done", "error"];
@@ -12,6 +14,7 @@ export function OfficeSceneSpecimen() {
   const [count, setCount] = useState(6);
   const [hour, setHour] = useState(12);
   const [working, setWorking] = useState(2);
+  const [isOpen, setOpen] = useState(true);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -25,6 +28,8 @@ export function OfficeSceneSpecimen() {
       })),
     [count, working],
   );
+  const stationCount = officeStationCountForAgents(agents);
+  const layout = useMemo(() => townDefaultLayoutV1(stationCount), [stationCount]);
   const range = (label: string, value: number, most: number, set: (value: number) => void, step = 1) => (
     <label className="flex items-center gap-2">
       {value} {label}
@@ -44,19 +49,23 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
-        <Button size="sm" variant="outline" onClick={() => location.reload()}>
-          Again
+        <Button size="sm" variant="outline" onClick={() => setOpen(!isOpen)}>
+          {isOpen ? "Close" : "Open"}
         </Button>
       </div>
       <div className="relative flex-1">
-        <AgentOfficeScene
-          agents={agents}
-          hour={hour}
-          isReduced={false}
-          isSuspended={false}
-          onAgentSelect={(id) => console.info("selected", id)}
-          onFailure={(error) => console.error(error)}
-        />
+        {isOpen && (
+          <AgentOfficeScene
+            agents={agents}
+            layout={layout}
+            stationCount={stationCount}
+            hour={hour}
+            isReduced={false}
+            isSuspended={false}
+            onAgentSelect={(id) => console.info("selected", id)}
+            onFailure={(error) => console.error(error)}
+          />
+        )}
       </div>
     </div>
   );

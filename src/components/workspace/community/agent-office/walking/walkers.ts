@@ -38,6 +38,8 @@ export class Walkers {
   #findWay: FindWay;
   /** For those who want less motion: everybody is where they belong at once. */
   isInstant = false;
+  /** Before anybody looks, everybody is put where they belong. Later ones come in here. */
+  entrance: Point | undefined;
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
 
@@ -97,8 +99,8 @@ export class Walkers {
       known.plan = plan;
       return;
     }
-    const start = this.stanceOf(id, now);
-    const from = start ?? surfaceArrival?.approach ?? destination;
+    const start = this.entrance || !known?.plan.provisionalInitialPlacement ? this.stanceOf(id, now) : undefined;
+    const from = start ?? this.entrance ?? surfaceArrival?.approach ?? destination;
     const gate = surfaceArrival?.approach;
     const corners = [...(apart(from, gate ?? destination) > 0.05 ? this.#findWay(from, gate ?? destination) : [])];
     const walked = gate ? [...corners, gate, destination] : corners.length ? corners : [destination];

@@ -15,6 +15,7 @@ import {
 
 // Where a figure is to go: to a seat, away from it, or to the floor where it waits.
 
+const WORKSTATION_CAPABILITY = "workstation.typing";
 const copy = ({ x, y, z }: Point): Point => ({ x, y, z });
 
 /** Somebody without anything to do stands on free floor: sitting at a desk would look like work. */
@@ -37,6 +38,18 @@ export function safeIdlePositionForResident(
   };
 }
 
+/** Beside its own desk, so that a large team doesn't gather in one corner. */
+function waitingPlaceOf(
+  state: TownActivityRuntimeState,
+  context: TownActivityRuntimeContext,
+  residentId: string,
+): Point {
+  const { deskIndex } = context.residentsById.get(residentId) ?? {};
+  const desks = state.resources.filter(({ capability }) => capability === WORKSTATION_CAPABILITY);
+  const own = deskIndex === undefined ? undefined : desks[deskIndex];
+  return own ? copy(own.approach) : safeIdlePositionForResident(context, residentId);
+}
+
 export function idlePlanForResident(
   state: TownActivityRuntimeState,
   context: TownActivityRuntimeContext,
@@ -46,7 +59,7 @@ export function idlePlanForResident(
   return {
     sourceAgentId: residentId,
     activity: "idle",
-    destination: idleAnchor ? copy(idleAnchor) : safeIdlePositionForResident(context, residentId),
+    destination: idleAnchor ? copy(idleAnchor) : waitingPlaceOf(state, context, residentId),
     revision: IDLE_TOWN_ACTIVITY_PLAN_REVISION,
     arrivalRotationY: 0,
     phase: "idle",

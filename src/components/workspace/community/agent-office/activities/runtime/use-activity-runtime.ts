@@ -4,7 +4,8 @@ import { TownActivityRuntime, type TownActivityOffice, type TownActivityRuntimeO
 import type { TownActivityRuntimeResident } from "./state.ts";
 
 export interface TownActivityRuntimeInput {
-  office: TownActivityOffice;
+  /** Absent until one knows what can be reached. */
+  office: TownActivityOffice | undefined;
   residents: readonly TownActivityRuntimeResident[];
   isPaused: boolean;
   /** Read once, when the office opens. */
@@ -18,7 +19,9 @@ export function useTownActivityRuntime({ office, residents, isPaused, options }:
   const [runtime] = useState(() => new TownActivityRuntime(options));
   useEffect(() => runtime.open(), [runtime]);
   useEffect(() => runtime.setPaused(isPaused), [runtime, isPaused]);
-  useEffect(() => void runtime.setOffice(office), [runtime, office]);
+  useEffect(() => {
+    if (office) void runtime.setOffice(office);
+  }, [runtime, office]);
   useEffect(() => runtime.setResidents(residents), [runtime, residents]);
   return { runtime, plans: useSyncExternalStore(runtime.subscribe, runtime.plans) };
 }

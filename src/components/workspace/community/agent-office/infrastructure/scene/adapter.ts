@@ -2,25 +2,42 @@ import type { TownMovementIntent, TownResident } from "../../activities/movement
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
 import { officeCharacterProfileForSelection } from "../../domain/character-profiles.ts";
+import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
-import { officeRenderQuality } from "../../performance/render-budget.ts";
+import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { StreetLife } from "../../street/street-life.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
+import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
+import { workstationScreens } from "./screens/kinds.ts";
+import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
+/** Where a figure was asked for, in pixels of the picture. */
+export interface TownResidentCommand {
+  agentId: string;
+  x: number;
+  y: number;
+  areaWidth: number;
+  areaHeight: number;
+}
 export interface TownSceneCallbacks {
   onResidentSelect(agentId: string): void;
+  onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
   /** The picture can't be shown, now or any more. */
@@ -51,13 +68,24 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
+  readonly #portraits: Portraits;
+  readonly #cars: StreetPicture;
+  #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
   #camera: TownCamera | undefined;
+  #entrance: Point | undefined;
   #world: StandingWorld | undefined;
+  #worldKey = "";
+  #roomKey = "";
+  #furnishing: Furnishing | undefined;
+  /** Tells whoever lays something over the picture that it may have moved. */
+  readonly drawn = new Listeners<[]>();
   #ways: TownWays | undefined;
+  /** The numbers of workstations by the ids of their seats. */
+  #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isDark = false;
@@ -100,6 +128,8 @@ export class TownSceneAdapter {
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -112,14 +142,27 @@ export class TownSceneAdapter {
 
   /** Room and furniture. What stood before stays until the new is there. */
   async setWorld(projection: TownSpatialProjection): Promise<void> {
-    const { room } = projection;
+    const { room, sourceKey } = projection;
+    if (sourceKey === this.#worldKey) return;
+    this.#worldKey = sourceKey;
+    this.#entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
+    if (this.isComplete) this.#walkers.entrance = this.#entrance;
+    this.#light.setExtent(Math.hypot(room.roomWidth, room.roomDepth) / 2);
     if (this.#camera) this.#camera.setRoom(room);
     else this.#camera = new TownCamera(this.#scene, this.#canvas, room);
     this.#camera.isReduced = this.#isReduced;
+    const roomKey = JSON.stringify(room);
+    if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
+    this.#roomKey = roomKey;
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setNight(this.#night);
     this.#world = world;
+    this.#furnishing?.show();
+    this.#workstations = new Map(
+      projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
+    );
+    this.#showScreens();
     this.#ask();
     await world.ready;
     before?.dispose();
@@ -146,15 +189,17 @@ export class TownSceneAdapter {
         ]),
       ),
     );
+    this.#showScreens();
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
-      new Map(
-        residents.map(({ sourceAgentId, characterProfileId }) => [
-          sourceAgentId,
-          characterProfileId || officeCharacterProfileForSelection(sourceAgentId),
-        ]),
-      ),
+      new Map([
+        ...residents.map(
+          ({ sourceAgentId, characterProfileId }) =>
+            [sourceAgentId, characterProfileId || officeCharacterProfileForSelection(sourceAgentId)] as const,
+        ),
+        ...(this.#street?.profiles ?? []).map(({ id, profileId }) => [id, profileId] as const),
+      ]),
     );
     this.#isPeopled = true;
     this.#isPainted = false;
@@ -164,6 +209,7 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#showScreens();
     this.#ask();
   }
 
@@ -172,6 +218,7 @@ export class TownSceneAdapter {
     const { darkMode, nightBlend } = officeTimeOfDayFromHour(hour);
     this.#isDark = darkMode;
     this.#night = nightBlend;
+    this.#cars.setNight(darkMode);
     this.#isPainted = false;
     this.#world?.setNight(nightBlend);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
@@ -202,7 +249,6 @@ export class TownSceneAdapter {
   setSuspended(isSuspended: boolean): void {
     if (this.#isDisposed || this.#isSuspended === isSuspended) return;
     this.#isSuspended = isSuspended;
-    this.clock.setPaused(isSuspended);
     if (isSuspended) {
       cancelAnimationFrame(this.#frame);
       this.#frame = 0;
@@ -210,6 +256,51 @@ export class TownSceneAdapter {
     }
     this.#engine.resize();
     this.#ask();
+  }
+
+  /** While there is an editor, the pointer takes furniture, and the office's time stands still. */
+  setEditor(editor: LayoutEditor | null): void {
+    this.#furnishing?.dispose();
+    this.#furnishing = editor
+      ? new Furnishing({
+          scene: this.#scene,
+          assets: this.#assets,
+          shadows: this.#light.shadows,
+          editor,
+          sightAt: (x, y) => this.#camera?.sightAt(x, y),
+          world: () => this.#world,
+          ask: () => this.#ask(),
+        })
+      : undefined;
+    this.#labels.setHidden(editor !== null);
+    this.#ask();
+  }
+  get furnishing(): Furnishing | undefined {
+    return this.#furnishing;
+  }
+  /** Where a point of the office lies in the picture. */
+  project(point: Readonly<Point>): { x: number; y: number } | undefined {
+    return this.#camera?.project(point);
+  }
+
+  /** Whose window was used last: its name stands out. */
+  setSelected(agentId: string | null): void {
+    this.#labels.select(agentId);
+  }
+
+  #command(agentId: string): void {
+    const place = this.positionOf(agentId);
+    const at = place && this.#onScreen(place, this.#crowd.headOf(agentId) / 2);
+    if (!at) return;
+    const { clientWidth: areaWidth, clientHeight: areaHeight } = this.#canvas;
+    this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
+  }
+
+  /** Draws an agent from near into a canvas of its own, until the answer is called. */
+  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
+    const end = this.#portraits.add(agentId, canvas);
+    this.#ask();
+    return end;
   }
 
   positionOf(agentId: string): Point | undefined {
@@ -228,14 +319,21 @@ export class TownSceneAdapter {
     cancelAnimationFrame(this.#frame);
     this.#listening.abort();
     this.#resizing.disconnect();
+    this.#furnishing?.dispose();
     this.#labels.dispose();
     this.#crowd.dispose();
+    this.#cars.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
     this.#scene.dispose();
     this.#engine.dispose();
+  }
+
+  #showScreens(): void {
+    const shown = workstationScreens(this.#residents.values(), this.#plans, (id) => this.#workstations.get(id));
+    this.#world?.screens.show(shown);
   }
 
   #scale(): void {
@@ -256,7 +354,9 @@ export class TownSceneAdapter {
     const interval = frameInterval({
       cost: this.#cost,
       isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
-      isAlive: this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
+      isAlive: this.#furnishing
+        ? this.#furnishing.isFresh
+        : this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
       hasChanged: this.#hasChanged,
       hasFocus: document.hasFocus(),
     });
@@ -284,20 +384,28 @@ export class TownSceneAdapter {
     this.#scale();
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
+    this.#cars.withoutShadows();
   }
 
   #draw(time: number): void {
     try {
       this.#step(time);
+      if (this.isComplete)
+        this.#portraits.draw(time, this.#cost, (id) => {
+          const stance = this.#walkers.stanceOf(id, this.clock.now());
+          return stance && { ...stance, head: this.#crowd.headOf(id) };
+        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
+      this.drawn.tell();
       // What isn't compiled yet is left out without a word: a town that stands still would stay black.
       if (!this.#isPainted) {
         this.#isPainted = this.#scene.isReady();
         this.#hasChanged = true;
       } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
+        this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
       }
     } catch (error) {
@@ -325,11 +433,12 @@ export class TownSceneAdapter {
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
+    this.#world?.screens.update(now / 1000, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = this.#walkers.stanceOf(id, now);
       const plan = this.#plans.get(id);
-      if (!stance || !plan) continue;
+      if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
         activity: plan.activity,
         state,
@@ -338,9 +447,24 @@ export class TownSceneAdapter {
         seconds: now / 1000,
         phase: stableUnit(id),
       });
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip });
+      const distance = this.#camera?.distanceOf(stance) ?? 0;
+      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
     }
-    this.#crowd.draw(frames, now / 1000, this.#isReduced);
+    const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
+    this.#cars.draw(around?.cars ?? []);
+    for (const { id, profileId: _, ...figure } of around?.figures ?? [])
+      frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
+    this.#labels.say(
+      (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    );
+    const budget = officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode: this.#isDark,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden: document.hidden,
+    });
+    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
@@ -387,17 +511,20 @@ export class TownSceneAdapter {
     canvas.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
     canvas.addEventListener(
       "pointerdown",
-      ({ button, clientX: x, clientY: y, pointerId }) => {
-        this.#drag = { button, x, y, moved: false };
+      (event) => {
+        const { button, clientX: x, clientY: y, pointerId } = event;
         canvas.setPointerCapture(pointerId);
+        if (this.#furnishing?.down(event, event.offsetX, event.offsetY)) return;
+        this.#drag = { button, x, y, moved: false };
       },
       { signal },
     );
     canvas.addEventListener(
       "pointermove",
-      ({ clientX, clientY }) => {
+      (event) => {
+        const { clientX, clientY } = event;
         const drag = this.#drag;
-        if (!drag) return;
+        if (!drag) return this.#furnishing?.move(event, event.offsetX, event.offsetY);
         const [dx, dy] = [clientX - drag.x, clientY - drag.y];
         if (!drag.moved && Math.hypot(dx, dy) < DRAG_PIXELS) return;
         Object.assign(drag, { moved: true, x: clientX, y: clientY });
@@ -410,9 +537,12 @@ export class TownSceneAdapter {
     const release = (event: PointerEvent) => {
       const drag = this.#drag;
       this.#drag = undefined;
-      if (!drag || drag.moved || event.type !== "pointerup" || drag.button !== 0) return;
+      if (this.#furnishing) return this.#furnishing.up(event, event.offsetX, event.offsetY);
+      if (!drag || drag.moved || event.type !== "pointerup" || drag.button === 1) return;
       const agentId = this.#residentAt(event.clientX, event.clientY);
-      if (agentId !== undefined) this.#callbacks.onResidentSelect(agentId);
+      if (agentId === undefined) return;
+      if (drag.button === 0) this.#callbacks.onResidentSelect(agentId);
+      else this.#command(agentId);
     };
     canvas.addEventListener("pointerup", release, { signal });
     canvas.addEventListener("pointercancel", release, { signal });
@@ -426,6 +556,27 @@ export class TownSceneAdapter {
       },
       { signal, passive: false },
     );
+    canvas.addEventListener(
+      "dragover",
+      (event) => {
+        if (this.#furnishing?.carryTo(event.offsetX, event.offsetY)) event.preventDefault();
+      },
+      { signal },
+    );
+    canvas.addEventListener(
+      "drop",
+      (event) => {
+        event.preventDefault();
+        this.#furnishing?.drop(event.offsetX, event.offsetY);
+      },
+      { signal },
+    );
+    const letGo = () => {
+      this.#drag = undefined;
+      this.#furnishing?.letGo();
+    };
+    canvas.addEventListener("lostpointercapture", letGo, { signal });
+    window.addEventListener("blur", letGo, { signal });
     document.addEventListener("visibilitychange", () => this.#ask(), { signal });
     window.addEventListener("focus", () => this.#ask(), { signal });
     let waiting: ReturnType<typeof setTimeout> | undefined;

@@ -1,5 +1,6 @@
 // The 3D engine, as little of it as the office needs. Some parts only register themselves.
 import "@babylonjs/core/Animations/animatable.js";
+import "@babylonjs/core/Engines/Extensions/engine.dynamicTexture.js";
 import "@babylonjs/core/Materials/Textures/baseTexture.polynomial.js";
 import "@babylonjs/core/Meshes/thinInstanceMesh.js";
 import "@babylonjs/loaders/glTF/glTFFileLoader.js";

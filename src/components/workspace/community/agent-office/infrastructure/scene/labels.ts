@@ -29,6 +29,8 @@ const element = (className: string, text = "") => {
 export class OfficeLabels {
   readonly #layer: HTMLElement;
   readonly #labels = new Map<string, Label>();
+  readonly #signs = new Map<string, HTMLElement>();
+  #selected: string | null = null;
 
   constructor(layer: HTMLElement) {
     this.#layer = layer;
@@ -47,9 +49,10 @@ export class OfficeLabels {
       if (label?.key !== key) {
         label?.root.remove();
         const root = element(
-          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform",
+          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform data-[selected=true]:outline-2 data-[selected=true]:outline-accent",
         );
         root.dataset["officeResidentIdentity"] = id;
+        root.dataset["selected"] = String(id === this.#selected);
         const dot = element("size-1.5 rounded-full");
         dot.style.backgroundColor = accent;
         const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
@@ -61,6 +64,37 @@ export class OfficeLabels {
       const isFree = !atWork.has(state);
       if (label.lamp.hidden !== isFree) label.width = 0;
       label.lamp.hidden = isFree;
+    }
+  }
+
+  setHidden(isHidden: boolean): void {
+    this.#layer.hidden = isHidden;
+  }
+
+  select(id: string | null): void {
+    this.#selected = id;
+    for (const [own, { root }] of this.#labels) root.dataset["selected"] = String(own === id);
+  }
+
+  /** What somebody on the street makes of it, as a sign over them. */
+  say(signs: readonly { id: string; label: string; point: { x: number; y: number } | null }[]): void {
+    const shown = new Set(signs.map(({ id }) => id));
+    for (const [id, root] of this.#signs) {
+      if (shown.has(id)) continue;
+      root.remove();
+      this.#signs.delete(id);
+    }
+    for (const { id, label, point } of signs) {
+      let root = this.#signs.get(id);
+      if (!root) {
+        root = element("absolute top-0 left-0 text-title will-change-transform");
+        this.#layer.append(root);
+        this.#signs.set(id, root);
+      }
+      if (root.textContent !== label) root.textContent = label;
+      root.hidden = point === null;
+      if (point)
+        root.style.transform = `translate(${Math.round(point.x)}px, ${Math.round(point.y)}px) translate(-50%, -100%)`;
     }
   }
 
@@ -103,6 +137,7 @@ export class OfficeLabels {
   }
 
   dispose(): void {
+    this.say([]);
     for (const { root } of this.#labels.values()) root.remove();
     this.#labels.clear();
   }

@@ -3,35 +3,46 @@ import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
 import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
 import { activityResidents } from "../../activities/residents.ts";
-import type { TownActivityOffice } from "../../activities/runtime/activity-runtime.ts";
+import type { TownActivityOffice, TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import { useTownActivityRuntime } from "../../activities/runtime/use-activity-runtime.ts";
-import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../../application/default-layouts.ts";
-import { projectTownLayout } from "../../application/projection.ts";
-import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
+import { OFFICE_FURNITURE_CATALOG } from "../../application/default-layouts.ts";
+import { projectTownLayout, type TownSpatialProjection } from "../../application/projection.ts";
+import type { TownLayout } from "../../domain/layout-record.ts";
 import type { OfficeAgent } from "../../domain/office-agent.ts";
-import { officeStationCountForAgents } from "../../domain/personalities.ts";
-import { officeRoomLayout } from "../../domain/room-layout.ts";
+import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { townRoomOf } from "../../editing/resize.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
 import { findTownWays, type TownWays } from "../../walking/ways.ts";
-import { TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
+import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
 
 export interface AgentOfficeSceneProps {
   agents: readonly OfficeAgent[];
+  /** How the office is furnished. */
+  layout: TownLayout;
+  stationCount: number;
+  /** Somebody moves furniture: the picture shows their work, and everybody waits. */
+  editor?: LayoutEditor | null;
   hour: number;
   isReduced: boolean;
   /** Another page is shown: the office stays as it is, and costs nothing. */
   isSuspended: boolean;
   onAgentSelect: (agentId: string) => void;
+  /** Somebody asks what a figure can do, at this place of the picture. */
+  onAgentCommand?: (request: TownResidentCommand) => void;
   onFailure: (error: unknown) => void;
   /** Receives what the buttons around the picture use. */
   onScene?: (scene: TownSceneAdapter | null) => void;
+  /** Receives what sends figures to their places. */
+  onRuntime?: (runtime: TownActivityRuntime | null) => void;
   /** What everybody does, by agent. */
   onActivities?: (activities: ReadonlyMap<string, string>) => void;
 }
 
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
-  const { agents, hour, isReduced, isSuspended, onScene, onActivities } = props;
+  const { agents, layout, stationCount, editor, hour, isReduced, isSuspended } = props;
+  const { onScene, onRuntime, onActivities } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -40,34 +51,30 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   });
   const [clock] = useState(() => new OfficeClock());
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
-  const [ways, setWays] = useState<TownWays>();
-  const stations = officeStationCountForAgents(agents);
-  const { world, room, layout } = useMemo(() => {
-    const own = officeRoomLayout(stations);
-    const furnished = townDefaultLayoutV1(stations);
-    return {
-      room: own,
-      layout: furnished,
-      world: projectTownLayout({ layout: furnished, catalog: OFFICE_FURNITURE_CATALOG, room: own }),
-    };
-  }, [stations]);
-
-  const office = useMemo((): TownActivityOffice => {
-    const safeOrigins = [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 2.4 }));
+  /** Undefined while they are being found, null when there are none: then everybody goes straight. */
+  const [ways, setWays] = useState<{ of: TownSpatialProjection; found: TownWays | null }>();
+  const { world, room } = useMemo(() => {
+    const own = townRoomOf(layout, stationCount);
+    return { room: own, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room: own }) };
+  }, [layout, stationCount]);
+  const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);
+  const office = useMemo((): TownActivityOffice | undefined => {
+    if (ways?.of !== world) return undefined;
+    const { found } = ways;
     return {
       layout,
       catalog: OFFICE_FURNITURE_CATALOG,
       safeOrigins,
-      // Until the ways are known, everything counts as within reach.
       reachability: {
-        isReachable: ({ origins, resource }) => ways?.isReachable(origins, resource.approach) ?? true,
+        isReachable: ({ origins, resource }) => found?.isReachable(origins, resource.approach) ?? true,
       },
       navigation: {
-        resolveReachablePoint: (request) => (ways ? ways.resolveReachablePoint(request) : request.candidates[0]),
+        resolveReachablePoint: (request) => (found ? found.resolveReachablePoint(request) : request.candidates[0]),
       },
     };
-  }, [layout, room, ways]);
+  }, [layout, safeOrigins, ways, world]);
 
+  const isFurnished = editor != null;
   const [cycle, setCycle] = useState(0);
   useEffect(() => {
     if (isSuspended) return;
@@ -80,15 +87,21 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         actions: TOWN_OFFICE_ACTIONS,
         cycle,
         meetingRooms: room.meetingRoomCount,
-        positionOf: (id) => scene?.positionOf(id) ?? office.safeOrigins[0]!,
+        positionOf: (id) => scene?.positionOf(id) ?? safeOrigins[0]!,
       }),
-    [agents, cycle, room, scene, office],
+    [agents, cycle, room, scene, safeOrigins],
   );
-  const { runtime, plans } = useTownActivityRuntime({ office, residents, isPaused: isSuspended, options: { clock } });
+  const { runtime, plans } = useTownActivityRuntime({
+    office,
+    residents,
+    isPaused: isSuspended || isFurnished,
+    options: { clock },
+  });
 
   useEffect(() => {
     const callbacks: TownSceneCallbacks = {
       onResidentSelect: (id) => latest.current.onAgentSelect(id),
+      onResidentCommand: (request) => latest.current.onAgentCommand?.(request),
       onArrived: (id, slot) => void runtime.markResidentArrived(id, slot),
       onLeft: (id) => void runtime.markResidentLeft(id),
       onFailure: (error) => latest.current.onFailure(error),
@@ -112,8 +125,11 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
 
   useEffect(() => onScene?.(scene), [scene, onScene]);
   useEffect(() => {
+    onRuntime?.(runtime);
+    return () => onRuntime?.(null);
+  }, [runtime, onRuntime]);
+  useEffect(() => {
     if (!scene) return;
-    void scene.setWorld(world);
     const leaving = new AbortController();
     const learnWays = async () => {
       const found = await findTownWays(room, world.spatialObjects, leaving.signal);
@@ -122,11 +138,29 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         return;
       }
       scene.setWays(found);
-      setWays(found);
+      setWays({ of: world, found: found ?? null });
     };
     void learnWays();
     return () => leaving.abort();
   }, [scene, world, room]);
+  useEffect(() => {
+    if (!scene) return undefined;
+    if (!editor) return void scene.setWorld(world);
+    const { catalog } = editor.office;
+    const show = () => void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
+    let shown = editor.layout;
+    show();
+    scene.setEditor(editor);
+    const end = editor.subscribe(() => {
+      if (editor.layout === shown) return;
+      shown = editor.layout;
+      show();
+    });
+    return () => {
+      end();
+      scene.setEditor(null);
+    };
+  }, [scene, world, editor]);
   useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);

@@ -15,6 +15,7 @@ import {
 import { frameInterval } from "./frames.ts";
 import { clipFor } from "./people/motions.ts";
 import { PoseMixer, type PoseBone, type PoseClip } from "./people/poses.ts";
+import { dueForPose } from "./people/sampling.ts";
 
 const room = officeRoomLayout(6);
 const overview = overviewCameraPose(room);
@@ -118,4 +119,16 @@ test("between two clips a pose goes the short way, and children follow their par
   // At rest the skin stays where it was modelled.
   spineAt(0);
   expect([...out.subarray(16)].map((value) => value + 0)).toEqual([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+});
+
+test("who walks always moves smoothly; of the others the nearest move, far ones seldom", () => {
+  const figure = (id: number, distance: number, isBusy = false, posedAt = 0) => ({ id, distance, isBusy, posedAt });
+  const conditions = { residentCount: 120, darkMode: false, cameraInteracting: false, reducedMotion: false };
+  const budget = officeRenderBudget({ ...conditions, hidden: false });
+  const sitting = Array.from({ length: 60 }, (_, index) => figure(index, index));
+  const walking = Array.from({ length: 60 }, (_, index) => figure(100 + index, 200, true));
+  expect(dueForPose([...sitting, ...walking], budget, 10)).toEqual(walking);
+  expect(dueForPose([figure(1, 10), figure(2, 40), figure(3, 90)], budget, 0.07).map(({ id }) => id)).toEqual([1]);
+  expect(dueForPose([...sitting, figure(1, 5, true)], budget, 10)).toHaveLength(48);
+  expect(dueForPose(walking, officeRenderBudget({ ...conditions, hidden: true }), 10)).toEqual([]);
 });

@@ -2,8 +2,10 @@ import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGener
 import { illustrate } from "../look/ink.ts";
 import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
+import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
 import { createNightLights } from "./night.ts";
+import { WorkstationScreens } from "./screens/screens.ts";
 import type { SolidMesh } from "./plan/solids.ts";
 import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
 
@@ -11,19 +13,22 @@ import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
 export interface StandingWorld {
   /** The models have come, or never will. */
   ready: Promise<void>;
+  screens: WorkstationScreens;
   /** From 0 by day to 1 at night. */
   setNight(blend: number): void;
+  /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
+  hide(ids: ReadonlySet<string>): void;
   dispose(): void;
 }
 
-const tune = (material: PBRMaterial) => {
+export const tune = (material: PBRMaterial) => {
   Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
   // Leaves and blades look up on both sides; turned over, half of them would be black.
   if (material.name.startsWith("green")) material.twoSidedLighting = false;
   illustrate(material);
 };
 
-function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: number): Mesh {
+export function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: number): Mesh {
   const mesh = new Mesh(name, scene);
   Object.assign(new VertexData(), solid).applyToMesh(mesh);
   const material = new PBRMaterial(name, scene);
@@ -34,7 +39,7 @@ function paintedMesh(scene: Scene, name: string, solid: SolidMesh, roughness: nu
   return mesh;
 }
 
-const matrices = (placements: readonly ModelPlacement[]): Float32Array => {
+export const matricesOf = (placements: readonly ModelPlacement[]): Float32Array => {
   const all = new Float32Array(placements.length * 16);
   for (const [index, { x, y, z, rotationY, scale }] of placements.entries())
     Matrix.Compose(
@@ -60,6 +65,7 @@ export function buildWorld(
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
   const meshes: Mesh[] = [ground, drawn, lit];
   const night = createNightLights(scene, plan);
+  const screens = new WorkstationScreens(scene, plan.screens);
   const lamps: PBRMaterial[] = [];
   let [isDisposed, dark] = [false, 0];
   const shine = (material: PBRMaterial) => {
@@ -68,33 +74,32 @@ export function buildWorld(
   };
   const litMaterial = lit.material as PBRMaterial;
   litMaterial.emissiveColor = linear("#FFF1DC");
+  let hidden: ReadonlySet<string> = new Set();
+  const copiesOf = new Map<readonly ModelPlacement[], Mesh[]>();
+  /** Whoever is hidden has no size. */
+  const place = (placements: readonly ModelPlacement[]) => {
+    const all = matricesOf(placements);
+    for (const [index, { id }] of placements.entries()) if (hidden.has(id)) all.fill(0, index * 16, index * 16 + 15);
+    return all;
+  };
+  const emptied = (mesh: Mesh, { positions }: SolidMesh, spans: readonly (readonly [number, number])[]) => {
+    const all = Float32Array.from(positions);
+    for (const [from, to] of spans) all.fill(0, from, to);
+    if (all.length) mesh.setVerticesData("position", all);
+  };
 
   const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
     const container = await assets.load(path);
     if (!container || isDisposed) return;
-    const buffer = matrices(placements);
-    for (const source of container.meshes) {
-      if (!(source instanceof Mesh) || source.getTotalVertices() === 0) continue;
-      // A copy for this world alone: the next one may need other places of the same model.
-      const mesh = source.clone(`town ${path}`, null, true);
-      mesh.makeGeometryUnique();
-      const own = source.computeWorldMatrix(true).clone();
-      mesh.parent = null;
-      mesh.rotationQuaternion = null;
-      mesh.position.setAll(0);
-      mesh.rotation.setAll(0);
-      mesh.scaling.setAll(1);
-      mesh.bakeTransformIntoVertices(own);
-      mesh.setEnabled(true);
-      mesh.thinInstanceSetBuffer("matrix", buffer, 16, true);
-      Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
-      mesh.freezeWorldMatrix();
-      const material = assets.sharedMaterial(source.material as PBRMaterial);
-      mesh.material = material;
-      if (!scene.materials.includes(material)) {
-        scene.addMaterial(material);
-        tune(material);
-      }
+    const copies = instancedCopies(
+      container,
+      assets,
+      { name: `town ${path}`, matrices: place(placements), isStatic: true },
+      tune,
+    );
+    copiesOf.set(placements, copies);
+    for (const mesh of copies) {
+      const material = mesh.material as PBRMaterial;
       if (shinesAtNight(material) && !lamps.includes(material)) {
         lamps.push(material);
         shine(material);
@@ -105,16 +110,46 @@ export function buildWorld(
   };
 
   return {
+    screens,
     ready: Promise.all([...plan.models].map(stand)).then(() => undefined),
     setNight(blend) {
       dark = blend;
       lamps.forEach(shine);
       litMaterial.emissiveIntensity = 0.12 + 0.75 * blend;
       night.set(blend);
+      screens.setNight(blend);
+    },
+    hide(ids) {
+      const touched = (id: string) => hidden.has(id) !== ids.has(id);
+      const isTouched = (all: Iterable<string>) => [...all].some(touched);
+      if (!isTouched([...hidden, ...ids])) return;
+      const changed = new Set([...hidden, ...ids].filter(touched));
+      hidden = ids;
+      for (const [placements, copies] of copiesOf)
+        if (placements.some(({ id }) => changed.has(id)))
+          for (const mesh of copies) mesh.thinInstanceSetBuffer("matrix", place(placements), 16, true);
+      const spans = [...ids].flatMap((id) => plan.spans.get(id) ?? []);
+      emptied(
+        drawn,
+        plan.drawn,
+        spans.map((span) => span.drawn),
+      );
+      emptied(
+        lit,
+        plan.lit,
+        spans.map((span) => span.lit),
+      );
+      emptied(
+        ground,
+        plan.ground,
+        [...ids].flatMap((id) => (plan.rugSpans.has(id) ? [plan.rugSpans.get(id)!] : [])),
+      );
+      screens.hide(new Set(plan.screens.flatMap(({ id }, index) => (ids.has(id) ? [index] : []))));
     },
     dispose() {
       isDisposed = true;
       night.dispose();
+      screens.dispose();
       for (const mesh of meshes) {
         shadows.removeShadowCaster(mesh, false);
         // The materials of models belong to their files, which may be used again.

@@ -4,6 +4,7 @@ import {
   OFFICE_OVERVIEW_CAMERA_POSITION,
 } from "../../../domain/dimensions.ts";
 import type { Point, Triple } from "../../../domain/geometry.ts";
+import type { TownSight } from "../../../editing/pieces.ts";
 import { officeExteriorTerrainLayout } from "../../../domain/parcels.ts";
 import { officeCameraFitZoom, officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
 
@@ -61,6 +62,27 @@ export function townScreenPoint(
   const right = dx * sin(alpha) - dz * cos(alpha);
   const up = dy * sin(beta) - (dx * cos(alpha) + dz * sin(alpha)) * cos(beta);
   return { x: width / 2 + right * pixelsPerMetre, y: height / 2 - up * pixelsPerMetre };
+}
+
+/** What one looks along at a place of the picture: from where it meets the floor, towards whoever looks. */
+export function townSightAt(
+  { x, y }: { x: number; y: number },
+  { target, alpha, beta }: TownCameraPose,
+  pixelsPerMetre: number,
+  width: number,
+  height: number,
+): TownSight {
+  const right = (x - width / 2) / pixelsPerMetre;
+  const up = (height / 2 - y) / pixelsPerMetre;
+  const away = (-target[1] * sin(beta) - up) / cos(beta);
+  return {
+    floor: {
+      x: target[0] + away * cos(alpha) + right * sin(alpha),
+      y: 0,
+      z: target[2] + away * sin(alpha) - right * cos(alpha),
+    },
+    towards: { x: cos(alpha) * sin(beta), y: cos(beta), z: sin(alpha) * sin(beta) },
+  };
 }
 
 export function townCameraTransitionFrame(

@@ -4,6 +4,8 @@ import { Vector3 } from "@babylonjs/core/Maths/math.vector.js";
 import type { Scene } from "@babylonjs/core/scene.js";
 import type { Point, Triple } from "../../../domain/geometry.ts";
 import type { OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import type { TownSight } from "../../../editing/pieces.ts";
+import { apparentDistance } from "../people/sampling.ts";
 import {
   clamp,
   FOCUS_RADIUS,
@@ -18,6 +20,7 @@ import {
   townCameraTransitionFrame,
   townOrthographicProjectionFrame,
   townScreenPoint,
+  townSightAt,
   townViewportAwareCameraTargetBounds,
   type TownCameraPose,
 } from "./pose.ts";
@@ -57,6 +60,12 @@ export class TownCamera {
   }
   get distance(): number {
     return this.#overview.radius;
+  }
+
+  /** How far away a place seems from here. */
+  distanceOf({ x, z }: Point): number {
+    const [targetX, , targetZ] = this.#pose.target;
+    return apparentDistance(Math.hypot(x - targetX, z - targetZ), this.#pixelsPerMetre());
   }
 
   /** A new room keeps the view, unless nobody has touched it. */
@@ -123,6 +132,11 @@ export class TownCamera {
   /** Where a point of the town lies on the canvas. */
   project(point: Readonly<Point>): { x: number; y: number } {
     return townScreenPoint(point, this.#pose, this.#pixelsPerMetre(), ...this.#size());
+  }
+
+  /** What lies under a place of the canvas. */
+  sightAt(x: number, y: number): TownSight {
+    return townSightAt({ x, y }, this.#pose, this.#pixelsPerMetre(), ...this.#size());
   }
 
   zoom(by: number): void {

@@ -16,8 +16,11 @@ import {
   type PBRMaterial,
   type Scene,
 } from "../engine.ts";
-import { STANDING_CLIP } from "./motions.ts";
+import type { OfficeRenderBudget } from "../../../performance/render-budget.ts";
+import { MOVING_CLIPS, STANDING_CLIP } from "./motions.ts";
 import { POSE_FRAMES_PER_SECOND, PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
+import { ContactShadows } from "./contact-shadow.ts";
+import { dueForPose, type SampledFigure } from "./sampling.ts";
 
 const CLIP_FILES = ["office-actions", "modular-extra-animations"].map((name) => `models/agent-office/${name}.glb`);
 const BLEND_SECONDS = 0.28;
@@ -28,14 +31,23 @@ const HEAD_METRES = 0.24;
 export interface FigureFrame extends Point {
   turn: number;
   clip: string;
+  distance: number;
+  /** How far through its clip it is, where that follows what happens and not the clock. */
+  share?: number | undefined;
+  /** How fast its clip plays. */
+  rate?: number | undefined;
 }
-interface Figure {
+interface Figure extends SampledFigure {
   row: number;
   profileId: string;
   clip: string;
   before: string;
   changedAt: number;
   phase: number;
+  share?: number | undefined;
+  rate?: number | undefined;
+  /** Where the joint below the head is, in the frame of the body's mesh. */
+  head?: readonly [number, number, number];
 }
 interface Wardrobe {
   mesh: Mesh;
@@ -57,8 +69,8 @@ export class Crowd {
   #mixer: PoseMixer | undefined;
   #poses: Float32Array = new Float32Array();
   #texture: RawTexture | undefined;
+  #contact: ContactShadows | undefined;
   #headIndex = 0;
-  readonly #heads = new Map<string, number>();
   #isDisposed = false;
 
   constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
@@ -83,7 +95,8 @@ export class Crowd {
       taken.add(row);
       // The same person is always at the same point of a breath.
       const phase = (row * 0.377) % 1;
-      this.#figures.set(id, { row, profileId, clip: STANDING_CLIP, before: STANDING_CLIP, changedAt: -1, phase });
+      const clips = { clip: STANDING_CLIP, before: STANDING_CLIP, changedAt: -1 };
+      this.#figures.set(id, { row, profileId, ...clips, phase, distance: 0, isBusy: true, posedAt: -Infinity });
     }
     await this.#loadClips();
     await Promise.all([...new Set(wanted.values())].map((profileId) => this.#dress(profileId)));
@@ -95,6 +108,8 @@ export class Crowd {
 
   /** Where shadows are drawn only once, moving ones would stay behind. */
   setShadows(areWanted: boolean): void {
+    this.#contact?.dispose();
+    this.#contact = areWanted ? undefined : new ContactShadows(this.#scene);
     for (const { mesh } of this.#wardrobes.values())
       if (areWanted) this.#shadows.addShadowCaster(mesh, false);
       else this.#shadows.removeShadowCaster(mesh, false);
@@ -102,52 +117,69 @@ export class Crowd {
 
   /** How high a figure's head is over its feet. */
   headOf(id: string): number {
-    return this.#heads.get(id) ?? 1.64;
+    const figure = this.#figures.get(id);
+    const home = figure && this.#wardrobes.get(figure.profileId)?.home;
+    if (!figure?.head || !home) return 1.64;
+    return Vector3.TransformCoordinates(new Vector3(...figure.head), home).y + HEAD_METRES;
   }
 
   /** Moves everybody to this moment. Whoever isn't named isn't seen. Without motion each pose is there at once. */
-  draw(frames: ReadonlyMap<string, FigureFrame>, seconds: number, isStill = false): void {
-    const mixer = this.#mixer;
-    if (!mixer || !this.#texture) return;
-    const stride = (mixer.bones.length + 1) * 16;
-    const count = new Map<string, number>();
+  draw(
+    frames: ReadonlyMap<string, FigureFrame>,
+    seconds: number,
+    { budget, isStill = false }: { budget: OfficeRenderBudget; isStill?: boolean },
+  ): void {
+    if (!this.#mixer || !this.#texture) return;
+    const count = new Map<Wardrobe, number>();
+    const seen: Figure[] = [];
     for (const [id, figure] of this.#figures) {
       const frame = frames.get(id);
-      const worn = this.#wardrobes.has(figure.profileId) ? figure.profileId : DEFAULT_OFFICE_CHARACTER_PROFILE_ID;
-      const wardrobe = this.#wardrobes.get(worn);
+      const wardrobe =
+        this.#wardrobes.get(figure.profileId) ?? this.#wardrobes.get(DEFAULT_OFFICE_CHARACTER_PROFILE_ID);
       if (!frame || !wardrobe) continue;
-      if (frame.clip !== figure.clip) {
-        Object.assign(figure, { before: figure.clip, clip: frame.clip, changedAt: isStill ? -1 : seconds });
-      }
-      const [now, before] = [this.#clip(figure.clip), this.#clip(figure.before)];
-      if (!now || !before) continue;
-      const left = figure.changedAt < 0 ? 0 : 1 - Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
-      const at = (clip: PoseClip) =>
-        ((isStill ? 0 : seconds + figure.phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames;
-      mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
-      const head = Vector3.TransformCoordinates(new Vector3(...mixer.boneAt(this.#headIndex)), wardrobe.home);
-      this.#heads.set(id, head.y + HEAD_METRES);
-      const index = count.get(worn) ?? 0;
-      count.set(worn, index + 1);
-      const placed = Matrix.Compose(
-        Vector3.One(),
-        Quaternion.RotationAxis(Vector3.Up(), frame.turn),
-        new Vector3(frame.x, frame.y, frame.z),
-      );
-      wardrobe.home
-        .multiply(placed)
-        .multiply(wardrobe.back)
-        .copyToArray(wardrobe.matrices, index * 16);
+      if (frame.clip !== figure.clip)
+        Object.assign(figure, {
+          before: figure.clip,
+          clip: frame.clip,
+          changedAt: isStill ? -1 : seconds,
+          isBusy: true,
+        });
+      Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate });
+      if (frame.share !== undefined) figure.isBusy = true;
+      seen.push(figure);
+      const index = count.get(wardrobe) ?? 0;
+      count.set(wardrobe, index + 1);
+      placed(wardrobe, frame).copyToArray(wardrobe.matrices, index * 16);
       wardrobe.rows.set([figure.row, figure.row, 0, 0], index * 4);
     }
-    this.#texture.update(this.#poses);
-    for (const [profileId, { mesh }] of this.#wardrobes) {
-      const drawn = count.get(profileId) ?? 0;
+    const due = isStill ? seen.filter(({ isBusy }) => isBusy) : dueForPose(seen, budget, seconds);
+    for (const figure of due) this.#pose(figure, isStill ? 0 : seconds);
+    if (due.length) this.#texture.update(this.#poses);
+    this.#contact?.place([...frames.values()]);
+    for (const wardrobe of this.#wardrobes.values()) {
+      const { mesh } = wardrobe;
+      const drawn = count.get(wardrobe) ?? 0;
       mesh.setEnabled(drawn > 0);
       mesh.thinInstanceCount = drawn;
       mesh.thinInstanceBufferUpdated("matrix");
       mesh.thinInstanceBufferUpdated("bakedVertexAnimationSettingsInstanced");
     }
+  }
+
+  #pose(figure: Figure, seconds: number): void {
+    const mixer = this.#mixer!;
+    const [now, before] = [this.#clip(figure.clip), this.#clip(figure.before)];
+    if (!now || !before) return;
+    const left = figure.changedAt < 0 ? 0 : 1 - Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
+    const { share, rate = 1, phase } = figure;
+    const at = (clip: PoseClip) =>
+      share === undefined
+        ? ((seconds * rate + phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames
+        : Math.min(clip.frames - 1, share * clip.frames);
+    const stride = (mixer.bones.length + 1) * 16;
+    mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
+    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || MOVING_CLIPS.has(figure.clip) });
+    figure.head = mixer.boneAt(this.#headIndex);
   }
 
   dispose(): void {
@@ -159,6 +191,7 @@ export class Crowd {
     }
     this.#wardrobes.clear();
     this.#texture?.dispose();
+    this.#contact?.dispose();
   }
 
   async #loadClips(): Promise<void> {
@@ -219,6 +252,17 @@ export class Crowd {
     this.#shadows.addShadowCaster(source, false);
     this.#wardrobes.set(profileId, { mesh: source, home, back, matrices, rows });
   }
+}
+
+const upright = Quaternion.Identity();
+const standsAt = Matrix.Identity();
+const one = Vector3.One();
+const place = Vector3.Zero();
+/** Where somebody stands, as the mesh of what they wear wants it. */
+function placed({ home, back }: Wardrobe, { x, y, z, turn }: FigureFrame): Matrix {
+  Quaternion.RotationAxisToRef(Vector3.UpReadOnly, turn, upright);
+  Matrix.ComposeToRef(one, upright, place.set(x, y, z), standsAt);
+  return home.multiply(standsAt).multiply(back);
 }
 
 function bonesOf({ skeletons }: AssetContainer): PoseBone[] {

@@ -32,6 +32,7 @@ const activities: Readonly<Record<string, readonly string[]>> = {
   "night-snack": ["Snack Bite"],
 };
 export const WALKING_CLIP = "Walking";
+export const MOVING_CLIPS: ReadonlySet<string> = new Set([WALKING_CLIP, "Running"]);
 export const STANDING_CLIP = "Standing";
 /** Seconds until somebody who has several things to show goes on to the next. */
 const TURN_SECONDS = 12;

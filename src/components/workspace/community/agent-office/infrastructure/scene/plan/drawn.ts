@@ -97,12 +97,9 @@ const kinds: Readonly<Record<string, Drawing>> = {
   "wall-sconce": () => [lit(rod("y", [0, 0, 0.08], [0.14, 0.26, 0.14], "#FFE3B3"))],
 };
 
-/** What stands on a desk: two screens that lean towards each other, and the keys before them. */
+/** What stands on a desk: two monitors that lean towards each other, and the keys before them. */
 export const deskDevices: readonly Solid[] = [
-  ...[-1, 1].flatMap((side) => [
-    box([side * 0.31, 1.09, -0.27], [0.6, 0.36, 0.03], slate, side * -0.2),
-    lit(box([side * 0.308, 1.09, -0.252], [0.56, 0.32, 0.012], "#F7F6F1", side * -0.2)),
-  ]),
+  ...[-1, 1].map((side) => box([side * 0.31, 1.09, -0.27], [0.6, 0.36, 0.03], slate, side * -0.2)),
   rod("y", [0, 0.87, -0.3], [0.05, 0.2, 0.05], slate),
   box([0, 0.785, -0.3], [0.3, 0.014, 0.18], slate),
   box([0, 0.79, 0.18], [0.44, 0.018, 0.15], paper),

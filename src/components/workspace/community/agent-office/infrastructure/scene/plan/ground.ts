@@ -1,5 +1,5 @@
 import { OFFICE_RESTROOM_CROSSWALK_DEPTH } from "../../../domain/dimensions.ts";
-import type { TownWorldArea } from "../../../domain/geometry.ts";
+import { turnedOffset, type TownWorldArea } from "../../../domain/geometry.ts";
 import {
   officeExteriorForecourtLayout,
   officeExteriorFrontCommercialLot,
@@ -15,7 +15,7 @@ import {
   townImmutableRoadAreas,
 } from "../../../domain/surfaces.ts";
 import type { TownSpatialProjection } from "../../../application/projection.ts";
-import { SolidBuilder, type SolidMesh } from "./solids.ts";
+import type { SolidBuilder } from "./solids.ts";
 
 // What one walks and drives on, from the town's lawn up to the office's rugs, as one mesh of coloured pieces.
 
@@ -57,8 +57,9 @@ function boards(
       const to = Math.min(whole.width / 2, left + long);
       if (to <= from) continue;
       const shade = 1 + (stableUnit(`${row}:${index}`) - 0.5) * by;
+      const middle = turnedOffset((from + to) / 2, (top + bottom) / 2, whole.rotationY);
       builder.flat(
-        area(whole.centerX + (from + to) / 2, whole.centerZ + (top + bottom) / 2, to - from, bottom - top),
+        area(whole.centerX + middle.x, whole.centerZ + middle.z, to - from, bottom - top, whole.rotationY),
         y,
         colour,
         shade,
@@ -67,8 +68,16 @@ function boards(
   }
 }
 
-export function groundMesh(room: OfficeRoomLayout, rugs: TownSpatialProjection["rugs"]): SolidMesh {
-  const builder = new SolidBuilder();
+export function planRug(builder: SolidBuilder, rug: TownSpatialProjection["rugs"][number], y = 0.018): void {
+  const { styleId, position, rotationY, width, depth } = rug;
+  const { color } = officeRugSurfaceStyle(styleId, false);
+  const zone = officeFloorZoneOfRug(styleId);
+  const place = area(position.x, position.z, width, depth, rotationY);
+  if (zone === "gym" || zone === "restroom") boards(builder, place, y, color, [0.9, 0.9], 0.05);
+  else builder.flat(place, y, color);
+}
+
+export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
   const exterior = officeExteriorLayout(room);
   const terrain = officeExteriorTerrainLayout(exterior);
   // Nobody ever looks past its edge, but the sky must not begin there either.
@@ -150,12 +159,4 @@ export function groundMesh(room: OfficeRoomLayout, rugs: TownSpatialProjection["
 
   boards(builder, area(0, 0, room.roomWidth, room.roomDepth), 0.012, colours.floor, [2.1, 0.3], 0.06);
   builder.flat(area(room.restroomCenterX, room.restroomCenterZ, 5.2, 5), 0.008, "#DCE6E5");
-  for (const { styleId, position, rotationY, width: wide, depth: deep } of rugs) {
-    const { color } = officeRugSurfaceStyle(styleId, false);
-    const zone = officeFloorZoneOfRug(styleId);
-    const place = area(position.x, position.z, wide, deep, rotationY);
-    if (zone === "gym" || zone === "restroom") boards(builder, place, 0.018, color, [0.9, 0.9], 0.05);
-    else builder.flat(place, 0.018, color);
-  }
-  return builder.mesh;
 }

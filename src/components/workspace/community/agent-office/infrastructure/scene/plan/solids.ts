@@ -40,6 +40,11 @@ function linearColour(hex: string): readonly [number, number, number] {
 export class SolidBuilder {
   readonly mesh: SolidMesh = { positions: [], normals: [], colors: [], indices: [] };
 
+  /** Where the next vertex goes. */
+  get end(): number {
+    return this.mesh.positions.length;
+  }
+
   face(corners: readonly Triple[], normal: Triple, colour: string, shade = 1): void {
     const { positions, normals, colors, indices } = this.mesh;
     const first = positions.length / 3;

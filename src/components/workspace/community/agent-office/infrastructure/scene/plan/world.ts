@@ -1,72 +1,96 @@
 import type { TownSpatialProjection } from "../../../application/projection.ts";
-import type { Point } from "../../../domain/geometry.ts";
 import type { OfficeZoneLight } from "../../../domain/room-layout.ts";
+import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
+import type { ScreenPlace } from "../screens/screens.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
-import { groundMesh } from "./ground.ts";
+import { planGround, planRug } from "./ground.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 
 export interface ModelPlacement {
+  /** Whose piece it is. */
+  id: string;
   x: number;
   y: number;
   z: number;
   rotationY: number;
   scale: readonly [number, number, number];
 }
-/** Everything that stands still, in three kinds: the ground, what is built of boxes, and models with their places. */
-export interface WorldPlan {
-  ground: SolidMesh;
+type Span = readonly [from: number, to: number];
+/** Furniture, in three kinds: what is built of boxes, what of it shines, and models with their places. */
+export interface PiecesPlan {
   drawn: SolidMesh;
   /** Screens and lamps. */
   lit: SolidMesh;
+  models: ReadonlyMap<string, readonly ModelPlacement[]>;
+  /** Desks with screens. */
+  screens: readonly (ScreenPlace & { id: string })[];
+  /** Where each piece lies among the positions of `drawn` and `lit`. */
+  spans: ReadonlyMap<string, { drawn: Span; lit: Span }>;
+}
+/** Everything that stands still. */
+export interface WorldPlan extends PiecesPlan {
+  ground: SolidMesh;
+  rugSpans: ReadonlyMap<string, Span>;
   lights: readonly OfficeZoneLight[];
   /** Lamps that light the ground below them. */
   lamps: readonly (readonly [x: number, z: number, radius: number])[];
-  models: ReadonlyMap<string, readonly ModelPlacement[]>;
 }
 
-export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
+export function planPieces(objects: readonly OfficeSpatialObject[], walls: readonly Solid[] = []): PiecesPlan {
   const drawn = new SolidBuilder();
   const lit = new SolidBuilder();
-  const lamps: [number, number, number][] = [];
-  const add = (solids: readonly Solid[], place: Point, rotationY: number) => {
-    drawn.add(
-      solids.filter(({ isLit }) => !isLit),
-      place,
-      rotationY,
-    );
-    lit.add(
-      solids.filter(({ isLit }) => isLit),
-      place,
-      rotationY,
-    );
-  };
-  for (const { position, size } of officeEnvelopeWallSegments(room, spatialObjects))
-    drawn.add([{ at: [0, 0, 0], size, colour: "#E6E3DA" }], { x: position[0], y: position[1], z: position[2] });
+  drawn.add(walls, { x: 0, y: 0, z: 0 });
   const models = new Map<string, ModelPlacement[]>();
-  for (const object of spatialObjects) {
-    const { kind, model, position, rotationY, scale } = object;
+  const screens: (ScreenPlace & { id: string })[] = [];
+  const spans = new Map<string, { drawn: Span; lit: Span }>();
+  for (const object of objects) {
+    const { id, kind, model, position, rotationY, scale } = object;
     const [x, y, z] = position;
-    if (kind === "street-light") lamps.push([x, z, 3.2]);
-    if (kind === "lounge-lamp") lamps.push([x, z, 1.9]);
+    const begun = [drawn.end, lit.end] as const;
+    const add = (solids: readonly Solid[]) => {
+      for (const solid of solids) (solid.isLit ? lit : drawn).add([solid], { x, y, z }, rotationY);
+    };
     const spec = model === undefined ? undefined : OFFICE_FURNITURE_MODEL_SPECS[model];
     if (spec) {
       const placements = models.get(spec.url) ?? [];
       models.set(spec.url, placements);
-      placements.push({ x, y, z, rotationY, scale });
-      if (model?.endsWith("-desk")) add(deskDevices, { x, y, z }, rotationY);
-    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") {
-      add(drawnSolids(object), { x, y, z }, rotationY);
-    }
+      placements.push({ id, x, y, z, rotationY, scale });
+      if (model?.endsWith("-desk")) {
+        add(deskDevices);
+        screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY });
+      }
+    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object));
+    spans.set(id, { drawn: [begun[0], drawn.end], lit: [begun[1], lit.end] });
   }
+  return { drawn: drawn.mesh, lit: lit.mesh, models, screens, spans };
+}
+
+export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
+  const walls = officeEnvelopeWallSegments(room, spatialObjects).map(({ position: at, size }): Solid => ({
+    at,
+    size,
+    colour: "#E6E3DA",
+  }));
+  const ground = new SolidBuilder();
+  planGround(ground, room);
+  const rugSpans = new Map<string, Span>();
+  for (const rug of rugs) {
+    const from = ground.end;
+    planRug(ground, rug);
+    rugSpans.set(rug.id, [from, ground.end]);
+  }
+  const shining: Record<string, number> = { "street-light": 3.2, "lounge-lamp": 1.9 };
   return {
-    ground: groundMesh(room, rugs),
-    drawn: drawn.mesh,
-    lit: lit.mesh,
+    ...planPieces(spatialObjects, walls),
+    ground: ground.mesh,
+    rugSpans,
     lights: townGreyboxZoneLightPlacements(room, spatialObjects),
-    lamps,
-    models,
+    lamps: spatialObjects.flatMap(({ kind, position: [x, , z] }) => {
+      const radius = shining[kind];
+      return radius === undefined ? [] : [[x, z, radius] as const];
+    }),
   };
 }

@@ -1,0 +1,62 @@
+import { useEffect, useState } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { buildAgentConnectorPolicyRows, connectorPolicyKeyFromPolicy } from "#src/services/connectors/policies/rows.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
+import { communitySkillsForAgent } from "#src/components/workspace/chat/composer/capabilities/visible-skills.ts";
+import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
+import { boundedText } from "../work/bounded-text.ts";
+
+export interface OfficeAgentNames {
+  names: readonly string[];
+  status: "loading" | "ready" | "unavailable";
+}
+const NAME_LIMIT = 64;
+const MOST_NAMES = 64;
+
+/** Each name once, short enough for a line. */
+export const uniqueNames = (values: readonly string[]): string[] =>
+  [...new Set(values.flatMap((value) => boundedText(value, NAME_LIMIT) ?? []))].slice(0, MOST_NAMES);
+
+async function skillsOf(client: LocalServerClient | undefined, agentId: string): Promise<string[]> {
+  if (!client) throw new Error("no device is connected");
+  const { items } = await client.getLocalSkillsInventory();
+  return communitySkillsForAgent(readLocalSkills(items), agentId).map(
+    ({ display_name: shown, name, slug }) => shown || name || slug,
+  );
+}
+async function connectorsOf(_client: unknown, agentId: string): Promise<string[]> {
+  const { providers, customConnections, publications, policies, hasAnyData } =
+    await loadConnectorPolicyFreshnessSources(agentId);
+  if (!hasAnyData) throw new Error("nothing is known of connectors");
+  const byConnector = new Map(policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy]));
+  const rows = buildAgentConnectorPolicyRows(providers, customConnections, byConnector, publications);
+  return rows.filter(({ enabled }) => enabled).map(({ name }) => name);
+}
+
+/** Names for one agent over one connection. Those of another are never shown. */
+function useNames(
+  agentId: string,
+  client: LocalServerClient | undefined,
+  load: (client: LocalServerClient | undefined, agentId: string) => Promise<string[]>,
+): OfficeAgentNames {
+  const [known, setKnown] = useState<{ agentId: string; client: unknown; names: OfficeAgentNames }>();
+  useEffect(() => {
+    let isCurrent = true;
+    const keep = (names: OfficeAgentNames) => isCurrent && setKnown({ agentId, client, names });
+    load(client, agentId).then(
+      (names) => keep({ names: uniqueNames(names), status: "ready" }),
+      () => keep({ names: [], status: "unavailable" }),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [agentId, client, load]);
+  return known?.agentId === agentId && known.client === client ? known.names : { names: [], status: "loading" };
+}
+
+/** What an agent can use: its skills on the device, and the connectors that the user lets it have. */
+export function useOfficeAgentCapabilityInventory(agentId: string) {
+  const client = useLocalServerClient();
+  return { skills: useNames(agentId, client, skillsOf), connectors: useNames(agentId, client, connectorsOf) };
+}

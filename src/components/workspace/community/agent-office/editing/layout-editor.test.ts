@@ -1,0 +1,133 @@
+import { expect, test } from "vitest";
+import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
+import { townLayoutOfficeSize, type TownLayoutObject } from "../domain/layout-record.ts";
+import { TOWN_OFFICE_CATALOG_ITEMS } from "../modules/catalog-items.ts";
+import { createTownLayoutDraft, townWorkstations } from "./draft.ts";
+import { LayoutEditor } from "./layout-editor.ts";
+import { anchorOf, handlesOf, selectionAt } from "./pieces.ts";
+import { townOfficeSizeLimits } from "./resize.ts";
+
+const catalog = OFFICE_FURNITURE_CATALOG;
+const layout = townDefaultLayoutV1(6);
+const { width, depth } = townLayoutOfficeSize(layout);
+const begin = (agentCount = 6) =>
+  new LayoutEditor(createTownLayoutDraft(layout), {
+    catalog,
+    stationCount: 6,
+    agentCount,
+    limits: townOfficeSizeLimits(layout),
+  });
+const at = (x: number, z: number) => ({ x, y: 0, z });
+/** From above, a little from the front. */
+const sight = (x: number, z: number) => ({ floor: at(x, z), towards: { x: 0, y: 0.9, z: Math.sqrt(1 - 0.81) } });
+const find = (editor: LayoutEditor, part: string) =>
+  editor.layout.objects.find(({ definitionId }) => definitionId.includes(part))!;
+
+test("every kind of the catalogue can be put somewhere, and undone", () => {
+  const editor = begin();
+  const places: [number, number][] = [];
+  for (let z = -depth / 2; z <= depth / 2 + 0.1; z += 0.72)
+    for (let x = -width / 2 - 14; x <= width / 2 + 0.1; x += 0.72) places.push([x, z]);
+  const homeless = TOWN_OFFICE_CATALOG_ITEMS.filter(({ id }) => {
+    editor.startPlacing(id);
+    const isPlaced = places.some(([x, z]) => {
+      editor.carryTo(at(x, z));
+      if (editor.state.carried!.issues.length) return false;
+      editor.drop();
+      return true;
+    });
+    if (!isPlaced) {
+      editor.cancel();
+      return true;
+    }
+    expect(editor.state).toMatchObject({ placing: null, carried: null, refusal: null });
+    expect(editor.state.draft.dirty).toBe(true);
+    editor.undo();
+    return editor.state.draft.dirty || editor.state.selection !== null;
+  });
+  expect(homeless.map(({ id }) => id)).toEqual([]);
+});
+
+test("a release where something can't stand changes nothing, and says why", () => {
+  const editor = begin();
+  const sofa = find(editor, "sofa");
+  const desk = townWorkstations(layout, catalog)[0]!;
+  editor.select({ kind: "object", id: sofa.id });
+  editor.grab(at(sofa.position.x + 0.3, sofa.position.z));
+  editor.carryTo(at(desk.position.x, desk.position.z));
+  expect(editor.state.carried!.issues).not.toEqual([]);
+  editor.drop();
+  expect(editor.layout).toBe(layout);
+  expect(editor.state.refusal).toHaveProperty("issue.objectId", sofa.id);
+  // Within reach of where it was, it moves by whole steps and keeps its distance from the pointer.
+  editor.grab(at(sofa.position.x + 0.3, sofa.position.z));
+  editor.carryTo(at(sofa.position.x + 0.3 + 0.19, sofa.position.z));
+  editor.drop();
+  const moved = find(editor, "sofa");
+  expect(Math.abs(moved.position.x - sofa.position.x)).toBeLessThan(0.37);
+  expect(moved.position.x).not.toBe(sofa.position.x);
+});
+
+test("one takes what one sees: the nearest piece, the whole set, and a rug only where nothing stands on it", () => {
+  const editor = begin();
+  const sofa = find(editor, "sofa");
+  const behind = sight(sofa.position.x, sofa.position.z - 0.7);
+  expect(selectionAt(layout, behind, catalog)).toEqual({ kind: "object", id: sofa.id });
+  const [desk] = townWorkstations(layout, catalog);
+  const chair = layout.objects.find(({ groupId, id }) => groupId === desk!.groupId && id !== desk!.id)!;
+  const onChair = selectionAt(layout, sight(chair.position.x, chair.position.z), catalog)!;
+  expect(layout.objects.find(({ id }) => id === onChair.id)!.groupId).toBe(desk!.groupId);
+  const rug = layout.rugs.find(({ id }) => id.includes("lounge"))!;
+  const corner = sight(rug.position.x + rug.width / 2 - 0.1, rug.position.z + rug.depth / 2 - 0.1);
+  expect(selectionAt(layout, corner, catalog)).toEqual({ kind: "rug", id: rug.id });
+  expect(selectionAt(layout, sight(0, depth / 2 + 5), catalog)).toBeUndefined();
+});
+
+test("walls and rugs are pulled at their ends and corners, up to where they still fit", () => {
+  const editor = begin();
+  editor.startPlacing("partition-wall-white");
+  const z = depth / 2 - 2.52;
+  editor.carryTo(at(0, z));
+  for (let x = -width / 2 + 1; x < width / 2 && editor.state.carried!.issues.length; x += 0.36)
+    editor.carryTo(at(x, z));
+  editor.drop();
+  const { selection } = editor.state;
+  const wall = editor.pieceOf(selection!) as TownLayoutObject;
+  expect(handlesOf(wall, catalog)).toHaveLength(2);
+  const lengthOf = (one: TownLayoutObject) =>
+    catalog.get(one.definitionId)!.wallSegment!.baseLength * (one.scale?.x ?? 1);
+  const leftEnd = (one: TownLayoutObject) => one.position.x - lengthOf(one) / 2;
+  editor.pull({ kind: "wall", side: 1 });
+  editor.carryTo(at(leftEnd(wall) + lengthOf(wall) - 0.72, z));
+  editor.carryTo(at(width + 20, z));
+  editor.drop();
+  const pulled = editor.pieceOf(selection!) as TownLayoutObject;
+  expect(leftEnd(pulled)).toBeCloseTo(leftEnd(wall));
+  expect(lengthOf(pulled)).toBeGreaterThan(0.7);
+  expect(pulled.position.x + lengthOf(pulled) / 2).toBeLessThan(width / 2 + 0.05);
+
+  const [rug] = layout.rugs;
+  editor.select({ kind: "rug", id: rug!.id });
+  editor.pull({ kind: "rug", cornerX: 1, cornerZ: 1 });
+  editor.carryTo(at(rug!.position.x - 50, rug!.position.z - 50));
+  editor.drop();
+  const least = editor.layout.rugs[0]!;
+  expect([least.width, least.depth]).toEqual([layout.gridSize, layout.gridSize]);
+  expect(least.position.x - least.width / 2).toBeCloseTo(rug!.position.x - rug!.width / 2);
+});
+
+test("tools stand over the whole set, and nobody loses the desk that an agent needs", () => {
+  const editor = begin();
+  const [desk] = townWorkstations(layout, catalog);
+  editor.select({ kind: "object", id: desk!.id });
+  editor.grab(desk!.position);
+  expect(anchorOf(editor.state.carried!.objects, catalog)!.y).toBeGreaterThan(0.9);
+  editor.cancel();
+  editor.remove();
+  expect(editor.state.refusal).toEqual({ code: "desk-needed" });
+  const smaller = begin(3);
+  smaller.select({ kind: "object", id: desk!.id });
+  smaller.remove();
+  expect(townWorkstations(smaller.layout, catalog)).toHaveLength(5);
+  expect(smaller.state.selection).toBeNull();
+});

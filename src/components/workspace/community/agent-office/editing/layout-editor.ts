@@ -1,0 +1,433 @@
+import { Listeners } from "#src/utils/listeners.ts";
+import { townLocalPositionToWorld, townWorldPositionToLocal, type FloorPoint, type Point } from "../domain/geometry.ts";
+import type { TownLayout, TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
+import type { OfficeRoomLayout } from "../domain/room-layout.ts";
+import type { OfficeWallDisplayMode } from "../domain/spatial-object.ts";
+import {
+  instantiateTownOfficeObjectItem,
+  instantiateTownOfficeRugItem,
+  townOfficeCatalogItem,
+} from "../modules/catalog-items.ts";
+import type { TownFurnitureCatalog } from "../modules/furniture.ts";
+import {
+  applyTownLayoutCommand,
+  groupOf,
+  redoTownLayoutDraft,
+  renamedDraft,
+  townWorkstations,
+  undoTownLayoutDraft,
+  type TownEditFailure,
+  type TownLayoutCommand,
+  type TownLayoutDraft,
+} from "./draft.ts";
+import { handlesOf, rootOf, type TownHandle, type TownSelection } from "./pieces.ts";
+import {
+  officePlacementContext,
+  settledPosition,
+  tryMove,
+  validateTownPlacement,
+  validateTownRug,
+  type TownPlacementContext,
+  type TownPlacementIssue,
+} from "./placement.ts";
+import { meetingPlace, pulledRug, pulledScale, pulledWall } from "./pulling.ts";
+import { resizedOffice, townRoomOf, type TownOfficeSizeLimits } from "./resize.ts";
+
+/** A piece in the user's hand: as it would be if it were let go now. */
+export interface CarriedPiece {
+  selection: TownSelection;
+  /** The whole set; empty for a rug. */
+  objects: readonly TownLayoutObject[];
+  rug?: TownLayoutRug;
+  issues: readonly TownPlacementIssue[];
+  isNew: boolean;
+}
+export type TownRefusal = { code: TownEditFailure | "desk-needed" | "layout-limit" } | { issue: TownPlacementIssue };
+export interface LayoutEditorState {
+  draft: TownLayoutDraft;
+  selection: TownSelection | null;
+  /** The item of the catalogue that is being placed. */
+  placing: string | null;
+  carried: CarriedPiece | null;
+  /** Why the last wish wasn't fulfilled. */
+  refusal: TownRefusal | null;
+}
+export interface LayoutEditorOffice {
+  catalog: TownFurnitureCatalog;
+  stationCount: number;
+  /** So many agents need a desk. */
+  agentCount: number;
+  limits: TownOfficeSizeLimits;
+}
+const QUARTER = Math.PI / 2;
+
+/** What somebody does to an office: panel and scene call it, and both show its state. It knows neither of them. */
+export class LayoutEditor {
+  readonly office: LayoutEditorOffice;
+  readonly #listeners = new Listeners<[]>();
+  #state: LayoutEditorState;
+  #surroundings: { room: OfficeRoomLayout; context: TownPlacementContext; of: string } | undefined;
+  /** From the pointer to the piece that it holds. */
+  #grip: FloorPoint = { x: 0, z: 0 };
+  #pulled: { handle: TownHandle; command: TownLayoutCommand | undefined } | undefined;
+
+  constructor(draft: TownLayoutDraft, office: LayoutEditorOffice) {
+    this.office = office;
+    this.#state = { draft, selection: null, placing: null, carried: null, refusal: null };
+  }
+
+  get state(): LayoutEditorState {
+    return this.#state;
+  }
+  get layout(): TownLayout {
+    return this.#state.draft.layout;
+  }
+  subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+
+  get room(): OfficeRoomLayout {
+    return this.#around().room;
+  }
+  #around() {
+    const { bounds } = this.layout;
+    const of = Object.values(bounds).join();
+    if (this.#surroundings?.of !== of) {
+      const room = townRoomOf({ bounds }, this.office.stationCount);
+      this.#surroundings = { of, room, context: officePlacementContext(room, this.office.catalog) };
+    }
+    return this.#surroundings;
+  }
+
+  select(selection: TownSelection | null): void {
+    this.#pulled = undefined;
+    this.#set({ selection, carried: null, placing: null, refusal: null });
+  }
+
+  /** Something new; once more for the same ends it. */
+  startPlacing(itemId: string): void {
+    const isAgain = this.#state.placing === itemId;
+    this.select(null);
+    if (!isAgain && townOfficeCatalogItem(itemId)) this.#set({ placing: itemId });
+  }
+
+  /** The piece in the hand follows the pointer. */
+  carryTo(floor: Point): void {
+    const { placing, carried } = this.#state;
+    if (this.#pulled) this.#pullTo(floor);
+    else if (carried) this.#carry(carried, { x: floor.x + this.#grip.x, y: floor.y, z: floor.z + this.#grip.z });
+    else if (placing) this.#carry(this.#newPiece(placing), floor);
+  }
+
+  #newPiece(itemId: string): CarriedPiece {
+    const item = townOfficeCatalogItem(itemId)!;
+    this.#grip = { x: 0, z: 0 };
+    if (item.kind === "rug") {
+      const rug = instantiateTownOfficeRugItem(item, { x: 0, y: 0, z: 0 }, 0);
+      return { selection: { kind: "rug", id: rug.id }, objects: [], rug, issues: [], isNew: true };
+    }
+    const root = item.parts.find(({ groupRoot }) => groupRoot) ?? item.parts[0]!;
+    const y = this.office.catalog.get(root.definitionId)?.wallMountHeight ?? 0;
+    const objects = instantiateTownOfficeObjectItem(item, { x: 0, y, z: 0 }, 0);
+    const id = rootOf({ objects }, objects[0]!.id);
+    return { selection: { kind: "object", id }, objects, issues: [], isNew: true };
+  }
+
+  /** Takes the selected piece at this place. */
+  grab(floor: Point): void {
+    const { selection } = this.#state;
+    const piece = selection && this.pieceOf(selection);
+    if (!piece) return;
+    this.#grip = { x: piece.position.x - floor.x, z: piece.position.z - floor.z };
+    const isRug = "styleId" in piece;
+    const objects = isRug ? [] : groupOf(this.layout, piece.id);
+    this.#set({
+      carried: { selection, objects, ...(isRug ? { rug: piece } : {}), issues: [], isNew: false },
+      refusal: null,
+    });
+  }
+
+  pieceOf({ kind, id }: TownSelection): TownLayoutObject | TownLayoutRug | undefined {
+    return (kind === "rug" ? this.layout.rugs : this.layout.objects).find((one) => one.id === id);
+  }
+
+  #carry(carried: CarriedPiece, wished: Point, turn = 0): void {
+    const { context } = this.#around();
+    const { layout } = this;
+    const { id } = carried.selection;
+    if (carried.rug) {
+      const half = layout.gridSize / 2;
+      const at = (value: number) => Math.round(value / half) * half;
+      const { position, rotationY } = carried.rug;
+      const rug = {
+        ...carried.rug,
+        position: { x: at(wished.x), y: position.y, z: at(wished.z) },
+        rotationY: rotationY + turn,
+      };
+      return this.#set({ carried: { ...carried, rug, issues: validateTownRug(rug, context) } });
+    }
+    const around = this.#with(carried.objects);
+    const settled = settledPosition(around, id, wished, context);
+    const at = { ...settled, rotationY: settled.rotationY + turn };
+    const root = around.objects.find((one) => one.id === id)!;
+    const position = meetingPlace(
+      around,
+      { ...root, position: at.position, rotationY: at.rotationY },
+      this.office.catalog,
+    );
+    this.#set({ carried: { ...carried, ...tryMove(around, id, { ...at, position }, context) } });
+  }
+  /** The layout with these pieces in place of their older selves. */
+  #with(pieces: readonly TownLayoutObject[]): TownLayout {
+    const ids = new Set(pieces.map(({ id }) => id));
+    const others = this.layout.objects.filter(({ id }) => !ids.has(id));
+    return { ...this.layout, objects: [...others, ...pieces] };
+  }
+
+  /** Lets go. What can't stand there goes back, or stays in the hand when it is new. */
+  drop({ isAnother = false }: { isAnother?: boolean } = {}): void {
+    const { carried, placing, selection } = this.#state;
+    if (this.#pulled) {
+      const { command } = this.#pulled;
+      this.#pulled = undefined;
+      this.#set({ carried: null });
+      if (command) this.#apply(command);
+      return;
+    }
+    if (!carried) return;
+    const [issue] = carried.issues;
+    if (issue) return this.#set({ refusal: { issue }, ...(carried.isNew ? {} : { carried: null }) });
+    const isDone = this.#apply(this.#dropped(carried));
+    if (carried.isNew) {
+      const isNext = isDone && isAnother;
+      this.#set({
+        carried: null,
+        placing: isNext ? placing : null,
+        selection: isDone && !isNext ? carried.selection : null,
+      });
+    } else this.#set({ carried: null, selection });
+  }
+  #dropped({ rug, objects, selection: { id }, isNew }: CarriedPiece): TownLayoutCommand {
+    if (rug) {
+      const { position, rotationY } = rug;
+      return isNew ? { type: "add-rug", rug } : { type: "move-rug", rugId: id, position, rotationY };
+    }
+    if (isNew) return { type: "add-objects", objects: [...objects] };
+    const { position, rotationY } = objects.find((one) => one.id === id)!;
+    return { type: "move-object", objectId: id, position, rotationY };
+  }
+
+  /** Whatever is in the hand goes back to where it was. */
+  cancel(): void {
+    this.#pulled = undefined;
+    this.#set({ carried: null, placing: null });
+  }
+
+  pull(handle: TownHandle): void {
+    if (!this.#state.selection) return;
+    this.#pulled = { handle, command: undefined };
+  }
+  #pullTo(floor: FloorPoint): void {
+    const { selection } = this.#state;
+    const piece = selection && this.pieceOf(selection);
+    const changed = piece && this.#pulledPiece(piece, this.#pulled!.handle, floor);
+    if (!changed) return;
+    const { carried, command } = changed;
+    // Pulled too far: it stays as it was last good.
+    if (carried.issues.length) return;
+    this.#pulled!.command = command;
+    this.#set({ carried });
+  }
+  #pulledPiece(
+    piece: TownLayoutObject | TownLayoutRug,
+    handle: TownHandle,
+    floor: FloorPoint,
+  ): { carried: CarriedPiece; command: TownLayoutCommand } | undefined {
+    const { catalog } = this.office;
+    const { context } = this.#around();
+    if ("styleId" in piece) {
+      if (handle.kind !== "rug") return undefined;
+      const rug = pulledRug(piece, handle.cornerX, handle.cornerZ, floor, this.layout.gridSize);
+      const { id: rugId, width, depth, position } = rug;
+      const carried = { selection: { kind: "rug" as const, id: rugId }, objects: [], rug, isNew: false };
+      return {
+        carried: { ...carried, issues: validateTownRug(rug, context) },
+        command: { type: "resize-rug", rugId, width, depth, position },
+      };
+    }
+    if (handle.kind === "rug") return undefined;
+    if (handle.kind === "scale") {
+      const scale = pulledScale(piece, handle.cornerX, handle.cornerZ, floor, catalog);
+      return {
+        carried: this.#resized({ ...piece, scale: { x: scale, y: scale, z: scale } }),
+        command: { type: "scale-object", objectId: piece.id, scale },
+      };
+    }
+    const wall = pulledWall(this.layout, piece, handle.side, floor, catalog);
+    if (!wall) return undefined;
+    const { baseLength } = catalog.get(piece.definitionId)!.wallSegment!;
+    const scale = { x: wall.length / baseLength, y: 1, z: 1 };
+    return {
+      carried: this.#resized({ ...piece, position: wall.position, scale }),
+      command: { type: "resize-object", objectId: piece.id, ...wall },
+    };
+  }
+  #resized(piece: TownLayoutObject): CarriedPiece {
+    const objects = groupOf(this.layout, piece.id).map((one) => (one.id === piece.id ? piece : one));
+    const issues = validateTownPlacement(this.layout, objects, this.#around().context);
+    return { selection: { kind: "object", id: piece.id }, objects, issues, isNew: false };
+  }
+
+  /** By steps of the grid, for whoever has no pointer. */
+  nudge(stepsX: number, stepsZ: number): void {
+    const { selection, carried } = this.#state;
+    const piece = selection && !carried && this.pieceOf(selection);
+    if (!piece) return;
+    const { x, y, z } = piece.position;
+    const step = this.layout.gridSize / 2;
+    this.grab({ x, y, z });
+    this.carryTo({ x: x + stepsX * step, y: 0, z: z + stepsZ * step });
+    this.drop();
+  }
+
+  /** A wall or a rug by one step longer or shorter. */
+  lengthen(side: "width" | "depth", direction: -1 | 1): void {
+    const { selection } = this.#state;
+    const piece = selection && this.pieceOf(selection);
+    const wanted = piece && ("styleId" in piece ? "rug" : "wall");
+    const found = piece && handlesOf(piece, this.office.catalog).findLast(({ handle }) => handle.kind === wanted);
+    if (!piece || !found) return;
+    const own = townWorldPositionToLocal(found.at, piece);
+    const step = direction * this.layout.gridSize;
+    const to = { ...own };
+    if (side === "width") to.x += Math.sign(own.x) * step;
+    else to.z += Math.sign(own.z) * step;
+    this.pull(found.handle);
+    this.carryTo(townLocalPositionToWorld(to, piece));
+    this.drop();
+  }
+
+  /** New, at the free place that is nearest to the room's middle. */
+  placeSomewhere(itemId: string): void {
+    this.startPlacing(itemId);
+    if (!this.#state.placing) return;
+    const { maxX, maxZ } = this.layout.bounds;
+    const step = this.layout.gridSize * 2;
+    const places: Point[] = [];
+    // Some things belong outside.
+    for (let x = -maxX - 12; x <= maxX; x += step)
+      for (let z = -maxZ; z <= maxZ; z += step) places.push({ x, y: 0, z });
+    for (const place of places.toSorted((left, right) => Math.hypot(left.x, left.z) - Math.hypot(right.x, right.z))) {
+      this.carryTo(place);
+      if (this.#state.carried?.issues.length === 0) return this.drop();
+    }
+    const [issue] = this.#state.carried?.issues ?? [];
+    this.cancel();
+    if (issue) this.#set({ refusal: { issue } });
+  }
+
+  /** Says why something that was asked for elsewhere can't be. */
+  refuse(refusal: TownRefusal | null): void {
+    this.#set({ refusal });
+  }
+
+  /** A quarter turn: −1 to the left, 1 to the right. Not while one pulls at a handle. */
+  turn(direction: -1 | 1): void {
+    const { carried, selection } = this.#state;
+    if (this.#pulled) return;
+    const by = -direction * QUARTER;
+    if (carried) {
+      const at = carried.rug?.position ?? carried.objects.find(({ id }) => id === carried.selection.id)!.position;
+      return this.#carry(carried, at, by);
+    }
+    const piece = selection && this.pieceOf(selection);
+    if (!piece) return;
+    const rotationY = piece.rotationY + by;
+    if ("styleId" in piece) {
+      const [issue] = validateTownRug({ ...piece, rotationY }, this.#around().context);
+      if (issue) this.#set({ refusal: { issue } });
+      else this.#apply({ type: "move-rug", rugId: piece.id, position: piece.position, rotationY });
+      return;
+    }
+    const { position, id } = piece;
+    const [issue] = tryMove(this.layout, id, { position, rotationY }, this.#around().context).issues;
+    if (issue) this.#set({ refusal: { issue } });
+    else this.#apply({ type: "move-object", objectId: id, position, rotationY });
+  }
+
+  remove(): void {
+    const { selection, placing } = this.#state;
+    if (placing) return this.cancel();
+    if (!selection) return;
+    if (selection.kind === "rug") {
+      this.#apply({ type: "delete-rug", rugId: selection.id });
+      return;
+    }
+    const desks = townWorkstations({ objects: groupOf(this.layout, selection.id) }, this.office.catalog);
+    const all = townWorkstations(this.layout, this.office.catalog);
+    if (desks.length && all.length - desks.length < this.office.agentCount)
+      return this.#set({ refusal: { code: "desk-needed" } });
+    this.#apply({ type: "delete-object", objectId: selection.id });
+  }
+
+  scaleTo(scale: number): void {
+    const { selection } = this.#state;
+    const piece = selection && this.pieceOf(selection);
+    if (!piece || "styleId" in piece) return;
+    const [issue] = this.#resized({ ...piece, scale: { x: scale, y: scale, z: scale } }).issues;
+    if (issue) this.#set({ refusal: { issue } });
+    else this.#apply({ type: "scale-object", objectId: piece.id, scale });
+  }
+
+  setWallDisplay(mode: OfficeWallDisplayMode): void {
+    const { selection } = this.#state;
+    if (selection?.kind === "object") this.#apply({ type: "set-wall-display-mode", objectId: selection.id, mode });
+  }
+
+  clear(): void {
+    this.#apply({ type: "clear-editable" });
+  }
+  rename(name: string): void {
+    this.#setDraft(renamedDraft(this.#state.draft, name));
+  }
+  undo(): void {
+    this.#setDraft(undoTownLayoutDraft(this.#state.draft));
+  }
+  redo(): void {
+    this.#setDraft(redoTownLayoutDraft(this.#state.draft));
+  }
+
+  /** A smaller office than the pieces in it need is refused. */
+  resizeOffice(size: { width: number; depth: number }): void {
+    const { limits, stationCount, catalog } = this.office;
+    const { objects, rugs, bounds } = resizedOffice(this.layout, size, { limits, stationCount, catalog });
+    const context = officePlacementContext(townRoomOf({ bounds }, stationCount), catalog);
+    const own = objects.filter(({ systemManaged }) => systemManaged !== true);
+    const lost = [
+      ...validateTownPlacement({ objects }, own, context),
+      ...rugs.flatMap((rug) => validateTownRug(rug, context)),
+    ];
+    const before = new Set(
+      validateTownPlacement(this.layout, own, this.#around().context).map(({ code, objectId }) => code + objectId),
+    );
+    const issue = lost.find(({ code, objectId }) => !before.has(code + objectId));
+    if (issue) this.#set({ refusal: { issue } });
+    else this.#apply({ type: "replace-content", content: { objects, rugs, bounds } });
+  }
+
+  #apply(command: TownLayoutCommand): boolean {
+    const result = applyTownLayoutCommand(this.#state.draft, command, this.office.catalog);
+    if (result.ok) this.#setDraft(result.draft);
+    else this.#set({ refusal: { code: result.code } });
+    return result.ok;
+  }
+  #setDraft(draft: TownLayoutDraft): void {
+    const { selection } = this.#state;
+    const { objects, rugs } = draft.layout;
+    const isThere = selection && (selection.kind === "rug" ? rugs : objects).some(({ id }) => id === selection.id);
+    this.#pulled = undefined;
+    this.#set({ draft, selection: isThere ? selection : null, refusal: null });
+  }
+  #set(change: Partial<LayoutEditorState>): void {
+    this.#state = { ...this.#state, ...change };
+    this.#listeners.tell();
+  }
+}

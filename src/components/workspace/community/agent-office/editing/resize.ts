@@ -1,0 +1,112 @@
+import { townSystemObjects } from "../application/default-layouts.ts";
+import { sameAuthoredObjectGeometry } from "../application/layout-wire.ts";
+import { OFFICE_RESIZE_STEP } from "../domain/dimensions.ts";
+import {
+  townBoundsOfSize,
+  townLayoutObjectIsSystemManaged,
+  townLayoutOfficeSize,
+  type TownLayout,
+  type TownLayoutObject,
+} from "../domain/layout-record.ts";
+import { officeRoomLayout, officeRoomLayoutAtDimensions, type OfficeRoomLayout } from "../domain/room-layout.ts";
+import type { TownFurnitureCatalog } from "../modules/furniture.ts";
+import { officePlacementContext, wallOf } from "./placement.ts";
+
+export interface TownOfficeSizeLimits {
+  minimum: { width: number; depth: number };
+  maximum: { width: number; depth: number };
+  step: number;
+}
+const MOST_STEPS = 10;
+/** From the size that the system gives it, up to ten steps larger each way. */
+export function townOfficeSizeLimits(minimum: TownLayout): TownOfficeSizeLimits {
+  const { width, depth } = townLayoutOfficeSize(minimum);
+  const more = MOST_STEPS * OFFICE_RESIZE_STEP;
+  return {
+    minimum: { width, depth },
+    maximum: { width: width + more, depth: depth + more },
+    step: OFFICE_RESIZE_STEP,
+  };
+}
+const settled = (wished: number, least: number, most: number, step: number) =>
+  Math.min(most, least + Math.round((Math.max(least, wished) - least) / step) * step);
+
+export const townRoomOf = ({ bounds }: Pick<TownLayout, "bounds">, stationCount: number): OfficeRoomLayout =>
+  officeRoomLayoutAtDimensions(officeRoomLayout(stationCount), townLayoutOfficeSize({ bounds }));
+
+/**
+ * The same office in another size. What the user arranged stands where it stood; what hangs on a wall goes with it, and
+ * the town around makes room.
+ */
+export function resizedOffice(
+  layout: TownLayout,
+  requested: { width: number; depth: number },
+  {
+    limits,
+    stationCount,
+    catalog,
+  }: { limits: TownOfficeSizeLimits; stationCount: number; catalog: TownFurnitureCatalog },
+): TownLayout {
+  const { minimum, maximum, step } = limits;
+  const bounds = townBoundsOfSize(
+    settled(requested.width, minimum.width, maximum.width, step),
+    settled(requested.depth, minimum.depth, maximum.depth, step),
+  );
+  const [before, after] = [layout.bounds, bounds].map((own) => townRoomOf({ bounds: own }, stationCount)) as [
+    OfficeRoomLayout,
+    OfficeRoomLayout,
+  ];
+  const authored = new Map(townSystemObjects(layout.bounds, stationCount).map((object) => [object.id, object]));
+  const next = new Map(townSystemObjects(bounds, stationCount).map((object) => [object.id, object]));
+  const [walls, nextWalls] = [before, after].map((room) => officePlacementContext(room, catalog).walls) as [
+    ReturnType<typeof officePlacementContext>["walls"],
+    ReturnType<typeof officePlacementContext>["walls"],
+  ];
+  const restroom = {
+    x: after.restroomCenterX - before.restroomCenterX,
+    z: after.restroomCenterZ - before.restroomCenterZ,
+  };
+  const isInRestroom = ({ position: { x, z } }: Pick<TownLayoutObject, "position">) =>
+    Math.abs(x - before.restroomCenterX) <= 2.8 && Math.abs(z - before.restroomCenterZ) <= 2.7;
+
+  const withRestroom = <Piece extends Pick<TownLayoutObject, "position">>(piece: Piece): Piece => {
+    const { x, y, z } = piece.position;
+    return { ...piece, position: { x: x + restroom.x, y, z: z + restroom.z } };
+  };
+  const moved = (object: TownLayoutObject): TownLayoutObject => {
+    const known = authored.get(object.id);
+    const successor = next.get(object.id);
+    if (known && successor && sameAuthoredObjectGeometry(object, known))
+      return { ...object, ...structuredClone(successor) };
+    const { position } = object;
+    if (isInRestroom(object)) return withRestroom(object);
+    const definition = catalog.get(object.definitionId);
+    const width = definition?.physicalFootprint.width ?? 0;
+    const wall = definition?.wallMounted === true ? wallOf(object, definition, 0, walls, 0.45) : undefined;
+    const successorWall = wall && nextWalls.find(({ id }) => id === wall.id);
+    if (!wall || !successorWall) return object;
+    // It keeps its place along the wall, as far as that still reaches.
+    const isAcross = wall.id === "back" || wall.id === "front";
+    const room = Math.max(0, successorWall.length / 2 - width / 2);
+    const along = (value: number) => Math.max(-room, Math.min(room, value));
+    return {
+      ...object,
+      position: isAcross
+        ? { ...position, x: along(position.x), z: position.z + successorWall.center.z - wall.center.z }
+        : { ...position, x: position.x + successorWall.center.x - wall.center.x, z: along(position.z) },
+    };
+  };
+  // Where the town has grown, new houses stand; where it hasn't any more, they go.
+  const own = layout.objects.filter(
+    (one) => !townLayoutObjectIsSystemManaged(one) || !authored.has(one.id) || next.has(one.id),
+  );
+  const missing = [...next.values()].filter(
+    ({ id }) => !authored.has(id) && !layout.objects.some((one) => one.id === id),
+  );
+  return {
+    ...layout,
+    bounds,
+    objects: [...own.map(moved), ...structuredClone(missing)],
+    rugs: layout.rugs.map((rug) => (isInRestroom(rug) ? withRestroom(rug) : { ...rug })),
+  };
+}

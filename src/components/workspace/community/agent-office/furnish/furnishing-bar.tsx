@@ -1,0 +1,213 @@
+import {
+  ChevronsUpDown,
+  Copy,
+  Eye,
+  Minus,
+  Pencil,
+  Plus,
+  Redo2,
+  Ruler,
+  SquarePlus,
+  Trash2,
+  Undo2,
+  X,
+} from "lucide-react";
+import { useState } from "react";
+import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { Input } from "#src/components/ui/input.tsx";
+import { useTranslation } from "#src/i18n/furnishing.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
+import { townLayoutOfficeSize } from "../domain/layout-record.ts";
+import type { LayoutEditor } from "../editing/layout-editor.ts";
+import { isSystemLayoutId, SYSTEM_LAYOUT_IDS } from "../layouts/furnished.ts";
+import { useEditorState } from "./use-editor.ts";
+import type { Furnishing } from "./use-furnishing.ts";
+
+const LONGEST_NAME = 80;
+const systemNames: Record<string, string> = { "town-default-v1": "Tolv office", "town-default-v2": "Tolv studio" };
+
+interface BarProps {
+  furnishing: Furnishing;
+  editor: LayoutEditor;
+  onClose: () => void;
+}
+export function FurnishingBar({ furnishing, editor, onClose }: BarProps) {
+  const { t } = useTranslation("furnishing");
+  const { draft } = useEditorState(editor);
+  const { isTrying, isSaving, setTrying, save } = furnishing;
+  return (
+    <div className="absolute inset-x-4 top-4 z-6 flex items-center gap-1 rounded-card bg-elevated p-2 shadow-float">
+      <IconTooltip label={t("close")}>
+        <Button size="icon-sm" variant="ghost" aria-label={t("close")} onClick={onClose}>
+          <X aria-hidden />
+        </Button>
+      </IconTooltip>
+      <OfficeMenu furnishing={furnishing} editor={editor} />
+      <span className="flex-1" />
+      {!isTrying && (
+        <>
+          {(
+            [
+              ["undo", Undo2, draft.undoStack.length > 0, () => editor.undo()],
+              ["redo", Redo2, draft.redoStack.length > 0, () => editor.redo()],
+            ] as const
+          ).map(([name, Icon, isThere, act]) => (
+            <IconTooltip key={name} label={t(name)}>
+              <Button size="icon-sm" variant="ghost" aria-label={t(name)} disabled={!isThere} onClick={act}>
+                <Icon aria-hidden />
+              </Button>
+            </IconTooltip>
+          ))}
+          <span aria-hidden className="mx-1 h-5 w-px bg-line" />
+          <OfficeSize editor={editor} />
+        </>
+      )}
+      <Button variant="outline" size="sm" onClick={() => setTrying(!isTrying)}>
+        {isTrying ? <Pencil aria-hidden /> : <Eye aria-hidden />}
+        {t(isTrying ? "tryEnd" : "try")}
+      </Button>
+      <Button size="sm" busy={isSaving} disabled={!draft.dirty} onClick={() => void save()}>
+        {t("save")}
+      </Button>
+    </div>
+  );
+}
+
+/** Which office it is, and what one can do with all of them. */
+function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
+  const { t } = useTranslation("furnishing");
+  const confirm = useConfirm();
+  const { draft } = useEditorState(editor);
+  const [isNaming, setNaming] = useState(false);
+  const { shelf, choose, add, remove } = furnishing;
+  const { layouts, drafts, activeId } = shelf;
+  const { name, id } = draft.layout;
+  const own = layouts.find(({ record }) => record.id === activeId);
+  const isFull = layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
+  if (isNaming)
+    return (
+      <Input
+        ref={(input) => input?.focus()}
+        aria-label={t("name")}
+        defaultValue={name}
+        maxLength={LONGEST_NAME}
+        className="w-56"
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onBlur={({ currentTarget }) => {
+          const wished = currentTarget.value.trim();
+          if (wished) editor.rename(wished);
+          setNaming(false);
+        }}
+        onKeyDown={(event) => {
+          if (isComposing(event.nativeEvent)) return;
+          if (event.key === "Escape") event.currentTarget.value = name;
+          if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur();
+          event.stopPropagation();
+        }}
+      />
+    );
+  const row = (key: string, label: string): MenuItem => ({
+    key,
+    label,
+    selected: key === (activeId || id),
+    extra: drafts.some(({ of }) => of === key) ? (
+      <span className="text-footnote text-secondary">{t("unsaved")}</span>
+    ) : undefined,
+    onClick: () => choose(key),
+  });
+  const items: MenuItem[] = [
+    ...layouts.map(({ record }) => ({ ...row(record.id, record.name), group: t("own") })),
+    ...SYSTEM_LAYOUT_IDS.map((one) => ({ ...row(one, systemNames[one] ?? one), group: t("system") })),
+    { type: "divider", key: "line" },
+    { key: "rename", label: t("rename"), icon: <Pencil />, onClick: () => setNaming(true) },
+    { key: "copy", label: t("copy"), icon: <Copy />, disabled: isFull, onClick: () => add("copy") },
+    { key: "empty", label: t("empty"), icon: <SquarePlus />, disabled: isFull, onClick: () => add("empty") },
+    {
+      key: "remove",
+      label: t("remove"),
+      icon: <Trash2 />,
+      danger: true,
+      disabled: !own || isSystemLayoutId(activeId),
+      onClick: () => {
+        const ask = async () => {
+          const isSure = await confirm({
+            title: t("removeTitle", { name }),
+            description: t("removeText"),
+            confirmLabel: t("removeYes"),
+            tone: "destructive",
+          });
+          if (isSure) remove(activeId);
+        };
+        void ask();
+      },
+    },
+  ];
+  return (
+    <Dropdown items={items} onSelect={() => undefined} menuSemantics>
+      <Button variant="ghost" size="sm" aria-label={`${t("choose")}: ${name}`}>
+        <span className="max-w-56 truncate font-semibold">{name}</span>
+        <ChevronsUpDown aria-hidden className="text-secondary" />
+      </Button>
+    </Dropdown>
+  );
+}
+
+function OfficeSize({ editor }: { editor: LayoutEditor }) {
+  const { t } = useTranslation("furnishing");
+  const [isOpen, setOpen] = useState(false);
+  const { draft } = useEditorState(editor);
+  const size = townLayoutOfficeSize(draft.layout);
+  const { minimum, maximum, step } = editor.office.limits;
+  const metres = (value: number) => value.toLocaleString(undefined, { maximumFractionDigits: 1 });
+  const shown = { width: metres(size.width), depth: metres(size.depth) };
+  return (
+    <AnchoredPopover
+      open={isOpen}
+      onOpenChange={setOpen}
+      placement="bottomRight"
+      trigger={
+        <Button variant="ghost" size="sm" aria-label={t("size", shown)} onClick={() => setOpen(!isOpen)}>
+          <Ruler aria-hidden />
+          {t("metres", shown)}
+        </Button>
+      }
+    >
+      <div className="flex flex-col gap-2 p-3">
+        {(["width", "depth"] as const).map((side) => (
+          <div key={side} role="group" aria-label={t(side)} className="flex items-center gap-1 text-footnote">
+            <span className="w-20 text-secondary">{t(side)}</span>
+            {([-1, 1] as const).map((direction) => {
+              const next = size[side] + direction * step;
+              const label = t(direction < 0 ? "smaller" : "larger");
+              const button = (
+                <Button
+                  key={direction}
+                  size="icon-sm"
+                  variant="ghost"
+                  aria-label={label}
+                  disabled={next < minimum[side] - 0.01 || next > maximum[side] + 0.01}
+                  onClick={() => editor.resizeOffice({ ...size, [side]: next })}
+                >
+                  {direction < 0 ? <Minus aria-hidden /> : <Plus aria-hidden />}
+                </Button>
+              );
+              return direction < 0
+                ? [
+                    button,
+                    <span key="value" className="w-14 text-center font-medium tabular-nums">
+                      {metres(size[side])}
+                    </span>,
+                  ]
+                : button;
+            })}
+          </div>
+        ))}
+      </div>
+    </AnchoredPopover>
+  );
+}

@@ -1,0 +1,78 @@
+import type { TFunction } from "i18next";
+import type { TownLayout } from "../domain/layout-record.ts";
+import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
+import { groupOf, townWorkstations } from "../editing/draft.ts";
+import type { TownRefusal } from "../editing/layout-editor.ts";
+import type { TownPlacementIssue } from "../editing/placement.ts";
+import { TOWN_OFFICE_CATALOG_ITEMS, townOfficeCatalogItem } from "../modules/catalog-items.ts";
+import type { TownFurnitureCatalog, TownOfficeCatalogItem } from "../modules/furniture.ts";
+
+type T = TFunction<"furnishing">;
+
+export const furnishingTabs = [
+  "work",
+  "meeting",
+  "lounge",
+  "kitchen",
+  "fitness",
+  "plants",
+  "bathroom",
+  "walls",
+  "outside",
+  "rugs",
+] as const;
+export type FurnishingTab = (typeof furnishingTabs)[number];
+
+const tabs: Partial<Record<TownOfficeCatalogItem["category"], FurnishingTab>> = {
+  work: "work",
+  meeting: "meeting",
+  utility: "kitchen",
+  fitness: "fitness",
+  bathroom: "bathroom",
+  structure: "walls",
+  building: "outside",
+};
+/** Where a user looks for it. */
+export function tabOf({ id, kind, category }: TownOfficeCatalogItem): FurnishingTab {
+  if (kind === "rug") return "rugs";
+  if (/^(exterior-|garden-|street-|neighbourhood-)/.test(id)) return "outside";
+  return /^(plant|nature)-/.test(id) ? "plants" : (tabs[category] ?? "lounge");
+}
+export const itemsOfTab = (tab: FurnishingTab): TownOfficeCatalogItem[] =>
+  TOWN_OFFICE_CATALOG_ITEMS.filter((item) => tabOf(item) === tab);
+
+export const itemName = (t: T, itemId: string): string => t(`items.${itemId as "mirror"}`);
+
+/** What a piece in the room is called. Parts of a set have the set's name. */
+function pieceName(t: T, layout: TownLayout, id: string, catalog: TownFurnitureCatalog): string | undefined {
+  const members = groupOf(layout, id);
+  if (townWorkstations({ objects: members }, catalog).length) return itemName(t, "workstation-set");
+  const set = /^group:([\w-]+):/.exec(members[0]?.groupId ?? "")?.[1];
+  const named = [set, ...members.map(({ definitionId }) => definitionId.replace(/^catalog:/, ""))];
+  const known = named.find((one) => one !== undefined && townOfficeCatalogItem(one));
+  return known && itemName(t, known);
+}
+
+export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, catalog: TownFurnitureCatalog): string {
+  const { code, objectId, otherObjectId } = issue;
+  if (code === "activity-clearance-overlap") {
+    const isDesk = [objectId, otherObjectId].some(
+      (id) => id !== undefined && townWorkstations({ objects: groupOf(layout, id) }, catalog).length > 0,
+    );
+    if (isDesk) return t("issue.desk");
+  } else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
+  const about = code === "unreachable" ? objectId : otherObjectId;
+  const other = about && pieceName(t, layout, about, catalog);
+  return other ? t(`issue.${code}`, { other }) : t(`issue.${code}-unnamed`);
+}
+
+const most: Record<string, number> = {
+  "furniture-limit": TOWN_LAYOUT_LIMITS.furnitureInstances,
+  "light-limit": TOWN_LAYOUT_LIMITS.lightFixtures,
+  "rug-limit": TOWN_LAYOUT_LIMITS.rugs,
+  "layout-limit": TOWN_LAYOUT_LIMITS.customLayoutsPerAccount,
+};
+export const refusalText = (t: T, refusal: TownRefusal, layout: TownLayout, catalog: TownFurnitureCatalog): string =>
+  "issue" in refusal
+    ? issueText(t, refusal.issue, layout, catalog)
+    : t(`refused.${refusal.code}`, { most: most[refusal.code] });

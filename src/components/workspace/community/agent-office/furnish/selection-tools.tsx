@@ -1,0 +1,271 @@
+import { Ban, Minus, Plus, RotateCcw, RotateCw, Trash2 } from "lucide-react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { Select } from "#src/components/ui/select.tsx";
+import { useTranslation } from "#src/i18n/furnishing.ts";
+import { objectAreas } from "../application/reachability.ts";
+import { townAreaCorners, type Point } from "../domain/geometry.ts";
+import type { TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
+import { groupOf } from "../editing/draft.ts";
+import type { LayoutEditor } from "../editing/layout-editor.ts";
+import { anchorOf, handlesOf, type TownHandle } from "../editing/pieces.ts";
+import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import { refusalText } from "./names.ts";
+import { useEditorState } from "./use-editor.ts";
+
+interface ToolsProps {
+  editor: LayoutEditor;
+  scene: TownSceneAdapter;
+}
+/** What stands over the piece that is selected or carried. It follows the picture, frame by frame. */
+export function SelectionTools({ editor, scene }: ToolsProps) {
+  const { t } = useTranslation("furnishing");
+  const { carried, selection, refusal, draft, placing } = useEditorState(editor);
+  const { catalog } = editor.office;
+  const shown = carried?.selection ?? selection;
+  const piece =
+    carried?.rug ?? carried?.objects.find(({ id }) => id === shown?.id) ?? (shown ? editor.pieceOf(shown) : undefined);
+  const objects = carried?.objects ?? (piece && !("styleId" in piece) ? groupOf(draft.layout, piece.id) : []);
+  const anchor = piece && ("styleId" in piece ? { ...piece.position, y: 0.3 } : anchorOf(objects, catalog));
+  const isRefused = (carried?.issues.length ?? 0) > 0;
+  const now = carried?.issues[0] ? { issue: carried.issues[0] } : refusal;
+  return (
+    <div className="pointer-events-none absolute inset-0 z-5 overflow-hidden">
+      {piece && <Footprint piece={piece} objects={objects} scene={scene} editor={editor} isRefused={isRefused} />}
+      {piece && !carried?.isNew && !isRefused && (
+        <Handles piece={piece} editor={editor} scene={scene} isHeld={carried !== null} />
+      )}
+      {anchor && !carried && (
+        <At scene={scene} point={anchor} isOver>
+          <Toolbar piece={piece} editor={editor} />
+        </At>
+      )}
+      {(now ?? (placing && !carried)) && (
+        <At scene={scene} point={anchor} isBelow={anchor !== undefined}>
+          <div
+            role="status"
+            className="flex items-center gap-2 rounded-control bg-elevated px-3 py-1.5 text-footnote font-medium whitespace-nowrap shadow-float"
+          >
+            {now && <Ban aria-hidden className="size-4 text-danger" />}
+            {now ? refusalText(t, now, draft.layout, catalog) : t("hint")}
+          </div>
+        </At>
+      )}
+    </div>
+  );
+}
+
+/** Calls it now and after every frame of the picture. */
+function useFrames(scene: TownSceneAdapter, place: () => void): void {
+  const latest = useRef(place);
+  useLayoutEffect(() => {
+    latest.current = place;
+    place();
+  });
+  useEffect(() => scene.drawn.add(() => latest.current()), [scene]);
+}
+
+interface AtProps {
+  scene: TownSceneAdapter;
+  point: Point | undefined;
+  isOver?: boolean;
+  isBelow?: boolean;
+  children: ReactNode;
+}
+const LEAST_PIXELS = 28;
+const EDGE = 16;
+const ABOVE = 84;
+const BELOW = 200;
+/** Beside a point of the office, but always within sight. Without a point it stands in the middle. */
+function At({ scene, point, isOver = false, isBelow = false, children }: AtProps) {
+  const box = useRef<HTMLDivElement>(null);
+  useFrames(scene, () => {
+    const own = box.current;
+    const area = own?.parentElement;
+    if (!own || !area) return;
+    const { offsetWidth: width, offsetHeight: height } = own;
+    const middle = { x: area.clientWidth / 2, y: area.clientHeight - BELOW - height };
+    const { x, y } = (point && scene.project(point)) ?? middle;
+    const top = isOver ? y - height : isBelow ? y + 70 : y;
+    const left = Math.max(EDGE, Math.min(area.clientWidth - width - EDGE, x - width / 2));
+    const down = Math.max(ABOVE, Math.min(area.clientHeight - BELOW - height, top));
+    own.style.transform = `translate(${Math.round(left)}px, ${Math.round(down)}px)`;
+  });
+  return (
+    <div ref={box} className="absolute top-0 left-0">
+      {children}
+    </div>
+  );
+}
+
+interface PieceProps extends ToolsProps {
+  piece: TownLayoutObject | TownLayoutRug;
+}
+/** The floor that a piece covers, with a cross over it where it can't stand. */
+function Footprint({
+  piece,
+  objects,
+  scene,
+  editor,
+  isRefused,
+}: PieceProps & { objects: readonly TownLayoutObject[]; isRefused: boolean }) {
+  const group = useRef<SVGGElement>(null);
+  const { catalog } = editor.office;
+  const areas =
+    "styleId" in piece
+      ? [{ centerX: piece.position.x, centerZ: piece.position.z, ...piece }]
+      : objects.flatMap((object) => objectAreas(object, catalog)?.physical ?? []);
+  useFrames(scene, () => {
+    for (const [index, polygon] of [...(group.current?.querySelectorAll("polygon") ?? [])].entries()) {
+      const area = areas[index];
+      const corners = area ? townAreaCorners(area).flatMap(({ x, z }) => scene.project({ x, y: 0.02, z }) ?? []) : [];
+      polygon.setAttribute("points", corners.map(({ x, y }) => `${x.toFixed(1)},${y.toFixed(1)}`).join(" "));
+    }
+    const cross = group.current?.querySelector("path");
+    const middle = scene.project({ ...piece.position, y: piece.position.y + 0.4 });
+    if (cross && middle) cross.setAttribute("transform", `translate(${middle.x} ${middle.y})`);
+  });
+  const isRug = "styleId" in piece;
+  if (!isRefused && !isRug) return null;
+  return (
+    <svg aria-hidden className="absolute inset-0 size-full">
+      <g
+        ref={group}
+        className={isRefused ? "fill-danger stroke-danger" : "fill-none stroke-accent"}
+        fillOpacity={0.3}
+        strokeWidth={2}
+      >
+        {areas.map((_, index) => (
+          <polygon // They have no names, and never change their order.
+            key={index}
+          />
+        ))}
+        {isRefused && (
+          <path d="M-16-12 16 12M16-12-16 12" className="stroke-white" strokeWidth={5} strokeLinecap="round" />
+        )}
+      </g>
+    </svg>
+  );
+}
+
+function Handles({ piece, editor, scene, isHeld }: PieceProps & { isHeld: boolean }) {
+  const { t } = useTranslation("furnishing");
+  const layer = useRef<HTMLDivElement>(null);
+  const handles = handlesOf(piece, editor.office.catalog);
+  useFrames(scene, () => {
+    const places = handles.flatMap(({ at }) => scene.project(at) ?? []);
+    const [one, other] = [places[0], places.at(-1)];
+    // On something small they would hide it.
+    const isSmall = one && other && Math.hypot(one.x - other.x, one.y - other.y) < LEAST_PIXELS;
+    for (const [index, knob] of [...(layer.current?.children ?? [])].entries()) {
+      const place = places[index];
+      (knob as HTMLElement).hidden = !place || isSmall === true;
+      if (place) (knob as HTMLElement).style.transform = `translate(${place.x}px, ${place.y}px) translate(-50%, -50%)`;
+    }
+  });
+  const follow = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
+    const area = layer.current!.getBoundingClientRect();
+    scene.furnishing?.carryTo(clientX - area.left, clientY - area.top);
+  };
+  const nameOf = ({ kind }: TownHandle) => t(`handle.${kind}`);
+  return (
+    <div ref={layer} className="absolute inset-0">
+      {handles.map(({ handle }) => (
+        <div
+          key={Object.values(handle).join()}
+          title={isHeld ? undefined : nameOf(handle)}
+          data-furnishing-handle={Object.values(handle).join()}
+          className="pointer-events-auto absolute top-0 left-0 grid size-7 cursor-grab touch-none place-items-center active:cursor-grabbing"
+          onPointerDown={(event) => {
+            if (event.button !== 0) return;
+            event.currentTarget.setPointerCapture(event.pointerId);
+            editor.pull(handle);
+          }}
+          onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && follow(event)}
+          onPointerUp={() => editor.drop()}
+          onLostPointerCapture={() => editor.state.carried && editor.cancel()}
+        >
+          <span className="size-3 rotate-45 border-2 border-accent bg-white shadow-control" />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; editor: LayoutEditor }) {
+  const { t } = useTranslation("furnishing");
+  const isRug = "styleId" in piece;
+  const definition = isRug ? undefined : editor.office.catalog.get(piece.definitionId);
+  const scale = isRug ? 1 : (piece.scale?.x ?? 1);
+  const range = definition?.uniformScale;
+  const wall = definition?.wallSegment;
+  const metres = (value: number) => value.toLocaleString(undefined, { maximumFractionDigits: 1 });
+  const stepper = (label: string, value: string, change: (direction: -1 | 1) => void, [down, up] = [true, true]) => (
+    <>
+      <Line />
+      <div role="group" aria-label={label} className="flex items-center">
+        <Tool label={t("smaller")} icon={<Minus />} onClick={() => change(-1)} disabled={!down} />
+        <span className="min-w-12 text-center text-footnote font-medium tabular-nums">{value}</span>
+        <Tool label={t("larger")} icon={<Plus />} onClick={() => change(1)} disabled={!up} />
+      </div>
+    </>
+  );
+  return (
+    <div
+      role="toolbar"
+      className="pointer-events-auto flex items-center gap-0.5 rounded-card bg-elevated p-1 shadow-float"
+    >
+      {(isRug || definition?.rotatable !== false) && definition?.wallMounted !== true && (
+        <>
+          <Tool label={t("left")} icon={<RotateCcw />} onClick={() => editor.turn(-1)} />
+          <Tool label={t("right")} icon={<RotateCw />} onClick={() => editor.turn(1)} />
+        </>
+      )}
+      {range &&
+        stepper(
+          t("handle.scale"),
+          t("percent", { value: Math.round(scale * 100) }),
+          (direction) => editor.scaleTo(Math.round((scale + direction * range.step) * 1000) / 1000),
+          [scale > range.min + 0.001, scale < range.max - 0.001],
+        )}
+      {isRug && stepper(t("width"), metres(piece.width), (direction) => editor.lengthen("width", direction))}
+      {isRug && stepper(t("depth"), metres(piece.depth), (direction) => editor.lengthen("depth", direction))}
+      {wall &&
+        wall.resizable !== false &&
+        stepper(t("width"), metres(wall.baseLength * scale), (direction) => editor.lengthen("width", direction))}
+      {wall && !isRug && (
+        <div className="ml-1 w-36">
+          <Select
+            value={piece.wallDisplayMode ?? "full"}
+            ariaLabel={t("wall.label")}
+            options={(["full", "plinth", "hidden"] as const).map((value) => ({ value, label: t(`wall.${value}`) }))}
+            onChange={(mode) => editor.setWallDisplay(mode)}
+          />
+        </div>
+      )}
+      <Line />
+      <Tool label={t("delete")} icon={<Trash2 />} onClick={() => editor.remove()} />
+    </div>
+  );
+}
+const Line = () => <span aria-hidden className="mx-1 h-5 w-px bg-line" />;
+function Tool({
+  label,
+  icon,
+  onClick,
+  disabled = false,
+}: {
+  label: string;
+  icon: ReactNode;
+  onClick: () => void;
+  disabled?: boolean;
+}) {
+  return (
+    <IconTooltip label={label}>
+      <Button size="icon-sm" variant="ghost" aria-label={label} onClick={onClick} disabled={disabled}>
+        {icon}
+      </Button>
+    </IconTooltip>
+  );
+}

@@ -1,0 +1,96 @@
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { madeAt, type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+
+/** Files that an agent made in one go. */
+export interface OfficeAgentOutput {
+  key: string;
+  conversationId: string;
+  files: readonly ProducedFile[];
+  /** Milliseconds since 1970. */
+  completedAt: number;
+}
+export interface OfficeAgentOutputs {
+  outputs: readonly OfficeAgentOutput[];
+  /** There may be more than are listed. */
+  partial: boolean;
+}
+export const OUTPUT_LIMIT = 40;
+const MOST_MESSAGES = 120;
+const MOST_PAGES = 4;
+const PAGE = 20;
+
+const mergeFiles = (...lists: (readonly ProducedFile[])[]): ProducedFile[] => [
+  ...new Map(lists.flat().map((file) => [file.path, file])).values(),
+];
+const newestFirst = (outputs: Iterable<OfficeAgentOutput>) =>
+  [...outputs].sort((left, right) => right.completedAt - left.completedAt).slice(0, OUTPUT_LIMIT);
+const isFinished = ({ agentStatus, aborted }: Message) =>
+  !aborted && (agentStatus === undefined || agentStatus === "done");
+
+/** What stands in the chats that this window has. A turn that isn't finished hasn't delivered yet. */
+export function projectOfficeAgentOutputHistory(
+  agentId: string,
+  conversationsByAgent: Readonly<Record<string, readonly Conversation[]>>,
+  messagesByConv: Readonly<Record<string, readonly Message[]>>,
+): OfficeAgentOutput[] {
+  const outputs = new Map<string, OfficeAgentOutput>();
+  const unfinished = new Set<string>();
+  for (const { id: conversationId, updatedAt } of conversationsByAgent[agentId] ?? [])
+    for (const message of (messagesByConv[conversationId] ?? []).slice(-MOST_MESSAGES)) {
+      if (message.role !== "agent") continue;
+      const key = `${conversationId}:${message.turnId ?? message.id}`;
+      if (!isFinished(message)) unfinished.add(key);
+      const known = outputs.get(key);
+      outputs.set(key, {
+        key,
+        conversationId,
+        files: mergeFiles(known?.files ?? [], producedFilesView(message.chatAttachments)),
+        completedAt: Math.max(known?.completedAt ?? 0, Date.parse(message.createdAt) || updatedAt),
+      });
+    }
+  return newestFirst([...outputs.values()].filter(({ key, files }) => files.length > 0 && !unfinished.has(key)));
+}
+
+/** What the device lists. What has come before a page fails stays. */
+export async function readOfficeAgentProducedFileHistory(
+  client: Pick<LocalServerClient, "listProducedFiles">,
+  agentId: string,
+): Promise<OfficeAgentOutputs> {
+  const outputs: OfficeAgentOutput[] = [];
+  const seen = new Set<string>();
+  let [cursor, partial] = ["", false];
+  for (let page = 0; page < MOST_PAGES && outputs.length < OUTPUT_LIMIT; page++) {
+    try {
+      const answer = await client.listProducedFiles(agentId, { limit: PAGE, ...(cursor && { cursor }) });
+      for (const { session_id: conversationId, files, updated_at: updatedAt, truncated } of answer.sessions) {
+        partial ||= truncated === true;
+        const completedAt = Math.max(...files.map(({ mtime }) => madeAt(mtime)), files.length ? 0 : updatedAt);
+        if (files.length) outputs.push({ key: conversationId, conversationId, files, completedAt });
+      }
+      cursor = answer.next_cursor;
+    } catch (error) {
+      if (!outputs.length) throw error;
+      return { outputs: newestFirst(outputs), partial: true };
+    }
+    if (!cursor) return { outputs: newestFirst(outputs), partial };
+    // A listing that leads back to itself would never end.
+    if (seen.has(cursor)) break;
+    seen.add(cursor);
+  }
+  return { outputs: newestFirst(outputs), partial: true };
+}
+
+/** Each file once, where it was made last; what the chat has says more exactly in which turn. */
+export function mergeOfficeAgentOutputHistory(
+  local: readonly OfficeAgentOutput[],
+  remote: readonly OfficeAgentOutput[],
+): OfficeAgentOutput[] {
+  const known = new Set(local.flatMap(({ files }) => files.map(({ path }) => path)));
+  const others = remote.flatMap((output) => {
+    const files = output.files.filter(({ path }) => !known.has(path));
+    return files.length ? [{ ...output, files }] : [];
+  });
+  return newestFirst([...local, ...others]);
+}

@@ -1,0 +1,67 @@
+import { useEffect, useMemo, useState } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
+import {
+  mergeOfficeAgentOutputHistory,
+  type OfficeAgentOutput,
+  type OfficeAgentOutputs,
+  projectOfficeAgentOutputHistory,
+  readOfficeAgentProducedFileHistory,
+} from "./outputs.ts";
+
+function useLocalOutputs(agentId: string): OfficeAgentOutput[] {
+  const conversations = useChatStore((state) => state.conversationsByAgent);
+  const messages = useChatStore((state) => state.messagesByConv);
+  return useMemo(
+    () => projectOfficeAgentOutputHistory(agentId, conversations, messages),
+    [agentId, conversations, messages],
+  );
+}
+const MOST_SHOWN = 6;
+export const useLatestFiles = (agentId: string): ProducedFile[] =>
+  [...(useLocalOutputs(agentId)[0]?.files ?? [])].slice(0, MOST_SHOWN);
+
+interface Question {
+  agentId: string;
+  client: LocalServerClient | undefined;
+  attempt: number;
+}
+interface Remote extends OfficeAgentOutputs {
+  question: Question;
+  hasFailed: boolean;
+}
+/** All that an agent has made. What this window knows is there at once, and stays when the device is away. */
+export function useOfficeAgentOutputHistory(agentId: string) {
+  const client = useLocalServerClient();
+  const local = useLocalOutputs(agentId);
+  const [attempt, setAttempt] = useState(0);
+  const question = useMemo((): Question => ({ agentId, client, attempt }), [agentId, client, attempt]);
+  const [remote, setRemote] = useState<Remote>();
+  useEffect(() => {
+    if (!question.client) return;
+    let isCurrent = true;
+    readOfficeAgentProducedFileHistory(question.client, question.agentId).then(
+      (found) => isCurrent && setRemote({ ...found, question, hasFailed: false }),
+      (error: unknown) => {
+        console.warn("[agent-office] the list of files didn't come:", error);
+        if (isCurrent) setRemote({ outputs: [], partial: false, question, hasFailed: true });
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [question]);
+  // What was found stays while it is asked for again.
+  const isSame = remote?.question.agentId === agentId && remote.question.client === client;
+  const current = isSame ? remote : undefined;
+  const loading = client !== undefined && current?.question !== question;
+  return {
+    outputs: useMemo(() => mergeOfficeAgentOutputHistory(local, current?.outputs ?? []), [local, current]),
+    loading,
+    error: !loading && current?.hasFailed === true,
+    partial: current?.partial === true,
+    retry: () => setAttempt(attempt + 1),
+  };
+}

@@ -1,0 +1,37 @@
+import { useEffect, useMemo, useState } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import {
+  collectOfficeAgentReplyHistory,
+  mergeOfficeAgentReplyMessages,
+  type OfficeReplyLine,
+  readOfficeAgentReplyHistory,
+} from "./replies.ts";
+
+/** What was said with an agent: what this window has, and what the device remembers. */
+export function useOfficeReplyHistory(agentId: string): { lines: readonly OfficeReplyLine[]; isLoading: boolean } {
+  const client = useLocalServerClient();
+  const [remote, setRemote] = useState<{ agentId: string; lines: readonly OfficeReplyLine[] }>();
+  const conversations = useChatStore((state) => state.conversationsByAgent);
+  const messages = useChatStore((state) => state.messagesByConv);
+  useEffect(() => {
+    if (!client) return;
+    let isCurrent = true;
+    readOfficeAgentReplyHistory(client, agentId).then(
+      (lines) => isCurrent && setRemote({ agentId, lines }),
+      (error: unknown) => {
+        console.warn("[agent-office] what was said before didn't come:", error);
+        if (isCurrent) setRemote((last) => (last?.agentId === agentId ? last : { agentId, lines: [] }));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [client, agentId]);
+  const known = remote?.agentId === agentId ? remote.lines : undefined;
+  const lines = useMemo(
+    () => mergeOfficeAgentReplyMessages(known ?? [], collectOfficeAgentReplyHistory(agentId, conversations, messages)),
+    [known, agentId, conversations, messages],
+  );
+  return { lines, isLoading: client !== undefined && known === undefined };
+}

@@ -1,0 +1,129 @@
+import { ArrowUp, Plus, Square } from "lucide-react";
+import { type KeyboardEvent, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import {
+  getComposerText,
+  setComposerText,
+  useComposerText,
+} from "#src/components/workspace/chat/composer/composer-text.ts";
+import { openChatFilePicker } from "#src/components/workspace/chat/composer/file-picker.ts";
+import { ToolButton } from "#src/components/workspace/chat/composer/tool-button.tsx";
+import { PendingAttachments } from "#src/components/workspace/chat/composer/uploads/pending-attachments.tsx";
+import { retryUpload } from "#src/components/workspace/chat/composer/uploads/uploads.ts";
+import { useComposerFiles } from "#src/components/workspace/chat/composer/uploads/use-composer-files.ts";
+import { VoiceButton } from "#src/components/workspace/chat/composer/voice/voice-button.tsx";
+import { useTranslation } from "#src/i18n/community.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { isComposing } from "#src/utils/composing.ts";
+
+interface OfficeComposerProps {
+  agent: { id: string; name: string };
+  draftKey: string;
+  /** A command from here is on its way, or being answered. */
+  isRunning: boolean;
+  isStopping: boolean;
+  onSend: (text: string, files: readonly MessageAttachment[], onAccepted: () => void) => void;
+  onStop: () => void;
+  onEdit: () => void;
+}
+const SHAPE = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
+
+/** A sentence for one agent. What is written stays until it has been sent, also over a restart. */
+export function OfficeComposer(props: OfficeComposerProps) {
+  const { agent, draftKey, isRunning, isStopping, onSend, onStop, onEdit } = props;
+  const { t } = useTranslation("community");
+  const box = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const text = useComposerText(draftKey);
+  const focus = () => field.current?.focus();
+  const send = () => {
+    const words = getComposerText(draftKey);
+    if (words.trim() === "" || !files.areReady()) return;
+    const along = useChatStore.getState().pendingAttachments;
+    setComposerText(draftKey, "");
+    onSend(words, along, () => {
+      const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
+      for (let index = pendingAttachments.length - 1; index >= 0; index--)
+        if (along.includes(pendingAttachments[index]!)) removePendingAttachment(index);
+    });
+  };
+  const files = useComposerFiles({ composer: box, draftKey, agentId: agent.id, canTake: true, onReady: send });
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || isComposing(event.nativeEvent)) return;
+    event.preventDefault();
+    send();
+  };
+  const canSend = text.trim() !== "";
+  return (
+    <div
+      ref={box}
+      className={cn(
+        "m-3 rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer",
+        files.isOver && "outline-2 outline-accent",
+      )}
+    >
+      <PendingAttachments
+        attachments={files.attachments}
+        onRemove={files.remove}
+        onRetry={(attachment) => void retryUpload(agent.id, attachment)}
+      />
+      <textarea
+        ref={field}
+        rows={1}
+        value={text}
+        aria-label={t("office.write", { name: agent.name })}
+        placeholder={t(isRunning ? "office.writeNext" : "office.write", { name: agent.name })}
+        className="field-sizing-content max-h-32 w-full resize-none overflow-y-auto bg-transparent px-2 text-body outline-none [unicode-bidi:plaintext] placeholder:text-tertiary"
+        onChange={({ target }) => {
+          setComposerText(draftKey, target.value, true);
+          files.stopWaiting();
+          onEdit();
+        }}
+        onPaste={files.onPaste}
+        onKeyDown={onKeyDown}
+      />
+      <div className="mt-1 flex h-8 items-center gap-0.5">
+        <ToolButton
+          label={t("office.attach")}
+          onClick={() =>
+            openChatFilePicker((chosen) => {
+              files.add(chosen);
+              focus();
+            })
+          }
+        >
+          <Plus />
+        </ToolButton>
+        <span className="flex-1" />
+        <VoiceButton draftKey={draftKey} focusEditor={focus} />
+        {isRunning && !canSend ? (
+          <IconTooltipButton
+            label={t(isStopping ? "office.stopping" : "office.stop")}
+            aria-disabled={isStopping}
+            className={cn(SHAPE, "bg-fill-active text-primary", isStopping ? "motion-blink" : "hover:bg-fill-hover")}
+            onClick={() => isStopping || onStop()}
+          >
+            <Square className="size-3 fill-current" strokeWidth={6} aria-hidden />
+          </IconTooltipButton>
+        ) : (
+          <IconTooltipButton
+            label={t("office.send")}
+            aria-disabled={!canSend}
+            className={cn(
+              SHAPE,
+              canSend ? "bg-brand text-on-brand hover:bg-brand-hover" : "cursor-default bg-fill text-rest",
+            )}
+            onClick={() => {
+              focus();
+              send();
+            }}
+          >
+            <ArrowUp className="size-4.5" strokeWidth={2} aria-hidden />
+          </IconTooltipButton>
+        )}
+      </div>
+    </div>
+  );
+}

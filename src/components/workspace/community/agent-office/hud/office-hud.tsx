@@ -1,0 +1,117 @@
+import { useCallback, useEffect, useMemo, useState } from "react";
+import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
+import { officeStateIsActiveWork } from "../activities/residents.ts";
+import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
+import { OfficeAgentCommandMenu } from "../command-menu/command-menu.tsx";
+import { officeManualActionCommandsForAgent } from "../command-menu/manual-actions.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import { useOfficeAgentWorkProjection } from "../work/projection.ts";
+import { OfficeActivityDock } from "./activity-dock.tsx";
+import { markOfficeReplySeen } from "./news.ts";
+import { AgentOfficeReplyWindows, type OpenOfficeWindow } from "./reply-windows.tsx";
+
+export interface OfficeCommandRequest {
+  agentId: string;
+  x: number;
+  y: number;
+  areaWidth: number;
+  areaHeight: number;
+}
+const MOST_WINDOWS = 3;
+
+/** The windows that are open, the one that was used last at the end. */
+export function useOfficeWindows() {
+  const [windows, setWindows] = useState<readonly OpenOfficeWindow[]>([]);
+  const open = useCallback((agentId: string) => {
+    markOfficeReplySeen(agentId);
+    setWindows((last) => {
+      if (last.at(-1)?.agentId === agentId) return last;
+      const others = last.filter((one) => one.agentId !== agentId);
+      const known = last.find((one) => one.agentId === agentId);
+      if (known) return [...others, known];
+      const kept = others.slice(-(MOST_WINDOWS - 1));
+      let slot = 0;
+      while (kept.some((one) => one.slot === slot)) slot++;
+      return [...kept, { agentId, slot }];
+    });
+  }, []);
+  const close = useCallback((agentId: string) => {
+    markOfficeReplySeen(agentId);
+    setWindows((last) => last.filter((one) => one.agentId !== agentId));
+  }, []);
+  return { windows, open, close };
+}
+
+interface OfficeHudProps {
+  agents: readonly OfficeAgent[];
+  isActive: boolean;
+  windows: ReturnType<typeof useOfficeWindows>;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
+  /** What there is only with a picture. */
+  scene?: TownSceneAdapter | null;
+  runtime?: TownActivityRuntime | null;
+  activities: ReadonlyMap<string, string>;
+  command: OfficeCommandRequest | null;
+  onCommandEnd: () => void;
+  hasDock?: boolean;
+}
+/** All that floats over the office: who is at what, what was said, and what one can ask of a figure. */
+export function OfficeHud(props: OfficeHudProps) {
+  const { agents, isActive, windows, onOpenChat, scene, runtime, activities, command, onCommandEnd } = props;
+  const { byAgent } = useOfficeAgentWorkProjection(agents);
+  const { open, close, windows: shown } = windows;
+  const select = (agentId: string) => {
+    open(agentId);
+    scene?.focusResident(agentId);
+  };
+  const openIds = useMemo(() => shown.map(({ agentId }) => agentId), [shown]);
+  const selected = openIds.at(-1) ?? null;
+  useEffect(() => scene?.setSelected(selected), [scene, selected]);
+  const commanded = command && agents.find(({ id }) => id === command.agentId);
+  const end = (act?: () => void) => () => {
+    onCommandEnd();
+    act?.();
+  };
+  return (
+    <>
+      {props.hasDock !== false && (
+        <OfficeActivityDock
+          agents={agents}
+          work={byAgent}
+          activities={activities}
+          openAgentIds={openIds}
+          onAgentSelect={select}
+        />
+      )}
+      <AgentOfficeReplyWindows
+        windows={shown}
+        agents={agents}
+        work={byAgent}
+        isActive={isActive}
+        onUse={open}
+        onClose={close}
+        onOpenChat={onOpenChat}
+        scene={scene}
+      />
+      {commanded && runtime && isActive && (
+        <OfficeAgentCommandMenu
+          key={`${command.agentId} ${command.x} ${command.y}`}
+          agentName={commanded.name}
+          chatOnly={officeStateIsActiveWork(commanded.state)}
+          anchor={command}
+          actions={officeManualActionCommandsForAgent({
+            capabilitiesReady: true,
+            resourcesReady: runtime.state.resourcesReady,
+            supportedActions: TOWN_OFFICE_ACTIONS.map(({ id }) => id),
+            resources: runtime.state.resources,
+          })}
+          onSelect={(activity) => end(() => runtime.requestAction(command.agentId, activity))()}
+          onResume={end(() => runtime.callAway(command.agentId))}
+          onChat={end(() => select(command.agentId))}
+          onClose={onCommandEnd}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { useSyncExternalStore } from "react";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import type { OfficeAgentWork } from "../work/projection.ts";
+import { AgentOfficeReplyWindow } from "./reply-window.tsx";
+
+/** Beside the rail there is room for one window and the office. */
+const OFFICE_REPLY_MOBILE_QUERY = "(max-width: 1119px)";
+const MOST_WINDOWS = 3;
+const WIDTH = 372;
+const GAP = 12;
+
+function followWidth(listener: () => void): () => void {
+  const query = matchMedia(OFFICE_REPLY_MOBILE_QUERY);
+  query.addEventListener("change", listener);
+  return () => query.removeEventListener("change", listener);
+}
+export const useOfficeReplyMobile = (): boolean =>
+  useSyncExternalStore(followWidth, () => matchMedia(OFFICE_REPLY_MOBILE_QUERY).matches);
+
+export interface OpenOfficeWindow {
+  agentId: string;
+  /** Its place beside the others, from the right. */
+  slot: number;
+}
+interface AgentOfficeReplyWindowsProps {
+  /** The one that was used last stands at the end. */
+  windows: readonly OpenOfficeWindow[];
+  agents: readonly OfficeAgent[];
+  work: ReadonlyMap<string, OfficeAgentWork>;
+  isActive: boolean;
+  onUse: (agentId: string) => void;
+  onClose: (agentId: string) => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
+  scene: TownSceneAdapter | null | undefined;
+}
+/** The windows of up to three agents. */
+export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
+  const { windows, agents, work, isActive, onUse, onClose, onOpenChat, scene } = props;
+  const isMobile = useOfficeReplyMobile();
+  const shown = windows.slice(isMobile ? -1 : -MOST_WINDOWS);
+  const inUse = shown.at(-1)?.agentId;
+  return (
+    <div
+      data-office-titlebar-safe-zone="true"
+      data-testid="office-agent-reply-windows"
+      className="pointer-events-none absolute inset-0 z-6"
+    >
+      {/* Elements stay where they are, whichever was used last. */}
+      {shown
+        .toSorted((left, right) => left.slot - right.slot)
+        .map(({ agentId, slot }) => {
+          const agent = agents.find(({ id }) => id === agentId);
+          return (
+            agent && (
+              <AgentOfficeReplyWindow
+                key={agentId}
+                agent={agent}
+                work={work.get(agentId)}
+                placement={{ kind: "top-right", shift: isMobile ? 0 : slot * (WIDTH + GAP) }}
+                isInUse={isActive && agentId === inUse}
+                onUse={() => onUse(agentId)}
+                onClose={() => onClose(agentId)}
+                onOpenChat={onOpenChat}
+                scene={scene}
+              />
+            )
+          );
+        })}
+    </div>
+  );
+}

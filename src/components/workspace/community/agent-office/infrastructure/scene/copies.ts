@@ -1,0 +1,37 @@
+import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
+import type { SceneAssets } from "./assets.ts";
+import { Mesh, type PBRMaterial } from "./engine.ts";
+
+/** The meshes of a model, each to be drawn at many places in one stroke. `tune` prepares a material that is new here. */
+export function instancedCopies(
+  container: AssetContainer,
+  assets: SceneAssets,
+  { name, matrices, isStatic }: { name: string; matrices: Float32Array; isStatic: boolean },
+  tune: (material: PBRMaterial) => void,
+): Mesh[] {
+  return container.meshes.flatMap((source) => {
+    if (!(source instanceof Mesh) || source.getTotalVertices() === 0) return [];
+    // A copy of its own: others may need other places of the same model.
+    const mesh = source.clone(name, null, true);
+    mesh.makeGeometryUnique();
+    const own = source.computeWorldMatrix(true).clone();
+    mesh.parent = null;
+    mesh.rotationQuaternion = null;
+    mesh.position.setAll(0);
+    mesh.rotation.setAll(0);
+    mesh.scaling.setAll(1);
+    mesh.bakeTransformIntoVertices(own);
+    mesh.setEnabled(true);
+    mesh.thinInstanceSetBuffer("matrix", matrices, 16, isStatic);
+    Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
+    mesh.freezeWorldMatrix();
+    const scene = mesh.getScene();
+    const material = assets.sharedMaterial(source.material as PBRMaterial);
+    mesh.material = material;
+    if (!scene.materials.includes(material)) {
+      scene.addMaterial(material);
+      tune(material);
+    }
+    return [mesh];
+  });
+}

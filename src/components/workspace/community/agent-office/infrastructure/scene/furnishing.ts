@@ -1,0 +1,184 @@
+import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { projectTownLayout } from "../../application/projection.ts";
+import { turnedOffset, type Point } from "../../domain/geometry.ts";
+import type { TownLayoutObject, TownLayoutRug } from "../../domain/layout-record.ts";
+import { groupOf } from "../../editing/draft.ts";
+import type { LayoutEditor } from "../../editing/layout-editor.ts";
+import { selectionAt, type TownSight } from "../../editing/pieces.ts";
+import type { SceneAssets } from "./assets.ts";
+import type { Scene } from "./engine.ts";
+import { PieceInHand } from "./piece-in-hand.ts";
+import type { StandingWorld } from "./world.ts";
+
+const DRAG_PIXELS = 4;
+const FRESH_MS = 2500;
+const atOrigin = { x: 0, y: 0, z: 0 };
+
+/** The same pieces as seen from one of them, so that their shape has a name wherever they stand. */
+function around(root: TownLayoutObject, objects: readonly TownLayoutObject[]): TownLayoutObject[] {
+  const near = (value: number) => Math.round(value * 1000) / 1000;
+  return objects.map((object) => {
+    const { x, z } = turnedOffset(
+      object.position.x - root.position.x,
+      object.position.z - root.position.z,
+      -root.rotationY,
+    );
+    return {
+      ...object,
+      position: { x: near(x), y: near(object.position.y - root.position.y), z: near(z) },
+      rotationY: near(object.rotationY - root.rotationY),
+    };
+  });
+}
+
+export interface FurnishingOptions {
+  scene: Scene;
+  assets: SceneAssets;
+  shadows: ShadowGenerator;
+  editor: LayoutEditor;
+  sightAt: (x: number, y: number) => TownSight | undefined;
+  world: () => StandingWorld | undefined;
+  /** Something in the picture has changed. */
+  ask: () => void;
+}
+
+/** Brings the pointer to the editor, and what the editor holds into the picture. */
+export class Furnishing {
+  readonly #options: FurnishingOptions;
+  readonly #piece: PieceInHand;
+  readonly #end: () => void;
+  #shownAt = 0;
+  #press: { id: number; x: number; y: number; isHolding: boolean; hasMoved: boolean } | undefined;
+
+  constructor(options: FurnishingOptions) {
+    const { scene, assets, shadows, editor, ask } = options;
+    this.#options = options;
+    this.#piece = new PieceInHand(scene, assets, shadows, ask);
+    this.#end = editor.subscribe(this.show);
+    this.show();
+  }
+
+  /** Whether a seat isn't where somebody sat down on it. */
+  isAway(slotId: string | undefined): boolean {
+    return slotId !== undefined && [...this.#moved].some((id) => slotId.startsWith(`${id}:`));
+  }
+  #moved: ReadonlySet<string> = new Set();
+  #findMoved(): void {
+    const { carried, draft } = this.#options.editor.state;
+    const standing = new Set(draft.layout.objects);
+    this.#moved = new Set([
+      ...draft.baseLayout.objects.filter((one) => !standing.has(one)).map(({ id }) => id),
+      ...(carried?.objects ?? []).map(({ id }) => id),
+    ]);
+  }
+
+  /** For a moment after each change: what draws outlines is compiled first, and tells nobody when it is ready. */
+  get isFresh(): boolean {
+    return performance.now() - this.#shownAt < FRESH_MS;
+  }
+
+  /** Also after the room was built anew. */
+  readonly show = (): void => {
+    this.#shownAt = performance.now();
+    this.#findMoved();
+    const { editor, world, ask } = this.#options;
+    const { carried, selection } = editor.state;
+    const shown = carried?.selection ?? selection;
+    const piece =
+      carried?.rug ?? carried?.objects.find(({ id }) => id === shown?.id) ?? (shown && editor.pieceOf(shown));
+    if (piece) this.#show(piece, carried?.objects, (carried?.issues.length ?? 0) > 0);
+    else {
+      this.#piece.hide();
+      world()?.hide(new Set());
+    }
+    ask();
+  };
+
+  #show(
+    piece: TownLayoutObject | TownLayoutRug,
+    carried: readonly TownLayoutObject[] | undefined,
+    isRefused: boolean,
+  ): void {
+    const { editor, world } = this.#options;
+    const isRug = "styleId" in piece;
+    const objects = isRug ? [] : (carried ?? groupOf(editor.layout, piece.id));
+    const layout = {
+      ...editor.layout,
+      objects: isRug ? [] : around(piece, objects),
+      rugs: isRug ? [{ ...piece, position: atOrigin, rotationY: 0 }] : [],
+    };
+    const { catalog } = editor.office;
+    const { spatialObjects, rugs } = projectTownLayout({ layout, catalog, room: editor.room });
+    this.#piece.show(JSON.stringify([layout.objects, layout.rugs]), { spatialObjects, rugs });
+    this.#piece.place({ ...piece.position, y: isRug ? 0 : piece.position.y }, piece.rotationY, isRefused);
+    world()?.hide(new Set(isRug ? [piece.id] : objects.map(({ id }) => id)));
+  }
+
+  /** True when the pointer is ours from now on. */
+  down({ button, pointerId }: PointerEvent, x: number, y: number): boolean {
+    const { editor, sightAt } = this.#options;
+    if (button !== 0 || this.#press) return button === 0;
+    const sight = sightAt(x, y);
+    if (!sight) return true;
+    let isHolding = false;
+    if (!editor.state.placing) {
+      const { layout, office, state } = editor;
+      const found = selectionAt(layout, sight, office.catalog) ?? null;
+      if (found?.id !== state.selection?.id) editor.select(found);
+      isHolding = found !== null;
+    }
+    this.#press = { id: pointerId, x, y, isHolding, hasMoved: false };
+    return true;
+  }
+
+  move({ pointerId }: PointerEvent, x: number, y: number): void {
+    const { editor, sightAt } = this.#options;
+    const press = this.#press;
+    const floor = sightAt(x, y)?.floor;
+    if (!floor || (press && press.id !== pointerId)) return;
+    if (editor.state.placing) return editor.carryTo(floor);
+    if (!press?.isHolding) return;
+    if (!press.hasMoved) {
+      if (Math.hypot(x - press.x, y - press.y) < DRAG_PIXELS) return;
+      press.hasMoved = true;
+      editor.grab(sightAt(press.x, press.y)!.floor);
+    }
+    editor.carryTo(floor);
+  }
+
+  up(event: PointerEvent, x: number, y: number): void {
+    const { editor } = this.#options;
+    const press = this.#press;
+    if (press?.id !== event.pointerId) return;
+    this.#press = undefined;
+    if (event.type !== "pointerup")
+      return editor.state.carried && !editor.state.carried.isNew ? editor.cancel() : undefined;
+    if (editor.state.placing) this.drop(x, y, event.shiftKey);
+    else if (press.hasMoved) editor.drop();
+  }
+
+  /** Nothing sticks to a pointer that has gone. */
+  letGo(): void {
+    const { editor } = this.#options;
+    if (!this.#press) return;
+    this.#press = undefined;
+    if (editor.state.carried && !editor.state.placing) editor.cancel();
+  }
+
+  carryTo(x: number, y: number): Point | undefined {
+    const floor = this.#options.sightAt(x, y)?.floor;
+    if (floor) this.#options.editor.carryTo(floor);
+    return floor;
+  }
+
+  drop(x: number, y: number, isAnother = false): void {
+    this.carryTo(x, y);
+    this.#options.editor.drop({ isAnother });
+  }
+
+  dispose(): void {
+    this.#end();
+    this.#piece.dispose();
+    this.#options.world()?.hide(new Set());
+  }
+}

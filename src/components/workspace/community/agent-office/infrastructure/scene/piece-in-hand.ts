@@ -1,0 +1,105 @@
+import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { Color3 } from "@babylonjs/core/Maths/math.color.js";
+import { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
+import "@babylonjs/core/Rendering/outlineRenderer.js";
+import type { TownSpatialProjection } from "../../application/projection.ts";
+import type { Point } from "../../domain/geometry.ts";
+import type { SceneAssets } from "./assets.ts";
+import { instancedCopies } from "./copies.ts";
+import type { Mesh, Scene } from "./engine.ts";
+import { planRug } from "./plan/ground.ts";
+import { SolidBuilder } from "./plan/solids.ts";
+import { planPieces } from "./plan/world.ts";
+import { matricesOf, paintedMesh, tune } from "./world.ts";
+
+const selected = Color3.FromHexString("#14586C");
+const refused = Color3.FromHexString("#D6362B");
+
+/** Furniture that is selected or carried: drawn for itself, so that moving it builds nothing anew. */
+export class PieceInHand {
+  readonly #scene: Scene;
+  readonly #assets: SceneAssets;
+  readonly #shadows: ShadowGenerator;
+  readonly #root: TransformNode;
+  #meshes: Mesh[] = [];
+  /** Painted for this piece alone, with their materials. */
+  #own: Mesh[] = [];
+  #key = "";
+  #isRefused = false;
+
+  /** Told when a model has come. */
+  readonly #ask: () => void;
+
+  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator, ask: () => void) {
+    this.#ask = ask;
+    this.#scene = scene;
+    this.#assets = assets;
+    this.#shadows = shadows;
+    this.#root = new TransformNode("town-in-hand", scene);
+  }
+
+  /** The pieces as they lie around the origin. The same key means the same pieces. */
+  show(key: string, { spatialObjects, rugs }: Pick<TownSpatialProjection, "spatialObjects" | "rugs">): void {
+    if (key === this.#key) return;
+    this.#clear();
+    this.#key = key;
+    const plan = planPieces(spatialObjects);
+    const rug = new SolidBuilder();
+    for (const one of rugs) planRug(rug, one, 0.022);
+    for (const solid of [plan.drawn, plan.lit, rug.mesh]) {
+      if (!solid.positions.length) continue;
+      const mesh = paintedMesh(this.#scene, "town-in-hand", solid, 0.8);
+      this.#own.push(mesh);
+      this.#take(mesh, solid !== rug.mesh);
+    }
+    for (const [path, placements] of plan.models) void this.#stand(key, path, matricesOf(placements));
+  }
+
+  async #stand(key: string, path: string, matrices: Float32Array): Promise<void> {
+    const container = await this.#assets.load(path);
+    if (!container || key !== this.#key) return;
+    const copies = instancedCopies(container, this.#assets, { name: "town-in-hand", matrices, isStatic: true }, tune);
+    for (const mesh of copies) this.#take(mesh, true);
+    this.#ask();
+  }
+
+  #take(mesh: Mesh, isBody: boolean): void {
+    mesh.unfreezeWorldMatrix();
+    mesh.parent = this.#root;
+    if (isBody) this.#shadows.addShadowCaster(mesh, false);
+    Object.assign(mesh, { outlineColor: selected, outlineWidth: 0.02, overlayColor: refused, overlayAlpha: 0.55 });
+    mesh.renderOutline = isBody && !this.#isRefused;
+    mesh.renderOverlay = this.#isRefused;
+    this.#meshes.push(mesh);
+  }
+
+  place({ x, y, z }: Point, turn: number, isRefused: boolean): void {
+    this.#root.position.set(x, y, z);
+    this.#root.rotation.y = turn;
+    if (isRefused === this.#isRefused) return;
+    this.#isRefused = isRefused;
+    for (const mesh of this.#meshes) {
+      mesh.renderOverlay = isRefused;
+      mesh.renderOutline = !isRefused;
+    }
+  }
+
+  hide(): void {
+    this.#clear();
+  }
+
+  #clear(): void {
+    this.#key = "";
+    for (const mesh of this.#meshes) {
+      this.#shadows.removeShadowCaster(mesh, false);
+      mesh.dispose(false, this.#own.includes(mesh));
+    }
+    this.#meshes = [];
+    this.#own = [];
+  }
+
+  dispose(): void {
+    this.#clear();
+    this.#root.dispose();
+  }
+}

@@ -1,0 +1,137 @@
+import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
+import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTexture.js";
+import { turnedOffset } from "../../../domain/geometry.ts";
+import { Mesh, VertexData, type Scene } from "../engine.ts";
+import { MONITOR_SCREENS, type MonitorPair, type MonitorScreen } from "./kinds.ts";
+import { CELL, MONITOR_FRAMES, paintScreen } from "./painting.ts";
+
+/** A workstation's desk, with its number. */
+export interface ScreenPlace {
+  workstation: number;
+  x: number;
+  y: number;
+  z: number;
+  rotationY: number;
+}
+const [ACROSS, HIGH] = [0.56, 0.32];
+/** The two fronts of a desk's monitors, which lean towards each other. */
+const fronts = [-1, 1].map((side) => ({ x: side * 0.307, y: 1.09, z: -0.244, turn: side * -0.2 }));
+const QUIET: MonitorPair = ["standby", "standby"];
+const FRAMES_PER_SECOND = 5;
+
+/** All screens of the office in one stroke. What they show only moves over one picture, painted once. */
+export class WorkstationScreens {
+  readonly #mesh: Mesh;
+  readonly #texture: DynamicTexture;
+  readonly #material: StandardMaterial;
+  readonly #places: readonly ScreenPlace[];
+  readonly #uvs: Float32Array;
+  readonly #positions: Float32Array;
+  #shown: ReadonlyMap<number, MonitorPair> = new Map();
+  #frame = -1;
+
+  constructor(scene: Scene, places: readonly ScreenPlace[]) {
+    this.#places = places;
+    const size = { width: CELL.width * MONITOR_FRAMES, height: CELL.height * MONITOR_SCREENS.length };
+    this.#texture = new DynamicTexture("town-screens", size, scene, true);
+    const context = this.#texture.getContext() as CanvasRenderingContext2D;
+    for (const [row, screen] of MONITOR_SCREENS.entries())
+      for (let frame = 0; frame < MONITOR_FRAMES; frame++)
+        paintScreen(context, screen, frame, frame * CELL.width, row * CELL.height);
+    this.#texture.update(true);
+
+    const data = new VertexData();
+    const [positions, normals, indices]: [number[], number[], number[]] = [[], [], []];
+    for (const place of places)
+      for (const front of fronts) {
+        const first = positions.length / 3;
+        const normal = turnedOffset(0, 1, place.rotationY + front.turn);
+        for (const [across, up] of [
+          [-1, -1],
+          [1, -1],
+          [1, 1],
+          [-1, 1],
+        ] as const) {
+          const corner = turnedOffset((across * ACROSS) / 2, 0, front.turn);
+          const { x, z } = turnedOffset(front.x + corner.x, front.z + corner.z, place.rotationY);
+          positions.push(place.x + x, place.y + front.y + (up * HIGH) / 2, place.z + z);
+          normals.push(normal.x, 0, normal.z);
+        }
+        indices.push(first, first + 1, first + 2, first, first + 2, first + 3);
+      }
+    this.#positions = Float32Array.from(positions);
+    this.#uvs = new Float32Array((positions.length / 3) * 2);
+    Object.assign(data, { positions, normals, indices, uvs: this.#uvs });
+    this.#mesh = new Mesh("town-screens", scene);
+    data.applyToMesh(this.#mesh, true);
+    this.#material = new StandardMaterial("town-screens", scene);
+    Object.assign(this.#material, {
+      disableLighting: true,
+      emissiveTexture: this.#texture,
+      backFaceCulling: false,
+    });
+    Object.assign(this.#mesh, { material: this.#material, isPickable: false, alwaysSelectAsActiveMesh: true });
+    this.#mesh.freezeWorldMatrix();
+    this.#mesh.setEnabled(places.length > 0);
+    this.setNight(0);
+    this.#write(0);
+  }
+
+  /** In a dark room they shine as bright as the eye likes it. */
+  setNight(blend: number): void {
+    this.#texture.level = 0.62 + 0.5 * blend;
+  }
+
+  /** Those of desks that somebody moves right now, by their place in the list. */
+  hide(places: ReadonlySet<number>): void {
+    if (!this.#positions.length) return;
+    const size = this.#positions.length / this.#places.length;
+    const all = this.#positions.map((value, index) => (places.has(Math.floor(index / size)) ? 0 : value));
+    this.#mesh.setVerticesData("position", all);
+  }
+
+  show(shown: ReadonlyMap<number, MonitorPair>): void {
+    const key = (pairs: ReadonlyMap<number, MonitorPair>) => [...pairs].join(";");
+    if (key(shown) === key(this.#shown)) return;
+    this.#shown = shown;
+    this.#write(Math.max(0, this.#frame));
+  }
+
+  /** Moves all that plays to this moment. A few times a second is enough for a screen. */
+  update(seconds: number, isStill: boolean): void {
+    const frame = isStill ? 0 : Math.floor(seconds * FRAMES_PER_SECOND) % MONITOR_FRAMES;
+    if (frame !== this.#frame && (this.#shown.size > 0 || this.#frame < 0)) this.#write(frame);
+  }
+
+  #write(frame: number): void {
+    this.#frame = frame;
+    let at = 0;
+    const rows = MONITOR_SCREENS.length;
+    for (const { workstation } of this.#places)
+      for (const screen of this.#shown.get(workstation) ?? QUIET) {
+        // Not all at the same moment of their work.
+        const { left, right, top, bottom } = cell(screen, (frame + workstation * 3) % MONITOR_FRAMES, rows);
+        this.#uvs.set([left, bottom, right, bottom, right, top, left, top], at);
+        at += 8;
+      }
+    this.#mesh.updateVerticesData("uv", this.#uvs);
+  }
+
+  dispose(): void {
+    this.#mesh.dispose();
+    this.#material.dispose();
+    this.#texture.dispose();
+  }
+}
+
+/** Half a pixel inside its cell, so that no neighbour shines in. */
+function cell(screen: MonitorScreen, frame: number, rows: number) {
+  const row = MONITOR_SCREENS.indexOf(screen);
+  const [x, y] = [0.75 / (CELL.width * MONITOR_FRAMES), 0.75 / (CELL.height * rows)];
+  return {
+    left: frame / MONITOR_FRAMES + x,
+    right: (frame + 1) / MONITOR_FRAMES - x,
+    top: 1 - row / rows - y,
+    bottom: 1 - (row + 1) / rows + y,
+  };
+}

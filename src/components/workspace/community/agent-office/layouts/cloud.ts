@@ -1,0 +1,74 @@
+import { isRecord } from "#shared/readers.ts";
+import { isApiError, request, type RequestOptions } from "#src/services/account/index.ts";
+import { isOfficeLayout, type AgentOfficeLayout, type TownLayoutCloudPayload } from "../application/layout-wire.ts";
+import type { OfficeCloud } from "./exchange.ts";
+
+const PATH = "/agent/v1/api/office/layouts";
+const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
+
+export interface OfficeLayoutList {
+  layouts: AgentOfficeLayout[];
+  activeId: string | undefined;
+}
+export interface OfficeLayoutContent {
+  name: string;
+  payload: TownLayoutCloudPayload;
+  sourceId?: string | undefined;
+}
+/** Why the cloud refused. Undefined for everything that another try may cure. */
+export type OfficeLayoutRefusal = "limit" | "stale" | "gone" | "fixed" | undefined;
+const refusals: Record<string, OfficeLayoutRefusal> = {
+  OLY0003: "limit",
+  OLY0005: "stale",
+  OLY0001: "gone",
+  OLY0002: "fixed",
+};
+const refusalOf = (error: unknown): OfficeLayoutRefusal =>
+  isApiError(error) ? refusals[String(error.code)] : undefined;
+
+/** An office that can't be reached must never end the whole sign-in. */
+const ask = async (path: string, options: RequestOptions = {}): Promise<unknown> =>
+  (await request(path, { ...options, authToken: "agent", markSessionExpiredOn401: false })).data;
+
+async function askForLayout(path: string, options: RequestOptions, sourceId?: string): Promise<AgentOfficeLayout> {
+  const data = await ask(path, options);
+  const layout = isRecord(data) ? data["layout"] : undefined;
+  if (!isOfficeLayout(layout)) throw new Error("The cloud's answer is no office layout");
+  return sourceId && !layout.source_layout_id ? { ...layout, source_layout_id: sourceId } : layout;
+}
+
+/** One record that can't be read costs only itself. */
+async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
+  const data = await ask(PATH);
+  const { layouts, active_layout_id: activeId } = isRecord(data) ? data : {};
+  if (!Array.isArray(layouts)) throw new Error("The cloud's answer is no list of office layouts");
+  const good = layouts.filter(isOfficeLayout);
+  if (good.length < layouts.length) console.warn("[agent-office] layouts that can't be read are left out");
+  return { layouts: good, activeId: typeof activeId === "string" ? activeId : undefined };
+}
+const createAgentOfficeLayout = ({ name, payload, sourceId }: OfficeLayoutContent): Promise<AgentOfficeLayout> =>
+  askForLayout(
+    PATH,
+    { method: "POST", body: { name, payload, ...(sourceId && { source_layout_id: sourceId }) } },
+    sourceId,
+  );
+const updateAgentOfficeLayout = (
+  id: string,
+  revision: number,
+  { name, payload, sourceId }: OfficeLayoutContent,
+): Promise<AgentOfficeLayout> =>
+  askForLayout(pathOf(id), { method: "PATCH", body: { revision, name, payload } }, sourceId);
+const setActiveAgentOfficeLayout = (id: string): Promise<unknown> =>
+  ask(`${PATH}/active`, { method: "PUT", body: { layout_id: id } });
+const deleteAgentOfficeLayout = (id: string, revision: number): Promise<unknown> =>
+  ask(`${pathOf(id)}?revision=${revision}`, { method: "DELETE" });
+
+/** The account's cloud. */
+export const officeCloud: OfficeCloud = {
+  list: listAgentOfficeLayouts,
+  create: createAgentOfficeLayout,
+  update: updateAgentOfficeLayout,
+  activate: setActiveAgentOfficeLayout,
+  remove: deleteAgentOfficeLayout,
+  refusalOf,
+};

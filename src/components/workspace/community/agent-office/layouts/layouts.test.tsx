@@ -1,0 +1,115 @@
+import { expect, onTestFinished, test } from "vitest";
+import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { until } from "#test/support/until.ts";
+import type { TownLayoutCloudPayload } from "../application/layout-wire.ts";
+import { OfficeLayouts } from "./office-layouts.ts";
+
+const PATH = "/agent/v1/api/office/layouts";
+const payload = (x: number): TownLayoutCloudPayload => ({
+  schema_version: 1,
+  objects: [{ id: "sofa", definition_id: "catalog:sofa-three-seat", position: { x, y: 0, z: 0 }, rotation_y: 0 }],
+  rugs: [],
+  lights: [],
+});
+const office = (name: string, x = 0, id?: string) => ({ id, name, payload: payload(x), sourceId: "town-default-v1" });
+
+/** A window of its own on the same account, with or without what this computer remembers. */
+function computer({ isOther = false } = {}) {
+  const layouts = new OfficeLayouts();
+  const end = layouts.subscribe(() => {});
+  if (isOther)
+    for (const key of storage.keys()) if (key.startsWith(STORAGE_KEYS.agentOfficeLayouts)) storage.delete(key);
+  onTestFinished(end);
+  const names = () =>
+    layouts
+      .get()
+      .layouts.map(({ record }) => `${record.name} ${record.payload.objects[0]!.position.x}`)
+      .toSorted();
+  const settled = () => until(() => layouts.get().isKnown && !layouts.get().isWaiting);
+  return { layouts, names, settled, end };
+}
+async function begin() {
+  const { home } = await signedInPage();
+  const cloud = home.clouds.Global;
+  const saved = async () => {
+    const looking = computer({ isOther: true });
+    await looking.settled();
+    return looking.names();
+  };
+  return { cloud, saved, ...computer() };
+}
+
+test("an office is the same on every computer, however often an answer gets lost", async () => {
+  const { cloud, layouts, names, settled, saved } = await begin();
+  await settled();
+  cloud.fail(`POST ${PATH}`, "lost-answer");
+  layouts.save(office("Ours", 1));
+  expect(names()).toEqual(["Ours 1"]);
+  layouts.sync();
+  await settled();
+  const { activeId } = layouts.get();
+  expect(activeId).not.toMatch(/^local/);
+  layouts.save(office("Ours", 2, activeId));
+  await settled();
+  expect(await saved()).toEqual(["Ours 2"]);
+  layouts.remove(activeId);
+  await settled();
+  expect([names(), await saved(), layouts.get().activeId]).toEqual([[], [], ""]);
+});
+
+test("two computers change the same office: both versions stay, and the second one is told", async () => {
+  const { layouts, settled, saved, names } = await begin();
+  await settled();
+  const id = layouts.save(office("Ours", 1))!;
+  await settled();
+  const other = computer({ isOther: true });
+  await other.settled();
+  const { activeId } = layouts.get();
+  expect(id).not.toBe(activeId);
+  other.layouts.save(office("Ours", 5, activeId));
+  await other.settled();
+  layouts.save(office("Ours", 7, activeId));
+  await settled();
+  expect(names()).toEqual(["Ours 2 7", "Ours 5"]);
+  expect(layouts.get().copies).toEqual(["Ours 2"]);
+  expect(await saved()).toEqual(names());
+});
+
+test("without the cloud one goes on working, and it is sent later, once; a damaged memory costs only itself", async () => {
+  const { cloud, layouts, settled, saved, end } = await begin();
+  await settled();
+  cloud.fail(`GET ${PATH}`, "reset");
+  layouts.save(office("Ours", 1));
+  layouts.save(office("Ours", 2, layouts.get().activeId));
+  layouts.keepDraft(layouts.get().activeId, { name: "Ours", payload: payload(3) });
+  end();
+  // As after the next start.
+  const later = computer();
+  await later.settled();
+  expect([later.names(), await saved()]).toEqual([["Ours 2"], ["Ours 2"]]);
+  later.end();
+
+  const [key] = storage.keys().filter((one) => one.startsWith(STORAGE_KEYS.agentOfficeLayouts));
+  storage.setString(key!, "{half");
+  const damaged = computer();
+  await damaged.settled();
+  expect(damaged.names()).toEqual(["Ours 2"]);
+  expect(storage.getString(`${key!}:damaged`)).toBe("{half");
+});
+
+test("another account sees nothing of it, and the first one finds its unsaved work again", async () => {
+  const { cloud, layouts, names, settled } = await begin();
+  await settled();
+  layouts.save(office("Ours", 1));
+  await settled();
+  const { activeId } = layouts.get();
+  layouts.keepDraft(activeId, { name: "Ours", payload: payload(4) });
+  clearAllAuthState();
+  await until(() => names().length === 0);
+  persistVornAuthBundle(cloud.signIn("demo@example.com"), true);
+  await settled();
+  expect(names()).toEqual(["Ours 1"]);
+  expect(layouts.get().drafts).toMatchObject([{ of: activeId, payload: payload(4) }]);
+});

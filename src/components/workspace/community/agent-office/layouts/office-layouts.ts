@@ -1,0 +1,177 @@
+import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
+import { officeCloud } from "./cloud.ts";
+import { exchange } from "./exchange.ts";
+import {
+  emptyShelf,
+  freeName,
+  readShelf,
+  withoutLayout,
+  withSaved,
+  writeShelf,
+  type KeptDraft,
+  type SavedOffice,
+  type Shelf,
+} from "./shelf.ts";
+
+const RETRY_MS = 20_000;
+const DRAFT_RETRY_MS = 5000;
+
+export interface OfficeLayoutsState extends Shelf {
+  /** The cloud has answered since the sign-in. */
+  isKnown: boolean;
+  /** Something made here isn't in the cloud yet. */
+  isWaiting: boolean;
+  /** This computer has no room left: what one makes is only in this window until it is sent. */
+  isFull: boolean;
+  /** The cloud takes no further layouts of this account. */
+  isLimited: boolean;
+  /** Names under which versions were kept that somebody changed elsewhere, too. */
+  copies: readonly string[];
+}
+/** The account's offices. Whatever one does holds at once, here; the cloud hears of it as soon as it can. */
+export class OfficeLayouts {
+  readonly #changed = new Listeners<[]>();
+  #owner = "";
+  #epoch = "";
+  #state: OfficeLayoutsState = OfficeLayouts.#of(emptyShelf);
+  #sending: Promise<void> | undefined;
+  #isOwed = false;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #refusals = 0;
+  #users = 0;
+  #leave: (() => void) | undefined;
+
+  static #of(shelf: Shelf): OfficeLayoutsState {
+    return { ...shelf, isKnown: false, isWaiting: false, isFull: false, isLimited: false, copies: [] };
+  }
+
+  get = (): OfficeLayoutsState => this.#state;
+  /** The first listener opens the shelf, the last one closes it. */
+  subscribe = (listener: () => void): (() => void) => {
+    if (this.#users++ === 0) this.#open();
+    const end = this.#changed.add(listener);
+    return () => {
+      end();
+      if (--this.#users === 0) this.#close();
+    };
+  };
+
+  #open(): void {
+    const begin = () => {
+      this.#owner = tokenStorage.getUserSub() ?? "";
+      this.#epoch = getSessionEpoch();
+      this.#set(OfficeLayouts.#of(this.#owner ? readShelf(this.#owner) : emptyShelf));
+      this.sync();
+    };
+    const online = () => this.sync();
+    const leaveEpoch = subscribeSessionEpochBoundary(begin);
+    window.addEventListener("online", online);
+    this.#leave = () => {
+      leaveEpoch();
+      window.removeEventListener("online", online);
+    };
+    // Whoever subscribes is in the middle of drawing.
+    queueMicrotask(begin);
+  }
+  #close(): void {
+    this.#leave?.();
+    clearTimeout(this.#retry);
+  }
+
+  #set(change: Partial<OfficeLayoutsState>): void {
+    this.#state = { ...this.#state, ...change };
+    const { layouts, removed, isActiveUnsent } = this.#state;
+    this.#state.isWaiting = isActiveUnsent || [...layouts, ...removed].some(({ isUnsent }) => isUnsent);
+    this.#changed.tell();
+  }
+  #change(change: (shelf: Shelf) => Partial<Shelf>): boolean {
+    const { layouts, removed, drafts, activeId, isActiveUnsent } = this.#state;
+    const shelf = { layouts, removed, drafts, activeId, isActiveUnsent };
+    const next = { ...shelf, ...change(shelf) };
+    const isKept = this.#owner !== "" && writeShelf(this.#owner, next);
+    this.#set({ ...next, isFull: !isKept });
+    return isKept;
+  }
+
+  /** Undefined when there are as many layouts as an account may have. */
+  save(office: SavedOffice): string | undefined {
+    const { layouts } = this.#state;
+    const isNew = !layouts.some(({ record }) => record.id === office.id);
+    if (isNew && layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
+    this.#change((shelf) => withSaved(shelf, office, new Date().toISOString()));
+    this.sync();
+    return this.#state.activeId;
+  }
+
+  activate(id: string): void {
+    if (id === this.#state.activeId) return;
+    this.#change(() => ({ activeId: id, isActiveUnsent: true }));
+    this.sync();
+  }
+
+  freeName(name: string): string {
+    return freeName(
+      name,
+      this.#state.layouts.map((kept) => kept.record.name),
+    );
+  }
+
+  remove(id: string): void {
+    this.#change((shelf) => withoutLayout(shelf, id));
+    this.sync();
+  }
+
+  #draftRetry: ReturnType<typeof setTimeout> | undefined;
+  /** Undefined once the work is saved or thrown away. A computer without room is asked again, until it has some. */
+  keepDraft(of: string, draft: Omit<KeptDraft, "of" | "savedAt"> | undefined): void {
+    clearTimeout(this.#draftRetry);
+    const isKept = this.#change(({ drafts }) => ({
+      drafts: [
+        ...drafts.filter((one) => one.of !== of),
+        ...(draft ? [{ ...draft, of, savedAt: new Date().toISOString() }] : []),
+      ],
+    }));
+    if (!isKept && draft) this.#draftRetry = setTimeout(() => this.keepDraft(of, draft), DRAFT_RETRY_MS);
+  }
+
+  /** Whoever was told of copies has read it. */
+  forgetCopies(): void {
+    this.#set({ copies: [] });
+  }
+
+  /** One at a time; whoever asks meanwhile gets one more run. */
+  sync(): void {
+    if (!this.#owner) return;
+    if (this.#sending) {
+      this.#isOwed = true;
+      return;
+    }
+    clearTimeout(this.#retry);
+    this.#isOwed = false;
+    this.#sending = this.#sync()
+      .catch((error: unknown) => {
+        console.warn("[agent-office] the cloud hasn't taken the layouts:", error);
+        if (this.#users) this.#retry = setTimeout(() => this.sync(), RETRY_MS);
+      })
+      .finally(() => {
+        this.#sending = undefined;
+        if (this.#isOwed && this.#users) this.sync();
+      });
+  }
+
+  async #sync(): Promise<void> {
+    const epoch = this.#epoch;
+    const isOurs = () => epoch === getSessionEpoch() && epoch === this.#epoch;
+    const shelf = { get: this.get, change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change), isOurs };
+    const { copies, isOwed, isLimited } = await exchange(shelf, officeCloud);
+    if (!isOurs()) return;
+    this.#set({ isKnown: true, isLimited, copies: [...this.#state.copies, ...copies] });
+    this.#refusals = isOwed ? this.#refusals + 1 : 0;
+    // A cloud that goes on refusing is asked later.
+    if (this.#refusals > 3) throw new Error("The cloud goes on refusing");
+    this.#isOwed ||= isOwed;
+  }
+}
+export const officeLayouts = new OfficeLayouts();

@@ -1,0 +1,248 @@
+import { count, filledText, flag, list, optional, record, text, type Reader } from "#shared/readers.ts";
+import { shortHash } from "#src/utils/short-hash.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { isOfficeCustomLayout, isOfficeLayoutPayload } from "../application/layout-wire.ts";
+import type { AgentOfficeLayout, TownLayoutCloudPayload } from "../application/layout-wire.ts";
+import type { OfficeLayoutList } from "./cloud.ts";
+
+// The offices that one account has made, as this computer knows them. It goes on working without the cloud.
+
+export interface KeptLayout {
+  record: AgentOfficeLayout;
+  /** The cloud doesn't have it as it is here. */
+  isUnsent: boolean;
+  /** The cloud has never seen it: its id is ours, until it gets one. */
+  isNew: boolean;
+  /** What was sent last. Until the cloud answers, nobody knows whether it has it. */
+  tried?: string | undefined;
+}
+export interface RemovedLayout {
+  id: string;
+  revision: number;
+  isUnsent: boolean;
+  tried?: string | undefined;
+}
+/** Work that nobody has saved yet. */
+export interface KeptDraft {
+  /** The layout that is being changed. */
+  of: string;
+  name: string;
+  payload: TownLayoutCloudPayload;
+  savedAt: string;
+}
+export interface Shelf {
+  layouts: KeptLayout[];
+  removed: RemovedLayout[];
+  drafts: KeptDraft[];
+  activeId: string;
+  isActiveUnsent: boolean;
+}
+const MOST_REMOVED = 200;
+
+const when =
+  <T>(is: (value: unknown) => value is T): Reader<T> =>
+  (value) =>
+    is(value) ? value : undefined;
+const whole = record({
+  layouts: list(
+    record({ record: when(isOfficeCustomLayout), isUnsent: flag, isNew: flag, tried: optional(text(100)) }),
+  ),
+  removed: list(record({ id: filledText(200), revision: count, isUnsent: flag, tried: optional(text(100)) })),
+  drafts: list(
+    record({ of: filledText(200), name: text(400), payload: when(isOfficeLayoutPayload), savedAt: text(40) }),
+  ),
+  activeId: text(200),
+  isActiveUnsent: flag,
+});
+export const emptyShelf: Shelf = { layouts: [], removed: [], drafts: [], activeId: "", isActiveUnsent: false };
+
+const keyOf = (owner: string) => `${STORAGE_KEYS.agentOfficeLayouts}:${owner}`;
+
+/** What can't be read any more goes aside, where nobody writes over it. */
+export function readShelf(owner: string): Shelf {
+  const key = keyOf(owner);
+  const stored = storage.readObject(key);
+  if (stored.kind === "absent") return emptyShelf;
+  const shelf = stored.kind === "ok" ? whole(stored.value) : undefined;
+  if (shelf) return shelf;
+  const damaged = storage.getString(key);
+  if (storage.keep(`${key}:damaged`, damaged ?? undefined)) storage.delete(key);
+  return emptyShelf;
+}
+export const writeShelf = (owner: string, shelf: Shelf): boolean => storage.keep(keyOf(owner), shelf);
+
+/** The same content, in whatever order a cloud writes its fields. */
+export function contentKey(value: unknown): string {
+  return JSON.stringify(value, (_key, part: unknown) =>
+    typeof part === "object" && part !== null && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).toSorted(([left], [right]) => (left < right ? -1 : 1)))
+      : part,
+  );
+}
+export const workKey = ({ name, payload }: AgentOfficeLayout) => shortHash(contentKey([name, payload]));
+/** A name with a number behind it that nobody has yet. */
+export function freeName(name: string, taken: readonly string[]): string {
+  const plain = name.replace(/ \d+$/, "");
+  for (let number = 2; ; number++) {
+    const end = ` ${number}`;
+    const found =
+      Array.from(plain)
+        .slice(0, 80 - end.length)
+        .join("") + end;
+    if (!taken.includes(found)) return found;
+  }
+}
+const localId = (): string => `local-${crypto.randomUUID()}`;
+const isLocal = (id: string) => id.startsWith("local-");
+
+/** What the cloud says, with all that only this computer knows. Both versions of a layout stay when both have changed. */
+export function mergedShelf(
+  shelf: Shelf,
+  { layouts: told, activeId }: OfficeLayoutList,
+): { shelf: Shelf; copies: string[] } {
+  const names = [...told, ...shelf.layouts.map((kept) => kept.record)].map(({ name }) => name);
+  const copies: string[] = [];
+  /** Ids that something has changed to. */
+  const moved = new Map<string, string>();
+  const known = new Set(shelf.layouts.map((kept) => kept.record.id));
+  const removed = shelf.removed.map((gone) => {
+    if (!gone.isUnsent || gone.tried === undefined) return gone;
+    // The cloud has our last change after all, or even a layout of which we never heard.
+    const their = told.find(
+      (one) => (one.id === gone.id || (isLocal(gone.id) && !known.has(one.id))) && workKey(one) === gone.tried,
+    );
+    if (their) return { ...gone, id: their.id, revision: their.revision };
+    return isLocal(gone.id) ? { ...gone, isUnsent: false } : gone;
+  });
+  const removedAt = new Map(removed.map(({ id, revision }) => [id, revision]));
+  const theirs = new Map(
+    told
+      .filter(({ is_system: isSystem, id, revision }) => !isSystem && revision > (removedAt.get(id) ?? 0))
+      .map((one) => [one.id, one]),
+  );
+  const copied = (kept: KeptLayout): KeptLayout => {
+    const name = freeName(kept.record.name, names);
+    names.push(name);
+    copies.push(name);
+    const id = localId();
+    moved.set(kept.record.id, id);
+    return { record: { ...kept.record, id, name }, isUnsent: true, isNew: true };
+  };
+  /** Theirs is what we sent last. Here somebody may have gone on since. */
+  const answered = (their: AgentOfficeLayout, { record: own }: KeptLayout): KeptLayout => {
+    const isSame = workKey(their) === workKey(own);
+    const { name, payload } = own;
+    return { record: isSame ? their : { ...their, name, payload }, isUnsent: !isSame, isNew: false };
+  };
+  const layouts = shelf.layouts.flatMap((kept): KeptLayout[] => {
+    const { record: own, isNew, isUnsent, tried } = kept;
+    if (isNew) {
+      const made = [...theirs.values()].find((one) => !known.has(one.id) && workKey(one) === tried);
+      if (!made) return [kept];
+      theirs.delete(made.id);
+      moved.set(own.id, made.id);
+      return [answered(made, kept)];
+    }
+    const their = theirs.get(own.id);
+    theirs.delete(own.id);
+    // Deleted elsewhere. What somebody has changed here meanwhile is worth keeping.
+    if (!their) return isUnsent ? [copied(kept)] : [];
+    if (!isUnsent) return [{ record: their.revision >= own.revision ? their : own, isUnsent: false, isNew: false }];
+    if (their.revision <= own.revision) return [kept];
+    return workKey(their) === tried || workKey(their) === workKey(own)
+      ? [answered(their, kept)]
+      : [{ record: their, isUnsent: false, isNew: false }, copied(kept)];
+  });
+  const idNow = (id: string) => moved.get(id) ?? id;
+  const isThere =
+    told.some(({ is_system: isSystem, id }) => isSystem && id === activeId) ||
+    layouts.some(({ record: { id } }) => id === activeId) ||
+    theirs.has(activeId ?? "");
+  return {
+    copies,
+    shelf: {
+      ...shelf,
+      layouts: [...layouts, ...[...theirs.values()].map((one) => ({ record: one, isUnsent: false, isNew: false }))],
+      removed: removed.slice(-MOST_REMOVED),
+      drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
+      activeId: shelf.isActiveUnsent ? idNow(shelf.activeId) : isThere ? activeId! : "",
+    },
+  };
+}
+
+/** A layout under the id and revision that the cloud has given it. */
+export function sentLayout(shelf: Shelf, before: KeptLayout, sent: AgentOfficeLayout): Shelf {
+  const { id } = before.record;
+  const idNow = (own: string) => (own === id ? sent.id : own);
+  return {
+    ...shelf,
+    layouts: shelf.layouts.map((kept) => {
+      if (kept.record.id !== id) return kept;
+      // Somebody has gone on while it was under way.
+      const isSame = contentKey(kept.record) === contentKey(before.record);
+      const { name, payload } = kept.record;
+      return { record: isSame ? sent : { ...sent, name, payload }, isUnsent: !isSame, isNew: false };
+    }),
+    drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
+    activeId: idNow(shelf.activeId),
+  };
+}
+
+export interface SavedOffice {
+  /** Undefined for a new layout. */
+  id: string | undefined;
+  name: string;
+  payload: TownLayoutCloudPayload;
+  sourceId: string;
+}
+/** Whatever is saved is also the office that one lives in. */
+export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOffice, now: string): Shelf {
+  const known = shelf.layouts.find(({ record: own }) => own.id === id);
+  const changed = { name, payload, updated_at: now };
+  const saved: KeptLayout = known
+    ? { ...known, record: { ...known.record, ...changed }, isUnsent: true }
+    : {
+        record: {
+          id: localId(),
+          source_layout_id: sourceId,
+          is_system: false,
+          is_default: false,
+          deletable: true,
+          editable: true,
+          schema_version: 1,
+          revision: 1,
+          created_at: now,
+          ...changed,
+        },
+        isUnsent: true,
+        isNew: true,
+      };
+  const { id: activeId } = saved.record;
+  return {
+    ...shelf,
+    layouts: known ? shelf.layouts.map((one) => (one === known ? saved : one)) : [...shelf.layouts, saved],
+    activeId,
+    isActiveUnsent: shelf.isActiveUnsent || shelf.activeId !== activeId,
+  };
+}
+export function withoutLayout(shelf: Shelf, id: string): Shelf {
+  const gone = shelf.layouts.find((one) => one.record.id === id);
+  if (!gone) return shelf;
+  const isActive = shelf.activeId === id;
+  return {
+    ...shelf,
+    layouts: shelf.layouts.filter((one) => one !== gone),
+    drafts: shelf.drafts.filter(({ of }) => of !== id),
+    removed: [
+      ...shelf.removed,
+      {
+        id,
+        revision: gone.record.revision,
+        isUnsent: !gone.isNew || gone.tried !== undefined,
+        tried: gone.tried,
+      },
+    ],
+    activeId: isActive ? "" : shelf.activeId,
+    isActiveUnsent: isActive ? false : shelf.isActiveUnsent,
+  };
+}

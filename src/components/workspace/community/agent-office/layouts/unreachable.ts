@@ -1,0 +1,42 @@
+import { projectTownActivityResources } from "../activities/resources.ts";
+import { projectTownLayout } from "../application/projection.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
+import type { Point } from "../domain/geometry.ts";
+import type { TownLayout } from "../domain/layout-record.ts";
+import type { OfficeRoomLayout } from "../domain/room-layout.ts";
+import type { TownPlacementIssue } from "../editing/placement.ts";
+import { townRoomOf } from "../editing/resize.ts";
+import type { TownFurnitureCatalog } from "../modules/furniture.ts";
+import { findTownWays } from "../walking/ways.ts";
+
+/** Floor inside the entrance, from which every seat must be within reach. */
+export const safeOriginsOf = ({ roomDepth }: OfficeRoomLayout): Point[] =>
+  [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: roomDepth / 2 - 2.4 }));
+
+async function shutSeats(
+  layout: TownLayout,
+  stationCount: number,
+  catalog: TownFurnitureCatalog,
+): Promise<ReadonlyMap<string, string>> {
+  const room = townRoomOf(layout, stationCount);
+  const { spatialObjects } = projectTownLayout({ layout, catalog, room });
+  const ways = await findTownWays(room, spatialObjects, new AbortController().signal);
+  if (!ways) return new Map();
+  const origins = safeOriginsOf(room);
+  const shut = projectTownActivityResources({ layout, catalog }).filter(
+    ({ approach }) => !ways.isReachable(origins, approach),
+  );
+  ways.dispose();
+  return new Map(shut.map(({ id, objectId }) => [id, objectId]));
+}
+
+/** Places that nobody could get to any more. What was shut before doesn't count. */
+export async function newlyUnreachable(
+  layout: TownLayout,
+  before: TownLayout,
+  stationCount: number,
+  catalog: TownFurnitureCatalog,
+): Promise<TownPlacementIssue[]> {
+  const [now, then] = await Promise.all([layout, before].map((one) => shutSeats(one, stationCount, catalog)));
+  return [...now!].flatMap(([id, objectId]) => (then!.has(id) ? [] : [{ code: "unreachable" as const, objectId }]));
+}

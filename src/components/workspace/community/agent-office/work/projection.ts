@@ -1,0 +1,154 @@
+import { useMemo } from "react";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import { boundedText } from "./bounded-text.ts";
+
+export type OfficeWorkStatus = "running" | "attention" | "failed" | "completed" | "idle";
+/** What an agent is working on, as the chat has it. Nothing here changes a chat. */
+export interface OfficeAgentWork {
+  agentId: string;
+  conversationId?: string;
+  status: OfficeWorkStatus;
+  title?: string;
+  currentStep?: string;
+  toolName?: string;
+  progress?: { completed: number; total: number };
+  latestOutput?: string;
+  producedFileCount: number;
+  startedAt?: number;
+  updatedAt?: number;
+}
+
+export const MAX_MESSAGES_PER_WORK_ITEM = 40;
+const MAX_WORK_TITLE_LENGTH = 80;
+const MAX_WORK_STEP_LENGTH = 80;
+const MAX_OUTPUT_PREVIEW_LENGTH = 160;
+
+const statuses: Record<OfficeAgent["state"], OfficeWorkStatus> = {
+  thinking: "running",
+  tool: "running",
+  replying: "running",
+  clarify: "attention",
+  error: "failed",
+  done: "completed",
+  idle: "idle",
+};
+
+type RunningTurns = Pick<TurnState, "turnIdToSession" | "agentBySession" | "turnTimingBySession">;
+interface ActiveSession {
+  sessionId: string;
+  startedAt?: number;
+  updatedAt?: number;
+}
+/** The running session of each agent; of several, the one in which something happened last. */
+export function activeSessionsByAgent({
+  turnIdToSession,
+  agentBySession,
+  turnTimingBySession,
+}: RunningTurns): Map<string, ActiveSession> {
+  const active = new Map<string, ActiveSession>();
+  for (const [turnId, sessionId] of turnIdToSession) {
+    const agentId = agentBySession.get(sessionId);
+    if (!agentId) continue;
+    const timing = turnTimingBySession.get(sessionId);
+    const candidate =
+      timing?.turnId === turnId
+        ? { sessionId, startedAt: timing.startedAt, updatedAt: timing.lastActivityAt }
+        : { sessionId };
+    if ((candidate.updatedAt ?? 0) >= (active.get(agentId)?.updatedAt ?? 0)) active.set(agentId, candidate);
+  }
+  return active;
+}
+
+export function messageProgress(message: Message | undefined): { completed: number; total: number } | undefined {
+  const items = message?.todoList?.items;
+  return items && { completed: items.filter(({ status }) => status === "completed").length, total: items.length };
+}
+export const messageCurrentStep = (message: Message | undefined): string | undefined =>
+  boundedText(message?.todoList?.items.find(({ status }) => status === "in_progress")?.content, MAX_WORK_STEP_LENGTH);
+
+export const newestConversation = (conversations: readonly Conversation[]): Conversation | undefined =>
+  conversations.reduce<Conversation | undefined>(
+    (newest, one) => (newest && newest.updatedAt >= one.updatedAt ? newest : one),
+    undefined,
+  );
+const timeOf = (message: Message | undefined): number | undefined =>
+  (message && Date.parse(message.createdAt)) || undefined;
+
+export interface OfficeWorkSources extends RunningTurns {
+  agents: readonly OfficeAgent[];
+  conversationsByAgent: Readonly<Record<string, readonly Conversation[]>>;
+  messagesByConv: Readonly<Record<string, readonly Message[]>>;
+}
+export interface OfficeWorkProjection {
+  byAgent: ReadonlyMap<string, OfficeAgentWork>;
+  activeCount: number;
+  attentionCount: number;
+}
+
+export function projectOfficeAgentWork(sources: OfficeWorkSources): OfficeWorkProjection {
+  const active = activeSessionsByAgent(sources);
+  const byAgent = new Map(
+    sources.agents.map((agent) => [agent.id, workOf(agent, active.get(agent.id), sources)] as const),
+  );
+  const count = (wanted: OfficeWorkStatus) => [...byAgent.values()].filter(({ status }) => status === wanted).length;
+  return { byAgent, activeCount: count("running"), attentionCount: count("attention") };
+}
+
+function workOf(
+  { id: agentId, state, toolName }: OfficeAgent,
+  session: ActiveSession | undefined,
+  { conversationsByAgent, messagesByConv }: OfficeWorkSources,
+): OfficeAgentWork {
+  const conversations = conversationsByAgent[agentId] ?? [];
+  const conversation = conversations.find(({ id }) => id === session?.sessionId) ?? newestConversation(conversations);
+  const messages = (conversation ? (messagesByConv[conversation.id] ?? []) : []).slice(-MAX_MESSAGES_PER_WORK_ITEM);
+  const asked = messages.findLastIndex(
+    ({ role, userStatus, content }) => role === "user" && userStatus !== "failed" && content.trim() !== "",
+  );
+  const question = messages[asked];
+  const turn = asked < 0 ? messages : messages.slice(asked);
+  const filesOf = (message: Message | undefined) => producedFilesView(message?.chatAttachments).length;
+  const reply = turn.findLast(
+    (message) =>
+      message.role === "agent" && !message.aborted && (message.content.trim() !== "" || filesOf(message) > 0),
+  );
+  const planned = turn.findLast(({ role, todoList }) => role === "agent" && todoList !== undefined);
+  const found = {
+    conversationId: conversation?.id,
+    title: boundedText(question?.content ?? conversation?.title, MAX_WORK_TITLE_LENGTH),
+    currentStep: messageCurrentStep(planned),
+    toolName: toolName || undefined,
+    progress: messageProgress(planned),
+    latestOutput: boundedText(reply?.content, MAX_OUTPUT_PREVIEW_LENGTH),
+    startedAt: session?.startedAt,
+    updatedAt: session?.updatedAt ?? timeOf(reply) ?? timeOf(question) ?? conversation?.updatedAt,
+  };
+  const known = Object.fromEntries(Object.entries(found).filter(([, value]) => value !== undefined));
+  return { agentId, status: statuses[state], producedFileCount: filesOf(reply), ...known };
+}
+
+/** Follows the chat for as long as the office is looked at. */
+export function useOfficeAgentWorkProjection(agents: readonly OfficeAgent[]): OfficeWorkProjection {
+  const conversationsByAgent = useChatStore((state) => state.conversationsByAgent);
+  const messagesByConv = useChatStore((state) => state.messagesByConv);
+  const turnIdToSession = useTurnStateStore((state) => state.turnIdToSession);
+  const agentBySession = useTurnStateStore((state) => state.agentBySession);
+  const turnTimingBySession = useTurnStateStore((state) => state.turnTimingBySession);
+  return useMemo(
+    () =>
+      projectOfficeAgentWork({
+        agents,
+        conversationsByAgent,
+        messagesByConv,
+        turnIdToSession,
+        agentBySession,
+        turnTimingBySession,
+      }),
+    [agents, conversationsByAgent, messagesByConv, turnIdToSession, agentBySession, turnTimingBySession],
+  );
+}
