@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { ObsidianLinkResult, ObsidianTrouble } from "#shared/bridge/obsidian-calls.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { publicWayOf } from "#src/services/devices/public-folder.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
@@ -30,11 +31,22 @@ export async function connectObsidian(
   const tell = (link: Link) => useObsidianLinks.setState({ [key]: link });
   tell({ isConnecting: true });
   const failed = { ok: false, error: "device" } as const;
-  const ask = async () => desktop()?.obsidian?.connect?.(await rightOf(client), [...agentIds]);
+  const ask = async () => {
+    const right = await rightOf(client);
+    // Without it the vault works at home.
+    const way = await publicWayOf(client).catch(() => undefined);
+    return desktop()?.obsidian?.connect?.(right, [...agentIds], way);
+  };
   const result = (await ask().catch(() => failed)) ?? failed;
   const note = result.ok && (result.hasAgentFailed ? "agentFailed" : result.needsRestart && "restart");
   tell({ isConnecting: false, ...(!result.ok && { trouble: result.error }), ...(note && { note }) });
   return result;
+}
+
+/** A plain browser can't look, and believes the device. */
+export async function isPublicFolderReady(client: LocalServerClient, address: string): Promise<boolean> {
+  const ask = desktop()?.obsidian?.isPublicReady;
+  return ask ? ask(await rightOf(client), address) : true;
 }
 
 /** Takes this computer's password back. Answers whether it has gone. */

@@ -11,7 +11,7 @@ export function DayStrip({ days, chosen, onChoose }: Props) {
   const { t } = useTranslation("memory");
   const [today] = useState(() => dayText(new Date()));
   return (
-    <div role="group" aria-label={t("history.days")} className="-mx-4 flex gap-1.5 overflow-x-auto px-1 py-1">
+    <div role="group" aria-label={t("history.days")} className="-mx-5 flex gap-1.5 overflow-x-auto px-1 py-1">
       {days.map((day) => {
         const { weekday, date } = shortDay(day);
         return (
