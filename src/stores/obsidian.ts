@@ -1,10 +1,13 @@
 import { create } from "zustand";
 import type { ObsidianLinkResult, ObsidianTrouble } from "#shared/bridge/obsidian-calls.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { withinTime } from "#shared/within-time.ts";
 import { publicWayOf } from "#src/services/devices/public-folder.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+const PUBLIC_WAY_MS = 10_000;
 
 type Link = { isConnecting: boolean; trouble?: ObsidianTrouble; note?: "agentFailed" | "restart" };
 
@@ -33,8 +36,9 @@ export async function connectObsidian(
   const failed = { ok: false, error: "device" } as const;
   const ask = async () => {
     const right = await rightOf(client);
-    // Without it the vault works at home.
-    const way = await publicWayOf(client).catch(() => undefined);
+    // Without it the vault works at home, so nobody waits long for it.
+    const late = () => new Error("no public way in time");
+    const way = await withinTime(PUBLIC_WAY_MS, publicWayOf(client), late).catch(() => undefined);
     return desktop()?.obsidian?.connect?.(right, [...agentIds], way);
   };
   const result = (await ask().catch(() => failed)) ?? failed;
