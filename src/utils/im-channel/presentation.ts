@@ -72,6 +72,11 @@ export function messagingStatus(state: ConnectedChannel): CapabilityStatus {
   }
   if (!isKnownPlatformKind(platform.id)) return { kind, state: "pending", severity: "info", action: "none" };
   if (channel && !channel.enabled) return { kind, state: "switchedOff", severity: "info", action: "none" };
+  // Its set-up leads through other pages, takes long, and outlives every dialog.
+  if (platform.pairing === "own-wizard" && waitsForOwner(state)) {
+    const reason = t("imChannel:capability.unfinished");
+    return { kind, state: "notSetUp", severity: "attention", reason, action: "reauthorize" };
+  }
   if (status === "connecting") return { kind, state: "pending", severity: "info", action: "none" };
   if (waitsForOwner(state)) {
     const isByMessage = platform.pairing === "first-message";
@@ -126,6 +131,11 @@ export const channelCapabilities = (state: ConnectedChannel): CapabilityStatus[]
 
 export const capabilityStateLabel = ({ kind, state }: CapabilityStatus): string =>
   t(`imChannel:capability.${kind}.${state as "active"}`);
+
+const STEPS: Partial<Record<CapabilityStatus["state"], "pair" | "goOn">> = { waiting: "pair", notSetUp: "goOn" };
+/** What the button says that leads to the step that helps. */
+export const renewStepLabel = ({ state }: CapabilityStatus): string =>
+  t(`imChannel:capability.step.${STEPS[state] ?? "reauthorize"}`);
 
 /** One line about a channel: whose it is, and what its owner should know. */
 export function bindingPresentation(state: ConnectedChannel) {

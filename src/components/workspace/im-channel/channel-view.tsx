@@ -53,6 +53,11 @@ function Channels({
   const [checking, setChecking] = useState<string>();
   const begin = useStanding();
   const close = () => setOver(undefined);
+  /** However far it came, the device may have something new. */
+  const leaveWizard = () => {
+    close();
+    loadIMChannels(true).catch(() => {});
+  };
 
   const setUp = (platform: PlatformConfig, agent: ChannelAgent, channel?: IMChannel) => {
     if (canSetUp(platform)) setOver({ kind: "set-up", platform, agent, channel });
@@ -156,8 +161,8 @@ function Channels({
           onClose={() => setOver({ kind: "manage", rowKey: row.rowKey })}
         />
       )}
-      {over?.kind === "read" && <DataAccessWizard target={over.target} onClose={close} />}
-      {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={close} />}
+      {over?.kind === "read" && <DataAccessWizard target={over.target} onClose={leaveWizard} />}
+      {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={leaveWizard} />}
       {over?.kind === "confirm" && (
         <IMChannelPreConfirmSheet
           platform={over.platform}
