@@ -121,7 +121,10 @@ export function dataAccessStatus({ channel, agent }: ConnectedChannel): Capabili
   const state = feishuDataAccessUnifiedState(channel);
   if (state === "active") return { kind: "dataAccess", action: "none", state: "active", severity: "ok" };
   const status = { kind: "dataAccess", action: agent ? "enableDataAccess" : "none" } as const;
-  if (state === "error" || state === "expired") return { ...status, state: "failed", severity: "attention" };
+  // Who has stopped it knows that it isn't on.
+  const isStopped = channel.data_access_status === "paused";
+  if ((state === "error" && !isStopped) || state === "expired")
+    return { ...status, state: "failed", severity: "attention" };
   if (PENDING.includes(state)) return { ...status, state: "pending", severity: "info" };
   return { ...status, state: "notSetUp", severity: "info" };
 }
