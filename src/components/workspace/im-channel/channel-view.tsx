@@ -183,7 +183,11 @@ function Notices({ message, onDismiss }: { message: string | undefined; onDismis
   const cleanups = cleanupsOf(useDisconnects());
   if (!message && !cleanups.length) return null;
   return (
-    <div role="alert" className="flex flex-col gap-2 text-small text-secondary">
+    // It stays in view: what it answers may stand far down.
+    <div
+      role="alert"
+      className="sticky top-0 z-2 flex flex-col gap-2 rounded-card border border-line bg-elevated px-4 py-3 text-small text-secondary"
+    >
       {message && (
         <div className="flex items-start gap-2">
           <TriangleAlert aria-hidden className="mt-1 shrink-0 text-warning" />
