@@ -115,7 +115,7 @@ test("the end of a rent is warned of once, and again after a renewal", async () 
 });
 
 test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {
-  const { page, home } = await accountPage("Global", (of) => {
+  const { page, home, cloud, owner } = await accountPage("Global", (of) => {
     const global = of.clouds.Global;
     global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
     const older = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-m", readyAt: 0 });
@@ -129,6 +129,17 @@ test("a device that was rented for another one joins the list, and only new ones
   await page.getByRole("button", { name: "Add again: Tolv Cloud M" }).click();
   await expect.poll(() => bound().length).toBe(2);
   await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
+
+  const [taken] = cloud.hosts.ofAccount(owner);
+  await page.evaluate((sn) => (location.hash = `#/workspace/chat?settings=device&deviceId=${sn}`), taken!.sn);
+  await page.getByRole("button", { name: "Remove", exact: true }).click();
+  await page.getByRole("button", { name: "Keep it" }).waitFor();
+  await page.getByRole("button", { name: "Remove", exact: true }).last().click();
+  const back = page.getByRole("button", { name: "Add again: Tolv Cloud S" });
+  await back.waitFor();
+  await page.reload();
+  await back.waitFor();
+  expect(bound()).toHaveLength(2);
 });
 
 test("a price for a larger device that has run out is asked for anew, and agreed to again", async () => {
