@@ -190,4 +190,13 @@ test("somebody else's Home Assistant is signed in to, refused or left alone", as
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByText("1 device", { exact: true }).waitFor();
   expect(last.isClosed()).toBe(true);
+
+  // Later it is still known, and a sign-in that has run out is renewed without looking for it again.
+  await page.getByRole("button", { name: "Home Assistant", exact: true }).click();
+  expect(await dialog.getByRole("checkbox", { name: /Porch/ }).isChecked()).toBe(true);
+  const renew = dialog.getByRole("button", { name: "Sign in again" });
+  const [again] = await Promise.all([page.waitForEvent("popup"), renew.click()]);
+  await again.getByRole("link", { name: "Allow" }).click();
+  await expect.poll(() => renew.isEnabled()).toBe(true);
+  expect(await dialog.getByRole("alert").count()).toBe(0);
 }, 60_000);

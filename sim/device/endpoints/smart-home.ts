@@ -39,6 +39,16 @@ const service = (device: Device) => ({
 const begun = (data: unknown) => ({ ...ok(data), status: 202 });
 const isOff = refusal(409, "the service doesn't run", { type: "conflict" });
 
+function signIn(device: Device, origin: string, asker: string | undefined) {
+  const [id, state, code] = Array.from({ length: 3 }, () => randomUUID()) as [string, string, string];
+  stateOf(device).logins.set(id, { state, code, status: "pending" });
+  // The pages' own address, or in the application one that is never asked.
+  const redirect_uri = asker?.startsWith("http:") ? `${asker}/` : "https://app.invalid/home-assistant";
+  const query = new URLSearchParams({ redirect_uri, state, code });
+  const authorize_url = `${origin}${SIGN_IN}?${query.toString()}`;
+  return { ...ok({ authorization_session_id: id, authorize_url, expires_at: "2099-01-01T00:00:00Z" }), status: 201 };
+}
+
 /** The page on which a Home Assistant asks its owner. */
 export const homeAssistantPage: Endpoint = endpoint("GET", SIGN_IN, noBody, ({ query }) => {
   const [callback, state, code] = ["redirect_uri", "state", "code"].map((name) =>
@@ -76,17 +86,14 @@ export const smartHomeEndpoints: Endpoint[] = [
     });
   }),
   endpoint("DELETE", `${DISCOVERY}/:id`, noBody, () => ok()),
-  endpoint("POST", LOGINS, record({ origin: filledText(512) }), ({ body, headers }, device) => {
-    const [id, state, code] = Array.from({ length: 3 }, () => randomUUID()) as [string, string, string];
-    stateOf(device).logins.set(id, { state, code, status: "pending" });
-    // The pages' own address, or in the application one that is never asked.
-    const redirect_uri = headers.origin?.startsWith("http:")
-      ? `${headers.origin}/`
-      : "https://app.invalid/home-assistant";
-    const query = new URLSearchParams({ redirect_uri, state, code });
-    const authorize_url = `${body.origin}${SIGN_IN}?${query.toString()}`;
-    return { ...ok({ authorization_session_id: id, authorize_url, expires_at: "2099-01-01T00:00:00Z" }), status: 201 };
-  }),
+  endpoint("POST", LOGINS, record({ origin: filledText(512) }), ({ body, headers }, device) =>
+    signIn(device, body.origin, headers.origin),
+  ),
+  endpoint("POST", `${SMART_HOME}/bridges/:id/reauthorize`, noBody, ({ params, headers }, device) =>
+    params.id === outside.bridge_id && stateOf(device).devices.includes(outside)
+      ? signIn(device, `http://${device.host}:${device.port}`, headers.origin)
+      : notFound("no such bridge"),
+  ),
   endpoint(
     "POST",
     `${LOGINS}/:id/callback`,

@@ -1,5 +1,6 @@
 import { isRecord } from "#shared/readers.ts";
-import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { PCNodeList } from "#src/services/local-server/domains/hardware.ts";
+import { httpStatusOf, isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 
 const PAGE = 64;
 const MAX_PAGES = 8;
@@ -76,4 +77,29 @@ export const listClientDevices = (client: Pick<LocalServerClient, "listClientDev
   list(client).catch((error: unknown) => {
     if (httpStatusOf(error) === 409) return list(client);
     throw error;
+  });
+
+/** Older devices know computers only, and not which of them are on. */
+export const legacyPCNodesAsUnknown = (nodes: PCNodeList["nodes"]): ClientDevice[] =>
+  nodes.slice(0, 16).map(({ node_id, display_name, platform, capabilities }) => ({
+    device_id: `legacy:${node_id}`,
+    device_type: "computer",
+    display_name: within(display_name, 80) || node_id,
+    platform: within(platform, 32) || "unknown",
+    status: "unknown",
+    last_seen_at_ms: 0,
+    node_id,
+    capabilities: Array.isArray(capabilities) ? capabilities.filter((word) => typeof word === "string") : [],
+    file_access_state: "unknown",
+    is_current_client: false,
+  }));
+
+/** The phones and computers of the account, as far as the device knows them. */
+export const listKnownClients = (
+  client: Pick<LocalServerClient, "listClientDevicesPage" | "listHardwarePCNodes">,
+): Promise<Listing> =>
+  listClientDevices(client).catch(async (error: unknown) => {
+    if (!isMissingRouteError(error)) throw error;
+    const { nodes } = await client.listHardwarePCNodes({ timeoutMs: TIMEOUT_MS });
+    return { devices: legacyPCNodesAsUnknown(nodes), partial: true };
   });

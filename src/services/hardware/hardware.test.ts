@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { hardwareCatalogue } from "#sim/device/hardware/catalogue.ts";
 import { LocalHttpError } from "#src/services/local-server/index.ts";
 import { grantTargetForHardwareConnector, parseHardwareConnectorCatalog } from "./catalogue.ts";
-import { listClientDevices, normalizeClientDevice } from "./client-devices.ts";
+import { listClientDevices, listKnownClients, normalizeClientDevice } from "./client-devices.ts";
 import {
   protocolAdaptersOf,
   protocolEndpointFromHostPort,
@@ -166,4 +166,22 @@ test("phones and computers are read page by page, and from the beginning once th
   };
   const { devices, partial } = await listClientDevices({ listClientDevicesPage });
   expect([asked, devices.length, partial]).toEqual([[undefined, undefined, "2"], 2, true]);
+});
+
+test.each([
+  [404, ["Cellar"]],
+  [500, undefined],
+])("a device that answers %i to the newer list names its computers: %j", async (status, names) => {
+  const listed = listKnownClients({
+    listClientDevicesPage: () => Promise.reject(new LocalHttpError(status)),
+    listHardwarePCNodes: async () => ({
+      capability: "pc.node.v1",
+      nodes: [{ node_id: "n1", display_name: "Cellar", platform: "windows", capabilities: ["pc.file.list"] }],
+    }),
+  });
+  const shown = await listed.then(
+    ({ devices }) => devices.map(({ display_name }) => display_name),
+    () => undefined,
+  );
+  expect(shown).toEqual(names);
 });

@@ -82,11 +82,16 @@ async function ask(address: string): Promise<HomeLoginAnswer | undefined> {
 }
 
 /**
- * Lets the user sign in to a Home Assistant, and the device take it from there. Answers its bridge; undefined when the user
- * has closed the page.
+ * Lets the user sign in to a Home Assistant, again to one whose bridge the device has, and the device take it from there.
+ * Answers its bridge; undefined when the user has closed the page.
  */
-export async function authorizeHomeAssistant(client: LocalServerClient, origin: string): Promise<string | undefined> {
-  const begun = await client.beginSmartHomeAuthorization(bounded(origin, "origin"));
+export async function authorizeHomeAssistant(
+  client: LocalServerClient,
+  where: { origin: string } | { bridge: string },
+): Promise<string | undefined> {
+  const begun = await ("bridge" in where
+    ? client.renewSmartHomeAuthorization(bounded(where.bridge, "bridge_id"))
+    : client.beginSmartHomeAuthorization(bounded(where.origin, "origin")));
   const start = isRecord(begun) ? begun : {};
   const id = bounded(start["authorization_session_id"], "authorization_session_id");
   const address = URL.parse(bounded(start["authorize_url"], "authorize_url"));

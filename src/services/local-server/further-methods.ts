@@ -212,6 +212,7 @@ const NAMES = allOf([
   "readSmartHomeDiscovery",
   "endSmartHomeDiscovery",
   "beginSmartHomeAuthorization",
+  "renewSmartHomeAuthorization",
   "answerSmartHomeAuthorization",
   "readSmartHomeAuthorization",
   "turnLocalSmartHome",

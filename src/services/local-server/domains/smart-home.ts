@@ -31,6 +31,8 @@ export const createSmartHomeDomain = domain({
   endSmartHomeDiscovery: (id: string) => call("DELETE", DISCOVERY + path`/${id}`, { timeoutMs: 5000 }),
   beginSmartHomeAuthorization: (origin: string) =>
     call("POST", AUTHORIZATION, { ...raw(10_000), ...created, body: { origin } }),
+  renewSmartHomeAuthorization: (bridge: string) =>
+    call("POST", SMART_HOME + path`/bridges/${bridge}/reauthorize`, { ...raw(10_000), ...created }),
   answerSmartHomeAuthorization: (id: string, body: { code: string; state: string }) =>
     call("POST", AUTHORIZATION + path`/${id}/callback`, { ...raw(15_000), ...accepted, body }),
   readSmartHomeAuthorization: (id: string) => call("GET", AUTHORIZATION + path`/${id}`, raw(5000)),

@@ -17,12 +17,14 @@ import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { CameraCard } from "./camera-card.tsx";
 import { CameraNotificationEvidence } from "./camera-events.tsx";
 import type { HardwareRequest } from "./origin.ts";
+import { useThisComputer } from "./this-computer-dialog.tsx";
 import { type Shown, ThingDialogs } from "./thing-dialogs.tsx";
 import { type OfferedThing, offersOf, rowsOf, type ThingRow } from "./thing-rows.ts";
 import { type PluggedDisk, type Things, useThings } from "./use-things.ts";
@@ -123,6 +125,7 @@ function firstShown(request: HardwareRequest | undefined, things: Things): Shown
   if (findable.length) return { kind: "find", types: findable };
   if (types.includes("printer3d")) return { kind: "printer" };
   if (types.includes("voice_terminal")) return { kind: "speaker" };
+  if (types.includes("pc_node") && desktop()?.pcFileHost) return { kind: "this-computer" };
   const adapter = things.catalogue.value?.adapters.find(({ adapter_id }) => adapters.includes(adapter_id));
   return adapter && { kind: "server", adapter };
 }
@@ -131,6 +134,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   const { t } = useTranslation(["connections", "common"]);
   const { closeSettings } = useSettingsNav();
   const things = useThings(client);
+  const here = useThisComputer();
   const [shown, setShown] = useState<Shown>();
   const entries = things.catalogue.value?.entries;
   const hasSmartHome = things.smartHome.value?.isOffered ?? false;
@@ -150,7 +154,7 @@ function Home({ client, agent, request, query, adding, onAdded, onAdd, onOffers 
   const word = query.trim().toLowerCase();
   const fits = ({ name, detail }: { name: string; detail: string }) =>
     `${name}\n${detail}`.toLowerCase().includes(word);
-  const rows = rowsOf(things).filter(fits);
+  const rows = rowsOf(things, here).filter(fits);
   const offered = offers.filter(fits);
   const [first] = word ? [] : (things.cameras.value ?? []).filter(({ enabled }) => enabled);
   const others = rows.filter(({ key }) => key !== `camera ${first?.camera_id}`);
@@ -275,7 +279,7 @@ function Row({ row: { icon: Icon, name, detail, trouble, thing }, client, things
     if (thing.kind === "camera") onShow({ kind: "camera", camera: thing.camera });
     if (thing.kind === "printer") onShow({ kind: "printer", printer: thing.printer });
     if (thing.kind === "speaker") onShow({ kind: "speaker", speaker: thing.speaker });
-    if (thing.kind === "smart-home" || thing.kind === "computer") onShow(thing);
+    if (thing.kind === "smart-home" || thing.kind === "computer" || thing.kind === "this-computer") onShow(thing);
     if (thing.kind === "disk") openDisk(thing.disk.path);
     if (thing.kind !== "server") return;
     const { server } = thing;

@@ -38,6 +38,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     const id = await syncHomeAssistantLocalService(client);
     const found = (await listHomeAssistantDevices(client)).filter(({ bridge_id }) => bridge_id === id);
     setBridge(id);
+    setOutside(false);
     setDevices(found);
     // What the user has chosen just now stays chosen.
     setChosen((before) => new Set([...before, ...found.flatMap((one) => (one.imported ? one.source_id : []))]));
@@ -45,21 +46,31 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   // Whether it runs, only its answer tells.
   const [found, setFound] = useState<HomeAssistantDiscoveryCandidate[]>();
   const find = () => void run("find", async () => setFound(await discoverHomeAssistant(client)));
-  const signIn = (origin: string) =>
+  const [isOutside, setOutside] = useState(false);
+  const showOutside = (id: string, all: readonly HomeAssistantDevice[]) => {
+    const lights = all.filter(({ bridge_id, domain }) => bridge_id === id && domain === "light");
+    setBridge(id);
+    setDevices(lights);
+    setChosen(new Set(lights.flatMap((one) => (one.imported ? one.source_id : []))));
+    setOutside(true);
+  };
+  const signIn = (where: Parameters<typeof authorizeHomeAssistant>[1]) =>
     void run("sign-in", async (isCurrent) => {
-      const id = await authorizeHomeAssistant(client, origin);
+      const id = await authorizeHomeAssistant(client, where);
       if (id === undefined || !isCurrent()) return;
       await client.syncSmartHomeBridge(id);
-      const lights = (await listHomeAssistantDevices(client)).filter(
-        ({ bridge_id, domain }) => bridge_id === id && domain === "light",
-      );
-      setBridge(id);
-      setDevices(lights);
-      setChosen(new Set(lights.flatMap((one) => (one.imported ? one.source_id : []))));
-      setOutside(true);
+      showOutside(id, await listHomeAssistantDevices(client));
     });
-  const [isOutside, setOutside] = useState(false);
-  const look = useEffectEvent(() => run("look", () => sync().catch(() => setBridge(undefined))));
+  const look = useEffectEvent(() =>
+    run("look", () =>
+      sync().catch(async () => {
+        // The device runs none itself. One that runs elsewhere is known by what agents have from it.
+        const all = await listHomeAssistantDevices(client);
+        const used = all.find(({ imported }) => imported);
+        if (used) showOutside(used.bridge_id, all);
+      }),
+    ),
+  );
   useEffect(() => void look(), []);
 
   const turn = (isOn: boolean) =>
@@ -107,15 +118,27 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
       submit={isOn ? { label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save } : undefined}
       onClose={onClose}
     >
-      {!isOutside && (
-        <PermissionRow
-          title={t("atHome.smartHome.on")}
-          description={t("atHome.smartHome.onNote")}
-          checked={isOn}
-          disabled={busy !== undefined}
-          loading={busy === "start" || busy === "stop" || busy === "look"}
-          onChange={turn}
-        />
+      <PermissionRow
+        title={t("atHome.smartHome.on")}
+        description={t("atHome.smartHome.onNote")}
+        checked={isOn && !isOutside}
+        disabled={busy !== undefined}
+        loading={busy === "start" || busy === "stop" || busy === "look"}
+        onChange={turn}
+      />
+      {isOutside && bridge !== undefined && (
+        <div className="flex items-center gap-3 text-small text-secondary">
+          <p className="min-w-0 flex-1">{t("atHome.smartHome.elsewhere")}</p>
+          <Button
+            variant="outline"
+            size="sm"
+            busy={busy === "sign-in"}
+            disabled={busy !== undefined}
+            onClick={() => signIn({ bridge })}
+          >
+            {t("atHome.smartHome.renew")}
+          </Button>
+        </div>
       )}
       {!isOn && (
         <div className="grid justify-items-start gap-2">
@@ -126,7 +149,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
               variant="outline"
               busy={busy === "sign-in"}
               disabled={busy !== undefined}
-              onClick={() => signIn(origin)}
+              onClick={() => signIn({ origin })}
             >
               {t("atHome.smartHome.signIn", { name })}
             </Button>

@@ -36,7 +36,19 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
       title={title}
       onClose={() => isBusy || onClose()}
       footer={
-        <div className="flex w-full items-center gap-2">
+        // How it went stands beside the buttons: at the end of a long form nobody would see it.
+        <div className="flex w-full flex-wrap items-center gap-2">
+          {trouble && (
+            <p role="alert" className="mb-1 w-full text-footnote text-error">
+              {trouble}
+            </p>
+          )}
+          {done && (
+            <p role="status" className="mb-1 flex w-full items-center gap-1.5 text-footnote text-secondary">
+              <Check aria-hidden className="size-4 text-done" />
+              {done}
+            </p>
+          )}
           {remove && (
             <Button variant="ghost" className="mr-auto text-error" disabled={isBusy} onClick={remove.onRemove}>
               {t("atHome.remove")}
@@ -63,17 +75,6 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
         }}
       >
         {children}
-        {trouble && (
-          <p role="alert" className="text-footnote text-error">
-            {trouble}
-          </p>
-        )}
-        {done && (
-          <p role="status" className="flex items-center gap-1.5 text-footnote text-secondary">
-            <Check aria-hidden className="size-4 text-done" />
-            {done}
-          </p>
-        )}
       </form>
     </Modal>
   );

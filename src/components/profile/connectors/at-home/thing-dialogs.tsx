@@ -16,6 +16,7 @@ import { ServerDialog } from "./server-dialog.tsx";
 import { SmartHomeDialog } from "./smart-home-dialog.tsx";
 import { SpeakerDialog } from "./speaker-dialog.tsx";
 import { ThingDialog } from "./thing-dialog.tsx";
+import { ThisComputerDialog } from "./this-computer-dialog.tsx";
 import type { Things } from "./use-things.ts";
 
 /** The dialog on show. */
@@ -25,6 +26,7 @@ export type Shown =
   | { kind: "printer"; printer?: HardwarePrinter3D }
   | { kind: "smart-home" }
   | { kind: "apple-health" }
+  | { kind: "this-computer" }
   | { kind: "computer"; id: string; name: string }
   | { kind: "speaker"; speaker?: VoiceEndpoint }
   | { kind: "server"; adapter: ProtocolAdapterDescriptor; server?: ProtocolConnection };
@@ -72,6 +74,7 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
         <p className="text-small text-secondary">{t("atHome.appleHealth")}</p>
       </ThingDialog>
     );
+  if (shown.kind === "this-computer") return <ThisComputerDialog {...common} />;
   if (shown.kind === "computer") return <ComputerDialog client={client} computer={shown} onClose={onClose} />;
   if (shown.kind === "speaker")
     return (

@@ -31,6 +31,7 @@ export type Thing =
   | { kind: "disk"; disk: PluggedDisk }
   | { kind: "smart-home" }
   | { kind: "computer"; id: string; name: string }
+  | { kind: "this-computer" }
   | { kind: "client" };
 
 export type ThingRow = {
@@ -53,10 +54,14 @@ const troubleOf = ({ status, enabled }: { status: string; enabled: boolean }) =>
 const brandOf = (provider: string): string =>
   Object.hasOwn(PRINTER_KINDS, provider) ? PRINTER_KINDS[provider as keyof typeof PRINTER_KINDS].label : "";
 
+/** How the computer in front of the user stands with the device; undefined in a browser, which gives agents nothing. */
+export type Here = { nodeId: string; isConnected: boolean } | undefined;
+
 /** Everything that is connected, those first that the user has added. */
-export function rowsOf(things: Things): ThingRow[] {
+export function rowsOf(things: Things, here: Here): ThingRow[] {
   const { cameras, printers, screens, speakers, servers, clients, disks, catalogue, computers, smartHome } = things;
-  const working = computers.value?.computers ?? [];
+  const isHere = (id: string | undefined) => here !== undefined && id === here.nodeId;
+  const working = (computers.value?.computers ?? []).filter(({ node_id }) => !isHere(node_id));
   const named = working.map(({ node_id: id, name }) => ({ id, name }));
   const names = computerDeviceNames(named, t("connections:atHome.client.computer"));
   const nameOf = (id: string) => catalogue.value?.adapters.find(({ adapter_id }) => adapter_id === id)?.display_name;
@@ -111,6 +116,17 @@ export function rowsOf(things: Things): ThingRow[] {
           },
         ]
       : []),
+    ...(here
+      ? [
+          {
+            key: "this computer",
+            icon: Monitor,
+            name: t("connections:atHome.thisComputer.name"),
+            detail: t(here.isConnected ? "connections:atHome.thisComputer.on" : "connections:atHome.thisComputer.off"),
+            thing: { kind: "this-computer" as const },
+          },
+        ]
+      : []),
     ...working.map(({ node_id: id, platform }) => ({
       key: `computer ${id}`,
       icon: Monitor,
@@ -119,6 +135,7 @@ export function rowsOf(things: Things): ThingRow[] {
       thing: { kind: "computer" as const, id, name: names.get(id) ?? id },
     })),
     ...(clients.value ?? [])
+      .filter(({ node_id: id, is_current_client }) => !(here && is_current_client) && !isHere(id))
       .filter(({ node_id: id }) => !working.some(({ node_id }) => node_id === id))
       .map((one) => ({
         key: `client ${one.device_id}`,

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { NasSpaceType } from "#shared/device-files.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { listHardwareConnectorCatalog, visibleHardwareConnectorDefinitions } from "#src/services/hardware/catalogue.ts";
-import { listClientDevices } from "#src/services/hardware/client-devices.ts";
+import { listKnownClients } from "#src/services/hardware/client-devices.ts";
 import { listPowerShellComputers } from "#src/services/hardware/computers.ts";
 import { protocolAdaptersOf } from "#src/services/hardware/protocol.ts";
 import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
@@ -49,7 +49,7 @@ export function useThings(client: LocalServerClient) {
     screens: useLoaded(key("screens"), () => client.listTVTargets()),
     speakers: useLoaded(key("speakers"), () => listVoiceEndpoints(client)),
     servers: useLoaded(key("servers"), () => client.listProtocolConnections()),
-    clients: useLoaded(key("clients"), async () => (await listClientDevices(client)).devices),
+    clients: useLoaded(key("clients"), async () => (await listKnownClients(client)).devices),
     computers: useLoaded(key("computers"), () => listPowerShellComputers(client)),
     smartHome: useLoaded(key("smart home"), () => smartHomeOf(client)),
     disks: useLoaded(key("disks"), () => plugged(client)),
