@@ -40,6 +40,20 @@ test("in China five clicks on the title lead there, and a device is paid by scan
   await phone(readQr(await page.screenshot()), "now");
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);
+
+  // That purchase is over: it shows nowhere again, and the same one is another.
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=credits"));
+  await page
+    .getByRole("button", { name: /^Upgrade: / })
+    .first()
+    .waitFor();
+  expect(await page.getByRole("dialog", { name: "Rent Tolv Cloud S" }).count()).toBe(0);
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=connect-device"));
+  await page.getByRole("button", { name: "Add your device" }).click({ clickCount: 5 });
+  await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
+  await page.getByRole("button", { name: "Agree and pay" }).click();
+  await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
+  expect(orders().map(({ state }) => state)).toEqual(["paid", "pending"]);
 });
 
 test("a code gives a device, and isn't lost with an answer", async () => {
