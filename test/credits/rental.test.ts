@@ -171,3 +171,18 @@ test("a price for a larger device that has run out is asked for anew, and agreed
   expect(cloud.hosts.ofAccount(owner).map(({ product }) => product)).toEqual(["cloud-m"]);
   expect(orders().filter(({ charges }) => charges.length)).toHaveLength(1);
 });
+
+test("an earlier order that is taken up isn't taken for what was chosen", async () => {
+  const { page } = await accountPage("Global", (home) => {
+    withoutDevices(home);
+    const { purchases, accountId } = home.clouds.Global;
+    const wish = { product_type: "cloud_host", intent: "create", product_code: "cloud-s" };
+    purchases.orderElsewhere(accountId("demo@example.com"), wish);
+  });
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "Rent: Tolv Cloud M" }).click();
+  await page.getByRole("button", { name: "Go on with it" }).click();
+  const dialog = page.getByRole("dialog", { name: "Your earlier order" });
+  await dialog.getByText("$9", { exact: true }).waitFor();
+  expect(await dialog.getByText("256 GB").count()).toBe(0);
+});
