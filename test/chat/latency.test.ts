@@ -36,10 +36,13 @@ test("an outside harness reads how long a message takes, stage by stage, and not
   expect(lines).toEqual([]);
   await send("And tomorrow?", config);
   await expect.poll(() => lines.at(-1)?.["name"]).toBe("terminal");
-  expect(lines.map(({ name }) => name)).toEqual([
+  const names = lines.map(({ name }) => name);
+  // On a busy computer the device has answered before the first picture is painted.
+  expect(names.filter((name) => name === "normalized_ack")).toHaveLength(1);
+  expect(names.indexOf("normalized_ack")).toBeLessThan(names.indexOf("confirmed_thinking_paint"));
+  expect(names.filter((name) => name !== "normalized_ack")).toEqual([
     "client_send",
     "first_feedback_paint",
-    "normalized_ack",
     "confirmed_thinking_paint",
     "first_answer_paint",
     "terminal",
