@@ -161,10 +161,11 @@ export const hostedMessengers = family(signedDeviceBearer, gatewayEnvelope, (rou
 
 const attemptAt = ({ searchParams }: URL) => opened.get(searchParams.get("state") ?? searchParams.get("start") ?? "");
 
-/** The user has answered on the messenger's page. Pages that belong to nobody's binding lead nowhere. */
+/** The user has answered on the messenger's page. It asks for a binding of the cloud, or for a device's own bot. */
 export const settleHosted = ({ address, as }: OutsideChoice): void => {
   const found = attemptAt(address);
-  found?.bindings.answer(found.binding, as);
+  if (found) found.bindings.answer(found.binding, as);
+  else giveOutsideAnswer(address.searchParams.get("state"), as);
 };
 
 export const messengerParties: readonly OutsideParty[] = [

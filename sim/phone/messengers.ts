@@ -4,6 +4,7 @@ import type { PhonePart } from "./parts.ts";
 
 const PREFIX = "messenger:";
 const READ = "read";
+const WRITE = "write";
 const KEYS: Record<string, { label: string; key: Key }> = {
   take: { label: "Take its key away", key: "revoked" },
   limit: { label: "Ask it to pause", key: "limited" },
@@ -16,6 +17,12 @@ const findChannel = (text: string, { devices }: Steerable) => {
   const device = devices.find((known) => known.sn === sn);
   const channel = device?.messengers.find(Number(id));
   return device && channel && { device, channel };
+};
+
+/** What the bot has said last, such as the code with which it gets to know its owner. */
+const lastWordOf = ({ id }: Channel, { messengers: { events } }: Steerable["devices"][number]) => {
+  const said = events.get(id)?.findLast(({ kind, direction }) => kind === "pairing" && direction === "out");
+  return said ? ` The bot says: ${said.payload}` : "";
 };
 
 const titleOf = ({ kind, name }: Channel) => `${name} on ${kind}`;
@@ -32,8 +39,9 @@ export const messengers: PhonePart = {
     return (
       found && {
         title: titleOf(found.channel),
-        text: `It is ${found.channel.status}.`,
+        text: `It is ${found.channel.status}.${lastWordOf(found.channel, found.device)}`,
         choices: [
+          { how: WRITE, label: "Write to it" },
           ...(found.device.dataAccess.running.includes(found.channel.id)
             ? [{ how: READ, label: "Let it read your documents" }]
             : []),
@@ -45,6 +53,10 @@ export const messengers: PhonePart = {
   answers: (text, how, home) => {
     const found = findChannel(text, home);
     const choice = KEYS[how];
+    if (found && how === WRITE) {
+      found.device.messengers.hear(found.channel, "Hello");
+      return { title: "Sent", text: `You are on speaking terms now.${lastWordOf(found.channel, found.device)}` };
+    }
     if (found && how === READ) found.device.dataAccess.answer(found.channel.id, true);
     if (found && choice) found.device.messengers.takeKey(found.channel.id, choice.key);
     return { title: "Done", text: found ? `It is ${found.channel.status} now.` : "It is gone." };

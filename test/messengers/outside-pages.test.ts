@@ -43,14 +43,19 @@ test("one press and a yes in the browser, and the agent answers on Discord; what
 });
 
 test("WhatsApp is connected with the keyboard, through Meta's console and a first message", async () => {
-  const { window, allow, add } = await addingPage();
+  const { page, window, allow, add } = await addingPage();
   await add("WhatsApp");
   await window.getByRole("button", { name: "I understand" }).press("Enter");
   await window.getByLabel("Phone number ID").fill("1029384756");
   await window.getByLabel("Access token").fill("EAA1");
   await window.getByLabel("App secret").fill("s1");
   await window.getByLabel("App secret").press("Enter");
-  await window.getByLabel("Verify token", { exact: true }).waitFor();
+  const verifyToken = window.getByLabel("Verify token", { exact: true });
+  const told = await verifyToken.inputValue();
+  // Meta's console takes long. Whoever has closed the window goes on from the list.
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: /^Go on: .*WhatsApp/ }).press("Enter");
+  expect(await verifyToken.inputValue()).toBe(told);
   await allow("Open Meta’s console");
   await allow("Write to it");
   await window.getByText("now answers on WhatsApp").waitFor();

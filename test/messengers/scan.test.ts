@@ -30,7 +30,10 @@ test("Feishu's long code can be read and enlarged, and its page opens in the bro
   ]);
   await opened.waitForURL(/sim\/outside/);
   expect(await opened.evaluate(() => [window.opener, document.referrer])).toEqual([null, ""]);
-  onboarding.answer(session ?? expect.fail(), "allow");
+  await opened
+    .getByText(/^Allow as/)
+    .first()
+    .click();
   await page.getByText("answers on Feishu").waitFor();
   await page.getByRole("button", { name: "Done" }).press("Enter");
   await page.locator(`[data-channel="${messengers.channels[0]?.id}"]`).waitFor();

@@ -90,7 +90,12 @@ test("every way to add a messenger leads somewhere", async () => {
   await page.keyboard.press("Escape");
   device.messengers.traits.region = "cn";
   await add(/^Discord/);
-  await page.getByText("Discord isn’t offered where your device is.").waitFor();
+  // The answer is seen where the list was pressed, far below the page's head.
+  const seen = await page.getByText("Discord isn’t offered where your device is.").evaluate((text) => {
+    const { x, y } = text.getBoundingClientRect();
+    return text.contains(document.elementFromPoint(x + 4, y + 4));
+  });
+  expect(seen).toBe(true);
   device.fail("GET /api/v1/channel/summary", { status: 500 });
   await add(/^WeChat/);
   await page.getByText("so nothing was added").waitFor();

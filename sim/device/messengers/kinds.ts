@@ -5,12 +5,14 @@ export type Kind = {
   health: "provider_validated" | "local_credential_only";
   /** Not offered to devices in China. */
   isAbroad?: true;
+  /** Its bots take whoever writes first for their owner. */
+  knowsByMessage?: true;
 };
 
 const KINDS: Record<string, Kind> = {
   feishu: { name: "Feishu", health: "provider_validated" },
-  wecom: { name: "WeCom", health: "provider_validated" },
-  dingtalk: { name: "DingTalk", health: "local_credential_only" },
+  wecom: { name: "WeCom", health: "provider_validated", knowsByMessage: true },
+  dingtalk: { name: "DingTalk", health: "local_credential_only", knowsByMessage: true },
   wechat: { name: "WeChat", health: "local_credential_only" },
   slack: { name: "Slack", health: "provider_validated", isAbroad: true },
   telegram: { name: "Telegram", health: "provider_validated", isAbroad: true },

@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { Reply } from "../../http/serve.ts";
+import { awaitOutsideAnswer } from "../../outside-answers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
 import { refusedKey } from "./kinds.ts";
@@ -96,6 +97,8 @@ export class Onboarding {
     };
     this.sessions.set(id, session);
     this.started++;
+    // Its page can be opened on the computer, too.
+    awaitOutsideAnswer(session.code, (as) => this.answer(session, as === undefined ? "refuse" : "allow"));
     this.#checkKeys(session);
     const other = this.otherAddresses.shift();
     return ok({

@@ -159,6 +159,14 @@ export class Messengers {
     this.events.set(channel.id, events);
   }
 
+  /** The owner writes to the bot. */
+  hear(channel: Channel, payload: string): void {
+    this.say(channel, { kind: "message", direction: "in", payload });
+    if (channel.paired_owner || !kindOf(channel.kind).knowsByMessage) return;
+    delete channel["status_reason_key"];
+    this.change(channel, { paired_owner: true });
+  }
+
   /** The bot waits for its owner, who gets a code by writing to it. */
   startPairing(channel: Channel): void {
     const code = Math.random().toString(36).slice(2, 10).toUpperCase().padEnd(8, "7");

@@ -22,7 +22,7 @@ export type PlatformConfig = {
   /** What to know before one begins. */
   tag?: "admin" | "terms" | "botToken";
   /** How the agent learns who its owner is. */
-  pairing: "none" | "code" | "first-message";
+  pairing: "none" | "code" | "first-message" | "own-wizard";
   /** One scan sets it up. */
   scan?: true;
   tutorialUrl: string;
@@ -138,7 +138,7 @@ export const PLATFORM_CONFIGS: readonly PlatformConfig[] = [
     id: "whatsapp_cloud",
     icon: "whatsapp",
     setupDuration: "console",
-    pairing: "code",
+    pairing: "own-wizard",
     crossRegionSetupAllowed: false,
     requiresExplicitServerSupport: true,
     preConfirm: "whatsapp-risk",

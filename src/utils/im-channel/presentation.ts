@@ -72,6 +72,11 @@ export function messagingStatus(state: ConnectedChannel): CapabilityStatus {
   }
   if (!isKnownPlatformKind(platform.id)) return { kind, state: "pending", severity: "info", action: "none" };
   if (channel && !channel.enabled) return { kind, state: "switchedOff", severity: "info", action: "none" };
+  // Its set-up leads through other pages, takes long, and outlives every dialog.
+  if (platform.pairing === "own-wizard" && waitsForOwner(state)) {
+    const reason = t("imChannel:capability.unfinished");
+    return { kind, state: "notSetUp", severity: "attention", reason, action: "reauthorize" };
+  }
   if (status === "connecting") return { kind, state: "pending", severity: "info", action: "none" };
   if (waitsForOwner(state)) {
     const isByMessage = platform.pairing === "first-message";
@@ -116,7 +121,10 @@ export function dataAccessStatus({ channel, agent }: ConnectedChannel): Capabili
   const state = feishuDataAccessUnifiedState(channel);
   if (state === "active") return { kind: "dataAccess", action: "none", state: "active", severity: "ok" };
   const status = { kind: "dataAccess", action: agent ? "enableDataAccess" : "none" } as const;
-  if (state === "error" || state === "expired") return { ...status, state: "failed", severity: "attention" };
+  // Who has stopped it knows that it isn't on.
+  const isStopped = channel.data_access_status === "paused";
+  if ((state === "error" && !isStopped) || state === "expired")
+    return { ...status, state: "failed", severity: "attention" };
   if (PENDING.includes(state)) return { ...status, state: "pending", severity: "info" };
   return { ...status, state: "notSetUp", severity: "info" };
 }
@@ -126,6 +134,11 @@ export const channelCapabilities = (state: ConnectedChannel): CapabilityStatus[]
 
 export const capabilityStateLabel = ({ kind, state }: CapabilityStatus): string =>
   t(`imChannel:capability.${kind}.${state as "active"}`);
+
+const STEPS: Partial<Record<CapabilityStatus["state"], "pair" | "goOn">> = { waiting: "pair", notSetUp: "goOn" };
+/** What the button says that leads to the step that helps. */
+export const renewStepLabel = ({ state }: CapabilityStatus): string =>
+  t(`imChannel:capability.step.${STEPS[state] ?? "reauthorize"}`);
 
 /** One line about a channel: whose it is, and what its owner should know. */
 export function bindingPresentation(state: ConnectedChannel) {

@@ -16,6 +16,7 @@ import {
   bindingPresentation,
   imServiceDisplayNameForChannel,
   platformDisplayName,
+  renewStepLabel,
 } from "#src/utils/im-channel/presentation.ts";
 import type { AvailablePlatform, ConnectedChannel, IMChannelLists } from "#src/utils/im-channel/states.ts";
 import { getRegion } from "#src/utils/session/index.ts";
@@ -146,10 +147,10 @@ function ChannelRow({ row, isAlone = false, onOpen, onRenew }: ChannelRowProps) 
           variant="outline"
           size="sm"
           className="relative z-1"
-          aria-label={t("list.renewOf", { platform: service, agent: name })}
+          aria-label={t("list.renewOf", { step: renewStepLabel(status), platform: service, agent: name })}
           onClick={() => onRenew(row)}
         >
-          {t(`capability.step.${status.state === "waiting" ? "pair" : "reauthorize"}`)}
+          {renewStepLabel(status)}
         </Button>
       ) : (
         <ChevronRight aria-hidden className="shrink-0 text-rest" />

@@ -53,6 +53,11 @@ function Channels({
   const [checking, setChecking] = useState<string>();
   const begin = useStanding();
   const close = () => setOver(undefined);
+  /** However far it came, the device may have something new. */
+  const leaveWizard = () => {
+    close();
+    loadIMChannels(true).catch(() => {});
+  };
 
   const setUp = (platform: PlatformConfig, agent: ChannelAgent, channel?: IMChannel) => {
     if (canSetUp(platform)) setOver({ kind: "set-up", platform, agent, channel });
@@ -156,8 +161,8 @@ function Channels({
           onClose={() => setOver({ kind: "manage", rowKey: row.rowKey })}
         />
       )}
-      {over?.kind === "read" && <DataAccessWizard target={over.target} onClose={close} />}
-      {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={close} />}
+      {over?.kind === "read" && <DataAccessWizard target={over.target} onClose={leaveWizard} />}
+      {over?.kind === "set-up" && <SetupWizard key={over.platform.id} {...over} onClose={leaveWizard} />}
       {over?.kind === "confirm" && (
         <IMChannelPreConfirmSheet
           platform={over.platform}
@@ -178,7 +183,11 @@ function Notices({ message, onDismiss }: { message: string | undefined; onDismis
   const cleanups = cleanupsOf(useDisconnects());
   if (!message && !cleanups.length) return null;
   return (
-    <div role="alert" className="flex flex-col gap-2 text-small text-secondary">
+    // It stays in view: what it answers may stand far down.
+    <div
+      role="alert"
+      className="sticky top-0 z-2 flex flex-col gap-2 rounded-card border border-line bg-elevated px-4 py-3 text-small text-secondary"
+    >
       {message && (
         <div className="flex items-start gap-2">
           <TriangleAlert aria-hidden className="mt-1 shrink-0 text-warning" />

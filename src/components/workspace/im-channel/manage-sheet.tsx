@@ -18,6 +18,7 @@ import {
   capabilityStateLabel,
   channelCapabilities,
   imServiceDisplayNameForChannel,
+  renewStepLabel,
 } from "#src/utils/im-channel/presentation.ts";
 import type { ConnectedChannel } from "#src/utils/im-channel/states.ts";
 import { BindingAvatar } from "./channel-list.tsx";
@@ -75,7 +76,7 @@ export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, o
             action={
               status.action === "reauthorize" ? (
                 <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRenew(row)}>
-                  {t(`capability.step.${status.state === "waiting" ? "pair" : "reauthorize"}`)}
+                  {renewStepLabel(status)}
                 </Button>
               ) : (
                 status.action === "enableDataAccess" && (

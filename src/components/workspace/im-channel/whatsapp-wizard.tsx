@@ -164,6 +164,7 @@ function WhatsAppCopyField({ label, value, secret = false }: CopyFieldProps) {
           <Input {...control} readOnly type={secret ? "password" : "text"} value={value} autoComplete="off" />
           <Button
             variant="outline"
+            className="h-10"
             aria-label={t("whatsApp.copyField", { field: label })}
             onClick={() => void copyTextToClipboard(value).then(setCopied)}
           >
