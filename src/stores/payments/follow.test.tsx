@@ -15,7 +15,8 @@ function follow(wait: (failed: number) => number, succeeds = () => true) {
   const looks: number[] = [];
   followWhileVisible(life, {
     look: () => {
-      looks.push((Date.now() - begun) / 1000);
+      // Some fakes let the clock go on a little by itself.
+      looks.push(Math.round((Date.now() - begun) / 100) / 10);
       return Promise.resolve(succeeds());
     },
     wait,
