@@ -89,6 +89,8 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   expect(length).toBeLessThan(4000);
   await page.getByText("You have taken over. The agent waits").waitFor();
   expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
+  const expected = [{ window: { exists: true } }];
+  expect(await run("ui.verify", { app: "xterm", expect: expected })).toMatchObject({ code: "pc_ui_user_takeover" });
   await page.getByRole("button", { name: "Go on" }).click();
   const after = await run("ui.snapshot", { app: "xterm" }, ask);
   expect(after).toMatchObject({ ok: true });

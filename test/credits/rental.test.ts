@@ -40,6 +40,20 @@ test("in China five clicks on the title lead there, and a device is paid by scan
   await phone(readQr(await page.screenshot()), "now");
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().map(({ charges }) => charges.length)]).toEqual([1, [1]]);
+
+  // That purchase is over: it shows nowhere again, and the same one is another.
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=credits"));
+  await page
+    .getByRole("button", { name: /^Upgrade: / })
+    .first()
+    .waitFor();
+  expect(await page.getByRole("dialog", { name: "Rent Tolv Cloud S" }).count()).toBe(0);
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=connect-device"));
+  await page.getByRole("button", { name: "Add your device" }).click({ clickCount: 5 });
+  await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
+  await page.getByRole("button", { name: "Agree and pay" }).click();
+  await page.getByRole("img", { name: /^Code to pay/ }).waitFor();
+  expect(orders().map(({ state }) => state)).toEqual(["paid", "pending"]);
 });
 
 test("a code gives a device, and isn't lost with an answer", async () => {
@@ -115,7 +129,7 @@ test("the end of a rent is warned of once, and again after a renewal", async () 
 });
 
 test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {
-  const { page, home } = await accountPage("Global", (of) => {
+  const { page, home, cloud, owner } = await accountPage("Global", (of) => {
     const global = of.clouds.Global;
     global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
     const older = global.hosts.create(global.accountId("demo@example.com"), { product: "cloud-m", readyAt: 0 });
@@ -129,6 +143,17 @@ test("a device that was rented for another one joins the list, and only new ones
   await page.getByRole("button", { name: "Add again: Tolv Cloud M" }).click();
   await expect.poll(() => bound().length).toBe(2);
   await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
+
+  const [taken] = cloud.hosts.ofAccount(owner);
+  await page.evaluate((sn) => (location.hash = `#/workspace/chat?settings=device&deviceId=${sn}`), taken!.sn);
+  await page.getByRole("button", { name: "Remove", exact: true }).click();
+  await page.getByRole("button", { name: "Keep it" }).waitFor();
+  await page.getByRole("button", { name: "Remove", exact: true }).last().click();
+  const back = page.getByRole("button", { name: "Add again: Tolv Cloud S" });
+  await back.waitFor();
+  await page.reload();
+  await back.waitFor();
+  expect(bound()).toHaveLength(2);
 });
 
 test("a price for a larger device that has run out is asked for anew, and agreed to again", async () => {
@@ -156,4 +181,19 @@ test("a price for a larger device that has run out is asked for anew, and agreed
   await page.getByText("All done").waitFor();
   expect(cloud.hosts.ofAccount(owner).map(({ product }) => product)).toEqual(["cloud-m"]);
   expect(orders().filter(({ charges }) => charges.length)).toHaveLength(1);
+});
+
+test("an earlier order that is taken up isn't taken for what was chosen", async () => {
+  const { page } = await accountPage("Global", (home) => {
+    withoutDevices(home);
+    const { purchases, accountId } = home.clouds.Global;
+    const wish = { product_type: "cloud_host", intent: "create", product_code: "cloud-s" };
+    purchases.orderElsewhere(accountId("demo@example.com"), wish);
+  });
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "Rent: Tolv Cloud M" }).click();
+  await page.getByRole("button", { name: "Go on with it" }).click();
+  const dialog = page.getByRole("dialog", { name: "Your earlier order" });
+  await dialog.getByText("$9", { exact: true }).waitFor();
+  expect(await dialog.getByText("256 GB").count()).toBe(0);
 });

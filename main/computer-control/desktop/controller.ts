@@ -90,8 +90,11 @@ export class PCUIHostController {
       return { success: true, action, task: await control.completeTask(task) };
     }
     const task = await this.#taskFor(partition, command);
+    // What the user does by their own hand is nobody's to look at, but an earlier step may need its end.
+    const isOpen = control.receipt(String(params["operation_id"]))?.status === "outcome_unknown";
+    const isHeld = task.state === "paused_by_user" || task.state === "disconnected";
+    if (isHeld && !(action === "ui.verify" && isOpen)) throw interrupted();
     if (action === "ui.verify") return this.#verify(task, command);
-    if (task.state === "paused_by_user" || task.state === "disconnected") throw interrupted();
     const looks: Record<string, () => Promise<Given>> = {
       "ui.list-apps": async () => ({ apps: sanitizePCUIApplications(await this.#run(command, "list_apps", {})) }),
       "ui.list-windows": async () => {

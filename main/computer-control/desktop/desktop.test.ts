@@ -20,6 +20,7 @@ import {
   stateFingerprint,
 } from "./payload.ts";
 import { PCUITaskControlPlane } from "./task-control.ts";
+import { PolledInput } from "./user-input.ts";
 
 const codeOf = async (work: () => unknown) => {
   try {
@@ -179,4 +180,22 @@ test("a step is done once, nobody but the user ends a pause, and a restart knows
   const blind = await begin();
   await blind.authorize(blind.create(PARTITION, "s"), "notes");
   expect(readFileSync(path, "utf8")).toBe("{");
+});
+
+test("where the system only tells the last touch, the hand that answers isn't one that takes over", async () => {
+  let [last, taken] = [0, 0];
+  const input = new PolledInput(async () => [last, last]);
+  await input.begin(() => taken++);
+  const answered = input.answering();
+  last = Date.now();
+  const isAnswered = answered();
+  // It leaves the mouse a little later.
+  last = Date.now() + 50;
+  await isAnswered;
+  await input.look();
+  expect(taken).toBe(0);
+  last = Date.now() + 50;
+  await input.look();
+  expect(taken).toBe(1);
+  input.end();
 });

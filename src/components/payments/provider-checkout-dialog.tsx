@@ -39,14 +39,16 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
   const money = ({ amount, currency }: Agreed) => paymentMoney(amount, currency);
   const failure = error === undefined ? undefined : paymentFailure(error);
   const needsPrice = failure === "priceChanged" && onNewPrice;
+  // Nobody should take an earlier order for what was chosen now.
+  const isOther = order !== undefined && !purchase.desk.fits(order);
   const mayCancel = (order?.state === "pending" && !order.confirming) || (!order && other && !other.confirming);
   return (
     <ScanPaymentCheckoutView
       low
       open={open}
       onClose={onClose}
-      title={purchase.title}
-      subtitle={purchase.details}
+      title={isOther ? t("earlierOrder") : purchase.title}
+      subtitle={isOther ? undefined : purchase.details}
       orderDetails={
         <>
           {mayCancel ? (

@@ -56,7 +56,9 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
   const agree = () => {
     if (!terms) return;
     const { request, amount, currency } = terms;
-    showPurchase({ request, amount, currency, occasion, title, details: facts });
+    // What becomes of a rented device shows where devices are, also after a reload.
+    if (request.product_type !== "cloud_host")
+      showPurchase({ request, amount, currency, occasion, title, details: facts });
     setAgreed(({ order } = { terms, order: 0 }) => ({ terms, order: order + 1 }));
   };
 
@@ -65,7 +67,14 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
     return (
       <ScanOrder
         key={agreed.order}
-        input={{ request, occasion, agreed: { amount, currency }, resumeCheckoutId, onComplete }}
+        input={{
+          request,
+          occasion,
+          agreed: { amount, currency },
+          isNew: agreed.order > 0,
+          resumeCheckoutId,
+          onComplete,
+        }}
         open={open}
         title={title}
         subtitle={facts}

@@ -38,17 +38,15 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
   useEffect(() => {
     if (invalidated) gone();
   }, [invalidated]);
+  // An upgrade that waits for the user comes first.
+  const isOther = quote !== undefined && quote.planCode !== purchase.selection.planCode;
   return (
     <ScanPaymentCheckoutView
       low
       open={open}
       onClose={onClose}
-      title={
-        quote && quote.planCode !== purchase.selection.planCode
-          ? t("upgradeTo", { plan: purchase.nameOf(quote.planCode) })
-          : purchase.title
-      }
-      subtitle={purchase.details}
+      title={isOther ? t("upgradeTo", { plan: purchase.nameOf(quote.planCode) }) : purchase.title}
+      subtitle={isOther ? undefined : purchase.details}
     >
       {stage()}
       {error !== undefined && (

@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { filledText, list } from "#shared/readers.ts";
 import type { Scope } from "#shared/scope.ts";
 import { confirmPaidCloudHostAccess, isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
 import { fetchCloudHostOrders, fetchCloudHostProducts, managedInventory } from "#src/services/cloud-hosts/calls.ts";
@@ -9,6 +10,8 @@ import { listBindings } from "#src/services/devices/index.ts";
 import { followWhileVisible } from "#src/stores/payments/follow.ts";
 import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { refreshAndConnectCloudHostDevice, registerOnboardingCloudHost } from "./register.ts";
 
 export const CREATION_STEPS = ["deviceInfo", "createHost", "startHost", "ready", "register"] as const;
@@ -47,8 +50,8 @@ const steps: Record<string, CreationStep> = {
 const MOST_TRIES = 3;
 const MONTH_MS = 28 * 86_400_000;
 const NEW_FOR_MS = 86_400_000;
-/** Devices that this page has seen among the account's own. */
-const wereBound = new Set<string>();
+/** Which rented devices were among the account's own. It outlives a restart: what the user has taken out stays out. */
+const seen = list(filledText(200), 1000);
 /** So long the user hears that money went back. */
 const TOLD_FOR_MS = 7 * 86_400_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
@@ -123,7 +126,9 @@ export class RentalRun extends PurchaseRun<RentalState> {
   #take({ hosts, orders, bindings }: Rented): void {
     const now = Date.now() + cloudClockAhead() * 1000;
     const isBound = ({ deviceSn }: ManagedCloudHost) => bindings.some(({ device_sn: sn }) => snMatches(sn, deviceSn));
-    for (const host of hosts) if (isBound(host)) wereBound.add(host.instanceId);
+    const before = seen(readOwnedRecord(STORAGE_KEYS.rentalsSeen)) ?? [];
+    const wereBound = new Set([...before, ...hosts.filter(isBound).map(({ instanceId }) => instanceId)]);
+    if (wereBound.size > before.length) writeOwnedRecord(STORAGE_KEYS.rentalsSeen, [...wereBound]);
     const apart = hosts.filter(
       (host) => COMING.includes(host.resourceStatus) && !isBound(host) && !isRetainedCloudHost(host, now),
     );

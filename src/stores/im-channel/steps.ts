@@ -59,3 +59,10 @@ export class SetupSteps<View extends Shown> {
     }
   }
 }
+
+/** An agent has one channel with each messenger. One that was made in a chat stands in no list. */
+export async function requireNoneFromChat(client: LocalServerClient, agentId: string, kind: string): Promise<void> {
+  // What can't be asked, the device decides when the channel is made.
+  const made = await client.getChatCreatedChannel(agentId, kind).catch(() => undefined);
+  if (made) throw new Told(t("imChannel:error.madeInChat"));
+}

@@ -27,6 +27,8 @@ import { PurchaseRun } from "./purchase-run.ts";
 
 const AFTER_DELIVERY_MS = 15_000;
 const MOST_MS = 60_000;
+/** Credits and new devices can be bought again and again, everything else once for a period. */
+const REPEATABLE = ["purchase", "create"];
 
 export type Agreed = { amount: number; currency: string };
 
@@ -36,6 +38,8 @@ export type CheckoutInput = {
   occasion?: string | undefined;
   /** What the user has agreed to pay. Nothing else can be paid. */
   agreed: Agreed;
+  /** The user has agreed just now, not before a reload. */
+  isNew?: boolean;
   /** An order of the account that is taken up again; nothing is ordered. */
   resumeCheckoutId?: string | undefined;
   /** Called once, when everything is paid and there. */
@@ -175,7 +179,8 @@ export class PaymentCheckoutRun extends PurchaseRun<CheckoutState> {
       return this.#replace(await fetchPaymentCheckout(purchase.closingCheckoutId, signal), purchase, signal);
     if (known) {
       const checkout = this.#checked(await fetchPaymentCheckout(known, signal), known);
-      if (!isCheckoutOver(checkout)) return this.#show(checkout, signal);
+      const isEarlier = this.#input.isNew && REPEATABLE.includes(request.intent) && checkoutCompleted(checkout);
+      if (!isCheckoutOver(checkout) && !isEarlier) return this.#show(checkout, signal);
       // The user has agreed anew, so it gets an order that can be paid.
       this.#forget();
     }

@@ -58,6 +58,7 @@ export const STORAGE_KEYS = {
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   accountSessionsToEnd: "morvane_account_sessions_to_end",
+  rentalsSeen: "morvane_rentals_seen",
   deviceUnbinds: "morvane_device_unbinds",
   cliAuthFence: "morvane_cli_auth_fence",
   /** Followed by whose set-up it is. */

@@ -15,7 +15,7 @@ import type { PaymentCheckout, PaymentCheckoutRequest } from "#src/services/paym
 import { fetchPaymentCapabilities } from "#src/services/payments/checkout-calls.ts";
 import { isProvider } from "#src/services/payments/provider-pages.ts";
 import { fetchUpgradeQuoteForSelection } from "#src/services/payments/quotes.ts";
-import { type ShownPurchase } from "#src/services/payments/remembered.ts";
+import { remembered, type ShownPurchase } from "#src/services/payments/remembered.ts";
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { subscriptionDesk, type SubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
@@ -155,7 +155,8 @@ export const shownAgain = ({ request, amount, currency, ...shown }: ShownPurchas
   way: "scan",
   ...shown,
   terms: { request, amount, currency },
-  isAgreed: true,
+  // What was canceled isn't ordered anew by a reload.
+  isAgreed: remembered(request, shown.occasion) !== undefined,
 });
 
 /** An unfinished order that is taken up again. Its amount stands beside the button. */

@@ -186,7 +186,7 @@ function Notices({ message, onDismiss }: { message: string | undefined; onDismis
     // It stays in view: what it answers may stand far down.
     <div
       role="alert"
-      className="sticky top-0 z-2 flex flex-col gap-2 rounded-card border border-line bg-elevated px-4 py-3 text-small text-secondary"
+      className="sticky top-0 z-2 -mx-4 flex flex-col gap-2 rounded-card border border-line bg-elevated px-4 py-3 text-small text-secondary"
     >
       {message && (
         <div className="flex items-start gap-2">

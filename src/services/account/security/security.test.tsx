@@ -52,12 +52,17 @@ test("a cloud that only says yes has sent the code", async () => {
 test("a rate limit is remembered until it is over", async () => {
   const { cloud, begun } = await signedIn();
   cloud.fail(INIT, { code: "rate_limited", reason: "RATE_LIMIT_EXCEEDED", meta: { retry_after: 30 } });
-  vi.useFakeTimers({ toFake: ["Date"] });
-  for (let time = 0; time < 2; time++) {
-    await expect(initChangePassword()).rejects.toMatchObject({ status: 429, retryAt: Date.now() + 30_000 });
-  }
+  const earliest = Date.now() + 30_000;
+  const refusals = [await initChangePassword().catch(Object), await initChangePassword().catch(Object)];
+  const [{ status, retryAt }, again] = refusals;
+  expect([status, retryAt >= earliest, retryAt <= Date.now() + 30_000, again.retryAt]).toEqual([
+    429,
+    true,
+    true,
+    retryAt,
+  ]);
   expect(begun()).toBe(1);
-  vi.setSystemTime(Date.now() + 30_000);
+  vi.setSystemTime(retryAt);
   await initChangePassword();
 });
 

@@ -25,7 +25,7 @@ import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { currentIMLists, loadIMChannels } from "../channels.ts";
-import { SetupSteps, Told, type Work } from "../steps.ts";
+import { requireNoneFromChat, SetupSteps, Told, type Work } from "../steps.ts";
 import { letGoOfHosted } from "./let-go.ts";
 import { clearReceipt, extendReceipt, readReceipt, type Receipt, reserveReceipt, type Slot } from "./receipts.ts";
 
@@ -184,7 +184,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
       return;
     }
     if (!known?.bindingId) {
-      await this.#requirePlace();
+      await this.#requirePlace(client);
       if (isOver()) return;
       const reserved = await reserveReceipt(this.#slot);
       if (reserved === "damaged") throw new Told(t("imChannel:hosted.damaged"));
@@ -228,12 +228,12 @@ export class HostedSetup extends SetupSteps<HostedView> {
   }
 
   /** Another window, or another way, may have connected the agent meanwhile. */
-  async #requirePlace(): Promise<void> {
+  async #requirePlace(client: LocalServerClient): Promise<void> {
     const { platform, agentId } = this.target;
     await loadIMChannels(true);
     const lists = currentIMLists(agentId);
     const decision = lists && decideSetup(lists, platform, true);
-    if (decision?.kind === "begin") return;
+    if (decision?.kind === "begin") return requireNoneFromChat(client, agentId, platform.id);
     throw new Told(decision?.kind === "refused" ? decision.reason : t("imChannel:error.validationStale"));
   }
 

@@ -106,5 +106,12 @@ test.each([false, true])(
     await loadIMChannels(true);
     seen.push(...(currentIMLists()?.connected ?? []));
     expect([view().step, seen, device.messengers.channels.length]).toEqual(["complete", [], 1]);
+    // Whoever finds it in no list, and adds it once more, hears where it is.
+    const again = begin("telegram");
+    await again.flow.submit(KEYS.telegram);
+    expect([again.view().failure, device.messengers.channels.length]).toEqual([
+      expect.stringContaining("within a chat"),
+      1,
+    ]);
   },
 );

@@ -17,7 +17,7 @@ import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { pause } from "#src/utils/pause.ts";
 import { currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
 import { abandonOnboarding } from "../scan/leftovers.ts";
-import { SetupSteps, Told } from "../steps.ts";
+import { requireNoneFromChat, SetupSteps, Told } from "../steps.ts";
 import { markForChat } from "./lost-marks.ts";
 import { type HeldPlace, holdPlace, leavePlace } from "./chat-place.ts";
 
@@ -107,7 +107,10 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
       return { channel_id: now.id, expected_revision: now.revision };
     }
     const decision = lists && decideSetup(lists, platform, true);
-    if (decision?.kind === "begin") return { expected_absent: true };
+    if (decision?.kind === "begin") {
+      await requireNoneFromChat(client, agentId, this.#kind);
+      return { expected_absent: true };
+    }
     throw new Told(decision?.kind === "refused" ? decision.reason : t("imChannel:error.validationStale"));
   }
 

@@ -58,7 +58,7 @@ export function Editor(props: EditorProps) {
       aria-label={placeholder}
       rows={1}
       className={cn(
-        "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none",
+        "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none placeholder:truncate",
         !isLongText(text) && FINDS_DIRECTION,
         roomy ? "min-h-[2lh]" : "min-h-[1lh]",
       )}

@@ -68,6 +68,19 @@ test("a release where something can't stand changes nothing, and says why", () =
   expect(moved.position.x).not.toBe(sofa.position.x);
 });
 
+test("a handle whose pointer got lost doesn't stick to the next move", () => {
+  const editor = begin();
+  const rug = editor.layout.rugs.find(({ id }) => id.includes("lounge"))!;
+  editor.select({ kind: "rug", id: rug.id });
+  editor.pull(handlesOf(rug, catalog)[2]!.handle);
+  editor.grab(rug.position);
+  editor.carryTo({ ...rug.position, x: rug.position.x + 0.72 });
+  editor.drop();
+  const { width, depth, position } = editor.layout.rugs.find(({ id }) => id === rug.id)!;
+  expect([width, depth]).toEqual([rug.width, rug.depth]);
+  expect(position.x).toBeGreaterThan(rug.position.x);
+});
+
 test("a piece that is deleted in the hand leaves nothing there", () => {
   const editor = begin();
   const sofa = find(editor, "sofa");

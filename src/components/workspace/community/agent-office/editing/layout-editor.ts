@@ -136,6 +136,8 @@ export class LayoutEditor {
     const { selection } = this.#state;
     const piece = selection && this.pieceOf(selection);
     if (!piece) return;
+    // A handle that was let go unseen holds nothing any more.
+    this.#pulled = undefined;
     this.#grip = { x: piece.position.x - floor.x, z: piece.position.z - floor.z };
     const isRug = "styleId" in piece;
     const objects = isRug ? [] : groupOf(this.layout, piece.id);

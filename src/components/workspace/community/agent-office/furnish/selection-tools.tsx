@@ -184,7 +184,7 @@ function Handles({ piece, editor, scene, isHeld }: PieceProps & { isHeld: boolea
           }}
           onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && follow(event)}
           onPointerUp={() => editor.drop()}
-          onLostPointerCapture={() => editor.state.carried && editor.cancel()}
+          onLostPointerCapture={() => editor.cancel()}
         >
           <span className="size-3 rotate-45 border-2 border-accent bg-white shadow-control" />
         </div>

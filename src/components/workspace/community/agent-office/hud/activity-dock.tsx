@@ -110,7 +110,7 @@ function Counts({ model }: { model: OfficeActivityDockModel }) {
     return count > 0 ? t(`office.dock.${name}`, { count }) : [];
   });
   return (
-    <p className="truncate border-b border-line px-4 py-2 text-footnote text-secondary">
+    <p className="shrink-0 truncate border-b border-line px-4 py-2 text-footnote text-secondary">
       {parts.join(" · ") || t("office.dock.idle")}
     </p>
   );

@@ -1,3 +1,5 @@
+import { NullEngine } from "@babylonjs/core/Engines/nullEngine.js";
+import { Scene } from "@babylonjs/core/scene.js";
 import { expect, test } from "vitest";
 import { officeRoomLayout } from "../../domain/room-layout.ts";
 import { officeRenderBudget, officeRenderTier } from "../../performance/render-budget.ts";
@@ -12,6 +14,7 @@ import {
   townScreenPoint,
   townViewportAwareCameraTargetBounds,
 } from "./camera/pose.ts";
+import { TownCamera } from "./camera/town-camera.ts";
 import { frameInterval } from "./frames.ts";
 import { clipFor } from "./people/motions.ts";
 import { PoseMixer, type PoseBone, type PoseClip } from "./people/poses.ts";
@@ -41,6 +44,23 @@ test("frames are drawn only when there is something new, and seldom for nobody",
   const seen = { residentCount: 100, darkMode: true, cameraInteracting: true, reducedMotion: true, hidden: false };
   expect(officeRenderBudget(seen)).toMatchObject({ renderScale: 0.65, farAnimationFps: 1, renderPaused: false });
   expect(officeRenderBudget({ ...seen, hidden: true })).toMatchObject({ renderPaused: true, nearAnimationFps: 0 });
+});
+
+test("whom one looks at stands beside the window with their words, in every width", () => {
+  const place = { x: 4, y: 0, z: -3 };
+  const seenIn = (clientWidth: number) => {
+    const canvas = { clientWidth, clientHeight: 684 } as HTMLCanvasElement;
+    const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
+    camera.isReduced = true;
+    camera.focus(() => place, 0);
+    camera.step(1000);
+    return camera.project({ ...place, y: 0.9 });
+  };
+  expect(seenIn(964).x).toBeCloseTo(482);
+  for (const width of [708, 784]) {
+    const { x, y } = seenIn(width);
+    expect([Math.round(x), Math.round(y)]).toEqual([width - 450, 342]);
+  }
 });
 
 test("in every window the whole room is in the opening picture, and one can go both ways from there", () => {

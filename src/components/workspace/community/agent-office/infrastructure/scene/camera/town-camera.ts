@@ -27,6 +27,9 @@ import {
 
 const TRANSITION_MS = 620;
 const ZOOM_STEP = 1.22;
+/** What the window of an agent covers on the right, and what a figure with its name needs beside it. */
+const WINDOW_PIXELS = 390;
+const FIGURE_PIXELS = 60;
 
 export type TownViewCommand = "reset" | "rotate-left" | "rotate-right" | "zoom-in" | "zoom-out";
 
@@ -85,7 +88,7 @@ export class TownCamera {
       if (complete) this.#transition = undefined;
     } else if (this.#focused) {
       const place = this.#focused();
-      if (place) this.#pose = { ...this.#pose, target: [place.x, 0.9, place.z] };
+      if (place) this.#pose = { ...this.#pose, target: this.#beside(place, this.#pose) };
     }
     this.apply();
   }
@@ -95,7 +98,16 @@ export class TownCamera {
     if (!at) return;
     this.#focused = place;
     const radius = Math.max(FOCUS_RADIUS, this.#limits().minimum);
-    this.#go({ ...this.#pose, target: [at.x, 0.9, at.z], radius }, now, true);
+    const pose = { ...this.#pose, radius };
+    this.#go({ ...pose, target: this.#beside(at, pose) }, now, true);
+  }
+
+  /** Whom one looks at isn't hidden by their own window. */
+  #beside({ x, z }: Point, { alpha, radius }: TownCameraPose): Triple {
+    const half = this.#size()[0] / 2;
+    const pixels = clamp(WINDOW_PIXELS + FIGURE_PIXELS - half, 0, Math.max(0, half - FIGURE_PIXELS));
+    const aside = pixels / this.#pixelsPerMetre(radius);
+    return [x + aside * Math.sin(alpha), 0.9, z - aside * Math.cos(alpha)];
   }
 
   command(command: TownViewCommand, now: number): void {
@@ -179,8 +191,8 @@ export class TownCamera {
   #limits() {
     return townCameraRadiusLimits(this.#room, this.#overview.radius, ...this.#size());
   }
-  #pixelsPerMetre(): number {
-    return (overviewCameraZoom(this.#room, ...this.#size()) * this.#overview.radius) / this.#pose.radius;
+  #pixelsPerMetre(radius = this.#pose.radius): number {
+    return (overviewCameraZoom(this.#room, ...this.#size()) * this.#overview.radius) / radius;
   }
 
   #go(to: TownCameraPose, now: number, isAnimated: boolean): void {
