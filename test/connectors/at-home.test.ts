@@ -199,4 +199,11 @@ test("somebody else's Home Assistant is signed in to, refused or left alone", as
   await again.getByRole("link", { name: "Allow" }).click();
   await expect.poll(() => renew.isEnabled()).toBe(true);
   expect(await dialog.getByRole("alert").count()).toBe(0);
+
+  // Its lamps aren't those of the device's own one.
+  await dialog.getByRole("switch", { name: "Runs on your device" }).click();
+  await dialog.getByText("Desk lamp").waitFor();
+  const sent = page.waitForRequest(/import-selection$/);
+  await dialog.getByRole("button", { name: "Save" }).click();
+  expect((await sent).postDataJSON()).toEqual({ source_ids: [] });
 }, 60_000);

@@ -32,6 +32,7 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
   const [devices, setDevices] = useState<HomeAssistantDevice[]>([]);
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
   const [code, setCode] = useState("");
+  const [isOutside, setOutside] = useState(false);
   const file = useRef<HTMLInputElement>(null);
 
   const sync = async () => {
@@ -40,13 +41,13 @@ export function SmartHomeDialog({ client, onChanged, onClose }: Props) {
     setBridge(id);
     setOutside(false);
     setDevices(found);
-    // What the user has chosen just now stays chosen.
-    setChosen((before) => new Set([...before, ...found.flatMap((one) => (one.imported ? one.source_id : []))]));
+    // What the user has chosen just now stays chosen, but for the lamps of another Home Assistant.
+    const used = found.flatMap((one) => (one.imported ? one.source_id : []));
+    setChosen((before) => new Set([...(isOutside ? [] : before), ...used]));
   };
   // Whether it runs, only its answer tells.
   const [found, setFound] = useState<HomeAssistantDiscoveryCandidate[]>();
   const find = () => void run("find", async () => setFound(await discoverHomeAssistant(client)));
-  const [isOutside, setOutside] = useState(false);
   const showOutside = (id: string, all: readonly HomeAssistantDevice[]) => {
     const lights = all.filter(({ bridge_id, domain }) => bridge_id === id && domain === "light");
     setBridge(id);
