@@ -7,7 +7,7 @@ type Question = Omit<MessageQuestion, "parent" | "buttons" | "preferred" | "canc
 };
 
 /** Keeps other programs of this computer still while the user is asked, so that none of them can answer. */
-export type Hands = { hold(): Promise<() => void> };
+export type Hands = { hold(): Promise<() => void | Promise<void>> };
 
 /**
  * The one place in which the user is asked what agents may do on this computer. Nothing that a page or a device says
@@ -49,7 +49,7 @@ export class ComputerQuestions {
         // What was typed while the hands came to rest isn't an answer either: there is no box yet.
         return signal?.aborted ? refused : await ask();
       } finally {
-        release();
+        await release();
       }
     } finally {
       this.#asks = false;

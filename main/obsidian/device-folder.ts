@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { PublicWay } from "#shared/bridge/obsidian-calls.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import {
   anything,
@@ -25,6 +26,8 @@ const GONE = 76_003;
 const password = openRecord({ id: count, label: or(text(200), ""), last_used_at: or(count, 0) });
 export type FolderPassword = ReadBy<typeof password>;
 const level = openRecord({ level: optional(text(32)), persisted_but_running_instance_unchanged: optional(flag) });
+const publicState = openRecord({ enabled: flag, running: optional(flag) });
+const NO_GRANT = { token: "", slug: "", base_url: "" };
 
 /** The device has answered, and said no. */
 export class DeviceRefusal extends Error {
@@ -54,6 +57,23 @@ export class DeviceFolder {
 
   async switch(enabled: boolean, signal: AbortSignal): Promise<void> {
     await this.#ask("PUT", `${DAV}/state`, anything, signal, { enabled });
+  }
+
+  /** Whether the folder can be reached from anywhere. */
+  async isPublic(signal: AbortSignal): Promise<boolean> {
+    const { enabled, running } = await this.#ask("GET", `${DAV}/tunnel`, publicState, signal);
+    return enabled && running !== false;
+  }
+
+  async openPublic({ region, grant }: PublicWay, signal: AbortSignal): Promise<boolean> {
+    const body = { ...NO_GRANT, ...grant, enabled: true, region, reuse_current_grant: !grant };
+    const { enabled, running } = await this.#ask("PUT", `${DAV}/tunnel`, publicState, signal, body);
+    return enabled && running !== false;
+  }
+
+  async closePublic(signal: AbortSignal): Promise<void> {
+    const body = { ...NO_GRANT, enabled: false, region: "", reuse_current_grant: false };
+    await this.#ask("PUT", `${DAV}/tunnel`, anything, signal, body);
   }
 
   async passwords(signal: AbortSignal): Promise<FolderPassword[]> {

@@ -2,25 +2,26 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { obsidianCalls } from "#shared/bridge/obsidian-calls.ts";
-import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { SIMULATED_HOME_SETTING, TUNNEL_DOMAIN_SETTING } from "#shared/cloud-addresses.ts";
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
 import { verifyRoute } from "../device/check-route.ts";
 import { sendTo } from "../device/send-to.ts";
 import type { Feature } from "../host.ts";
 import { keptLinks, ObsidianLinks } from "./links.ts";
+import { answersInPublic } from "./public-folder.ts";
 
 const PATIENCE = { connectMs: 3000, timeoutMs: 5000 };
 
 /** Lets Obsidian on this computer work in the files of a device. */
 export const obsidian: Feature = ({ serve, folder, log, settings, devices, account, outside, quit }) => {
+  const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
   const links = new ObsidianLinks({
     file: jsonStateFile(join(folder, "obsidian.json"), keptLinks, log),
     computerName: hostname(),
     account: () => account.currentDesktopNotificationSession()?.ownerId,
     send: (request, signal) => sendTo(devices.get(request.sn), request, { run: (exchange) => exchange(signal) }),
     async provenFolder(sn, ips, signal) {
-      const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
       for (const ip of new Set(ips.filter((one) => isLocalIpv4(one, isSimulated)))) {
         const origin = `http://${ip}:${DEVICE_API_PORT}`;
         try {
@@ -32,10 +33,15 @@ export const obsidian: Feature = ({ serve, folder, log, settings, devices, accou
       }
       return undefined;
     },
+    publicDomain: settings[TUNNEL_DOMAIN_SETTING]?.trim().toLowerCase(),
+    // No name leads to a simulated home, so its device says itself whether the way is open.
+    isPublicReady: (address, signal, device) =>
+      isSimulated ? device.isPublic(signal) : answersInPublic(address, signal),
     open: (address) => outside.handOver(address),
   });
   serve(obsidianCalls, {
-    connect: (right, agents) => links.connect(right, agents),
+    connect: (right, agents, way) => links.connect(right, agents, way),
+    isPublicReady: (right, address) => links.isPublicReady(right, address),
     disconnect: (right) => links.disconnect(right),
     getState: (sn) => links.state(sn),
   });

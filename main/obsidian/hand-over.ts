@@ -7,7 +7,7 @@ import { constant, either, optional, readJson, record, text, whole } from "#shar
 export type VaultPayload = {
   protocolVersion: 2;
   address: string;
-  endpoints: { lan: string };
+  endpoints: { lan?: string; public?: string };
   username: "sync";
   password: string;
   autoRunEveryMilliseconds: 300_000;

@@ -11,13 +11,21 @@ import { sendLocalHttp } from "../device/local-http.ts";
 import { keptLinks, ObsidianLinks } from "./links.ts";
 
 type Device = Awaited<ReturnType<typeof deviceForTest>>;
-type Played = { patienceMs?: number; open?: (address: string) => Promise<boolean>; owner?: string; answersAt?: Device };
+const DOMAIN = "tunnel.example";
+const way = { address: `https://study.${DOMAIN}/dav`, region: "overseas" };
+type Played = {
+  patienceMs?: number;
+  open?: (address: string) => Promise<boolean>;
+  owner?: string;
+  answersAt?: Device;
+  isAway?: boolean;
+};
 
 /** One start of the application on a computer whose state lies in `folder`. */
 function start(
   device: Device,
   folder: string,
-  { open, owner = "ann", answersAt = device, patienceMs = 30_000 }: Played = {},
+  { open, owner = "ann", answersAt = device, isAway = false, patienceMs = 30_000 }: Played = {},
 ) {
   const { sn, host, port } = device.device;
   const opened: string[] = [];
@@ -32,6 +40,7 @@ function start(
       return sendLocalHttp({ ...request, url: `http://${host}:${port}${request.path}` }, signal);
     },
     async provenFolder(wanted, _ips, signal) {
+      if (isAway) return undefined;
       const at = `http://${answersAt.device.host}:${answersAt.device.port}`;
       const isProven = verifyRoute(at, wanted, signal, { timeoutMs: 5000 });
       return isProven.then(
@@ -39,6 +48,8 @@ function start(
         () => undefined,
       );
     },
+    publicDomain: DOMAIN,
+    isPublicReady: (_, signal, folder) => folder.isPublic(signal),
     open:
       open ??
       (async (address) => {
@@ -48,7 +59,8 @@ function start(
       }),
     patienceMs,
   });
-  const connect = (agents: string[] = []) => links.connect({ deviceSn: sn, bearer: device.token }, agents);
+  const connect = (agents: string[] = []) =>
+    links.connect({ deviceSn: sn, bearer: device.token }, agents, answersAt === device ? way : undefined);
   const disconnect = () => links.disconnect({ deviceSn: sn, bearer: device.token });
   return { links, connect, disconnect, opened, kill: () => void (life.isOver = true) };
 }
@@ -56,6 +68,8 @@ function start(
 type Password = { id: number; label: string; last_used_at: number };
 const passwordsOf = async (device: Device) =>
   ((await device.ask("GET", "/api/v1/dav/credentials"))["data"] as { credentials: Password[] }).credentials;
+const isPublic = async (device: Device) =>
+  ((await device.ask("GET", "/api/v1/dav/tunnel"))["data"] as { enabled: boolean }).enabled;
 /** Of another program on another computer with the same name. */
 const addStranger = (device: Device) =>
   device.ask("POST", "/api/v1/dav/credentials", { label: "Obsidian: Laptop 0011" });
@@ -96,6 +110,7 @@ test("whatever is cut off, the next click leaves one password and a vault that w
         if (!again.ok) return `the next click fails: ${again.error}`;
         const [stranger, own, ...others] = await passwordsOf(device);
         if (stranger?.id !== 1 || others.length) return "passwords are missing, or left";
+        if (!(await isPublic(device))) return "the vault can't be away from home";
         return own && own.last_used_at > 0 ? undefined : "the vault has another password";
       },
     };
@@ -111,7 +126,7 @@ test("what can't be finished is taken back, and says why", async () => {
   const ends = async (played: Played) => {
     const end = await start(device, folder, played).connect();
     const { enabled } = (await device.ask("GET", "/api/v1/dav/state"))["data"] as { enabled: boolean };
-    return [end.ok || end.error, enabled, (await passwordsOf(device)).length];
+    return [end.ok || end.error, enabled || (await isPublic(device)), (await passwordsOf(device)).length];
   };
   const answers = (plugin: Parameters<typeof playVault>[1]) => async (address: string) => {
     void playVault(address, plugin);
@@ -124,4 +139,36 @@ test("what can't be finished is taken back, and says why", async () => {
   const asked = other.world.journal.entries.length;
   expect(await ends({ answersAt: other })).toEqual(["unreachable", false, 0]);
   expect(other.world.journal.entries.slice(asked).map(({ path }) => path)).toEqual(["/api/v1/device/info"]);
+});
+
+test("a vault that is away gets the public address, which closes with the last password", async () => {
+  const device = await deviceForTest({ files: temporaryFolder() });
+  const given: unknown[] = [];
+  const open = async (opened: string) => {
+    const { searchParams } = new URL(opened);
+    const door = `http://127.0.0.1:${searchParams.get("port")}/${searchParams.get("ticket")}`;
+    void (async () => {
+      given.push(await (await fetch(door)).json());
+      await fetch(door, { method: "POST", body: JSON.stringify({ ok: true, protocolVersion: 2 }) });
+    })();
+    return true;
+  };
+  const { links, connect, disconnect } = start(device, temporaryFolder(), { isAway: true, open });
+  expect(await connect()).toMatchObject({ ok: true });
+  const address = `https://study.${DOMAIN}/dav/`;
+  expect(given).toMatchObject([{ address, endpoints: { public: address } }]);
+  expect(await isPublic(device)).toBe(true);
+  expect(await disconnect()).toBe(true);
+  expect(await isPublic(device)).toBe(false);
+  const right = { deviceSn: device.device.sn, bearer: device.token };
+  for (const wrong of [
+    "http://study.tunnel.example/dav",
+    "https://study.tunnel.example:8443/dav",
+    "https://tunnel.example/dav",
+    "https://study.tunnel.example.evil.example/dav",
+    "https://study.tunnel.example/dav/../files",
+    "https://me@study.tunnel.example/dav",
+  ])
+    expect(await links.connect(right, [], { ...way, address: wrong })).toEqual({ ok: false, error: "unreachable" });
+  expect(given).toHaveLength(1);
 });

@@ -6,6 +6,14 @@ const from = mainWindow;
 const right = record({ deviceSn: text(128), bearer: text(8192) });
 export type DeviceRight = ReadBy<typeof right>;
 
+/** How the device opens its public address. A newer one has its grant already. */
+const publicWay = record({
+  address: text(4096),
+  region: text(64),
+  grant: optional(record({ token: text(8192), slug: text(256), base_url: text(4096) })),
+});
+export type PublicWay = ReadBy<typeof publicWay>;
+
 /** What keeps Obsidian from the device's files, each with its own way out. */
 export const obsidianTrouble = oneOf(
   "device",
@@ -31,8 +39,10 @@ export type ObsidianLinkResult = ReadBy<typeof link>;
 
 /** Obsidian on this computer and the files of a device. The password never comes to a page. */
 export const obsidianCalls = group("obsidian", {
-  /** Joins one that is under way for the same device. The agents get to read along. */
-  connect: request({ accepts: [right, list(text(256), 32)], answers: link, from }),
+  /** Joins one that is under way for the same device. The agents get to read along, and the vault both ways there. */
+  connect: request({ accepts: [right, list(text(256), 32), optional(publicWay)], answers: link, from }),
+  /** Whether the device's folder answers at its public address. */
+  isPublicReady: request({ accepts: [right, text(4096)], answers: flag, from }),
   /** Takes this computer's passwords back, and nobody else's. */
   disconnect: request({ accepts: right, answers: flag, from }),
   getState: request({

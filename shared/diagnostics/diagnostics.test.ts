@@ -119,4 +119,15 @@ test("whatever a page sends, only a report gets through", () => {
     components: [],
   });
   expect(pageReport({ ...report, id: "Dear Anna" })).toBeUndefined();
+  const failure = {
+    operation: "anna",
+    stage: "connect",
+    reason: "anna",
+    details: { anna: 1, method: "anna", status: 5 },
+  };
+  const connection = { phase: "anna" };
+  expect(pageReport({ ...report, failure, connection })).toMatchObject({
+    failure: { operation: "unknown", stage: "connect", reason: "unknown", details: { status: 5 } },
+  });
+  expect(JSON.stringify(pageReport({ ...report, failure, connection }))).not.toContain("anna");
 });

@@ -70,6 +70,31 @@ const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"];
 const AREAS = ["chat", "connectors", "file", "meetings", "photos", "apps", "auth", "devices", "notifications"];
 const BUCKETS = [100, 500, 1000, 5000, 10_000, 30_000];
 
+const bucketOf = (most: number | undefined) => (most === undefined ? "longer" : `below_${most}_ms`);
+
+const PAGE_KEYS = ["status", "method", "api_namespace", "duration_bucket", "socket_status", "connection_mode"];
+const PAGE_WORDS = new Set([
+  ..."device_connection connect all_strategies_failed cloud_http request server_error timed_out unreachable".split(" "),
+  ..."connecting connected disconnected error lan p2p cloud OTHER other".split(" "),
+  ...METHODS,
+  ...AREAS,
+  ...[...BUCKETS, undefined].map(bucketOf),
+]);
+const pageWord = (word: string): string => (PAGE_WORDS.has(word) ? word : "unknown");
+
+/** Pages fail in few ways, and whatever else one is made to say may be somebody's. */
+export function pageFailure({ operation, stage, reason, details }: OperationalFailure): OperationalFailure {
+  const known = Object.entries(safeOperationalDetails(details)).filter(
+    ([key, value]) => PAGE_KEYS.includes(key) && (typeof value !== "string" || PAGE_WORDS.has(value)),
+  );
+  return {
+    operation: pageWord(operation),
+    stage: pageWord(stage),
+    reason: pageWord(reason),
+    details: Object.fromEntries(known),
+  };
+}
+
 type HttpFailure = {
   method?: string | undefined;
   reason: string;
@@ -90,7 +115,7 @@ export function createHttpOperationalFailure(input: HttpFailure): OperationalFai
       method: METHODS.includes(method.toUpperCase()) ? method.toUpperCase() : "OTHER",
       status,
       api_namespace: AREAS.find((area) => parts.includes(area)) ?? "other",
-      duration_bucket: bound === undefined ? "longer" : `below_${bound}_ms`,
+      duration_bucket: bucketOf(bound),
     },
   };
 }

@@ -14,6 +14,8 @@ import {
   text,
   type ReadBy,
 } from "../readers.ts";
+import { routeKind } from "../device-route.ts";
+import { pageFailure } from "./operational-failure.ts";
 import { plainWords } from "./plain-words.ts";
 
 const MOST_FRAMES = 40;
@@ -31,14 +33,24 @@ const frame = record({
 /** Where a piece of the application's own code stood. */
 export type Frame = ReadBy<typeof frame>;
 
+const TYPE = /^(?:[A-Z][A-Za-z]{0,60})?(?:Error|Exception)$/;
 const thrown = record({
-  type: matching(/^[A-Za-z]{0,60}(?:Error|Exception)$/, 80),
+  type: matching(TYPE, 80),
   message: mapped(text(8000), plainWords),
   frames: list(frame, MOST_FRAMES),
 });
 export type Thrown = ReadBy<typeof thrown>;
 
-const word = matching(/^[a-z][a-z0-9_-]{0,31}$/, 32);
+const phase = oneOf(
+  "idle",
+  "discovering",
+  "connecting_lan",
+  "connecting_p2p",
+  "connecting_cloud",
+  "connected",
+  "reconnecting",
+  "failed",
+);
 /** What a page tells of a failure. The host reads it anew: nothing else gets through, whatever the page is made to say. */
 export const pageReport = record({
   id: matching(/^[0-9a-f]{32}$/, 32),
@@ -47,15 +59,24 @@ export const pageReport = record({
   /** Where the components stood around the one that couldn't be drawn. */
   components: or(list(frame, MOST_FRAMES), []),
   failure: optional(
-    record({
-      operation: filledText(64),
-      stage: filledText(64),
-      reason: filledText(64),
-      details: optional(plainRecord),
-    }),
+    mapped(
+      record({
+        operation: filledText(64),
+        stage: filledText(64),
+        reason: filledText(64),
+        details: optional(plainRecord),
+      }),
+      pageFailure,
+    ),
   ),
   deviceSn: optional(matching(/^[A-Z0-9]{6,32}$/, 32)),
-  connection: optional(record({ phase: word, mode: optional(word), socket: optional(word) })),
+  connection: optional(
+    record({
+      phase,
+      mode: optional(routeKind),
+      socket: optional(oneOf("connecting", "connected", "disconnected", "error")),
+    }),
+  ),
 });
 export type PageReport = ReadBy<typeof pageReport>;
 
@@ -86,7 +107,7 @@ export function framesOf(stack: string, fileOf: (address: string) => string | un
   return frames;
 }
 
-const typeOf = ({ name }: Error): string => (/^[A-Za-z]{0,60}(?:Error|Exception)$/.test(name) ? name : "Error");
+const typeOf = ({ name }: Error): string => (TYPE.test(name) ? name : "Error");
 
 /** An error and what it came from, without a word that could be somebody's. */
 export function thrownBy(error: unknown, fileOf: (address: string) => string | undefined): Thrown[] {

@@ -1,9 +1,13 @@
 import { create } from "zustand";
 import type { ObsidianLinkResult, ObsidianTrouble } from "#shared/bridge/obsidian-calls.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { withinTime } from "#shared/within-time.ts";
+import { publicWayOf } from "#src/services/devices/public-folder.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+const PUBLIC_WAY_MS = 10_000;
 
 type Link = { isConnecting: boolean; trouble?: ObsidianTrouble; note?: "agentFailed" | "restart" };
 
@@ -30,11 +34,23 @@ export async function connectObsidian(
   const tell = (link: Link) => useObsidianLinks.setState({ [key]: link });
   tell({ isConnecting: true });
   const failed = { ok: false, error: "device" } as const;
-  const ask = async () => desktop()?.obsidian?.connect?.(await rightOf(client), [...agentIds]);
+  const ask = async () => {
+    const right = await rightOf(client);
+    // Without it the vault works at home, so nobody waits long for it.
+    const late = () => new Error("no public way in time");
+    const way = await withinTime(PUBLIC_WAY_MS, publicWayOf(client), late).catch(() => undefined);
+    return desktop()?.obsidian?.connect?.(right, [...agentIds], way);
+  };
   const result = (await ask().catch(() => failed)) ?? failed;
   const note = result.ok && (result.hasAgentFailed ? "agentFailed" : result.needsRestart && "restart");
   tell({ isConnecting: false, ...(!result.ok && { trouble: result.error }), ...(note && { note }) });
   return result;
+}
+
+/** A plain browser can't look, and believes the device. */
+export async function isPublicFolderReady(client: LocalServerClient, address: string): Promise<boolean> {
+  const ask = desktop()?.obsidian?.isPublicReady;
+  return ask ? ask(await rightOf(client), address) : true;
 }
 
 /** Takes this computer's password back. Answers whether it has gone. */

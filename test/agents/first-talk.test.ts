@@ -1,18 +1,21 @@
 import { expect, test } from "vitest";
+import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
 import { composerOf, enterCode } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** A newcomer, whose device has never talked with anybody. */
-async function newcomer() {
+async function newcomer(hasAgreed = true) {
   const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
+  if (!hasAgreed) home.clouds.Global.renewAgreement("new");
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await page.goto("/");
   await enterCode(page);
-  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  if (hasAgreed) await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
   return { device, page };
 }
 
@@ -65,4 +68,32 @@ test("who skips the talk isn't asked again, and can begin it from the assistant'
   await page.getByRole("button", { name: "Settings of Tolv" }).click();
   await page.getByRole("button", { name: "Begin" }).click();
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});
+
+test("nothing is asked before the user has agreed to models of the cloud", async () => {
+  const { device, page } = await newcomer(false);
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.getByText("Allow them, or skip").waitFor();
+  expect(device.guide.session?.profile.assistantName).toBe("");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Allow" }).click();
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+});
+
+test("in the application one is asked about the memory at the end of the talk, once", async () => {
+  const home = await homeForTest({ isNew: true });
+  const application = await startApplication(temporaryFolder(), home.settings);
+  const page = await application.page();
+  await enterCode(page);
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  await page.getByLabel("Your answer").fill("The new house");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Sort the letters" }).click();
+  await page.getByRole("button", { name: "Not now" }).click();
+  await page.getByRole("button", { name: "Let’s begin" }).click();
+  await page.getByText("Let’s take this first").waitFor();
+  const told = home.world.journal.entries.filter(
+    ({ method, path }) => method === "PUT" && path.endsWith("daily-trace"),
+  );
+  expect(told).toHaveLength(1);
 });

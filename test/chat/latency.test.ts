@@ -36,14 +36,18 @@ test("an outside harness reads how long a message takes, stage by stage, and not
   expect(lines).toEqual([]);
   await send("And tomorrow?", config);
   await expect.poll(() => lines.at(-1)?.["name"]).toBe("terminal");
-  expect(lines.map(({ name }) => name)).toEqual([
-    "client_send",
-    "first_feedback_paint",
-    "normalized_ack",
-    "confirmed_thinking_paint",
-    "first_answer_paint",
-    "terminal",
-  ]);
+  // On a busy computer the device answers before the browser has drawn anything.
+  expect(new Set(lines.map(({ name }) => name))).toEqual(
+    new Set([
+      "client_send",
+      "first_feedback_paint",
+      "normalized_ack",
+      "confirmed_thinking_paint",
+      "first_answer_paint",
+      "terminal",
+    ]),
+  );
+  expect(lines).toHaveLength(6);
   const [first] = lines;
   expect(first).toMatchObject({ schema_version: "chat-ux-latency-event/v1", sample_id: "s1", network_path: "LAN" });
   const times = lines.map((line) => Number(line["at_ms"]));

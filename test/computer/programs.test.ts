@@ -26,6 +26,16 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   onTestFinished(() => user.end());
   const typed = () => (existsSync(file) ? readFileSync(file, "utf8") : "");
   const press = async (name: string, asked: Promise<Page>) => agree(await asked, name);
+  /** With the mouse itself, whose way to the button the application hears, too. */
+  const pressByHand = async (name: string, asked: Page) => {
+    const button = asked.getByRole("button", { name });
+    await expect.poll(() => button.isEnabled()).toBe(true);
+    const { x, y, width, height } = (await button.boundingBox())!;
+    const origin = await asked.evaluate(() => ({ x: screenX, y: screenY + outerHeight - innerHeight }));
+    const at = { x: Math.round(origin.x + x + width / 2), y: Math.round(origin.y + y + height / 2) };
+    await user.input!.click(at, "left", 1);
+    await user.input!.wheel({ x: at.x + 5, y: at.y + 5 }, { x: 0, y: 0 });
+  };
   const ask = { withinMs: 50_000 };
 
   // Nobody has let agents ask yet.
@@ -39,6 +49,12 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await page.getByText("Weekend at the lake").first().click();
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
 
+  // A question whose answer nobody waits for any more goes by itself.
+  void run("ui.snapshot", { app: "xterm" }, ask);
+  const unheard = await question();
+  device.computer.cut();
+  await expect.poll(() => unheard.isClosed()).toBe(true);
+  await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
   const refused = run("ui.snapshot", { app: "xterm" }, ask);
   await press("Don't allow it", question());
   expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
@@ -53,7 +69,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await asked.getByText("Dear Mia").waitFor();
   // Meanwhile no other hand is near the keys.
   expect(await run("ui.keystroke", { key: "enter" })).toMatchObject({ code: "pc_ui_local_approval_pending" });
-  await press("Allow it once", Promise.resolve(asked));
+  await pressByHand("Allow it once", asked);
   expect(await wanted).toMatchObject({ ok: true });
   const enter = run("ui.keystroke", { key: "enter" }, ask);
   await press("Allow it once", question());

@@ -87,8 +87,17 @@ test("everything at home is added, found by its name, and taken away again", asy
     await dialog.getByRole("button", { name: /^Kind of printer/ }).click();
     await page.getByRole("option", { name: kind }).click();
     await fill({ Name: `${kind} one`, ...fields });
-    await dialog.getByRole("button", { name: "Try it out" }).click();
+    if (kind !== "Bambu Lab") {
+      // Nothing goes over the network in the clear before the user has said so.
+      await dialog.getByRole("button", { name: "Try it out" }).click();
+      await dialog.getByText("HTTP has no encryption").waitFor();
+      expect([...things.printers.values()].map(({ name }) => name)).not.toContain(`${kind} one`);
+      await dialog.getByRole("checkbox", { name: "Allow it without encryption" }).click();
+    }
+    await dialog.getByRole("button", { name: "Try it out" }).press("Enter");
     await dialog.getByText("It works.").waitFor();
+    // Whoever works by keyboard is still where the key was pressed.
+    expect(await page.locator(":focus").textContent()).toBe("Try again");
     await dialog.getByRole("switch", { name: "Switched on" }).click();
     await dialog.getByRole("switch", { name: /may use it/ }).waitFor();
     await close();

@@ -22,5 +22,9 @@ test("one click connects the vault on this computer, and the agent reads along",
   await page.getByText("It keeps itself in step with Study.").waitFor();
   await page.getByRole("button", { name: "Tolv: Read" }).waitFor();
   await page.getByText("This computer", { exact: true }).waitFor();
+  await page.getByRole("switch", { name: "Reach it from anywhere", checked: true }).waitFor();
+  await page.getByRole("button", { name: "Repair" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Repair" }).click();
+  await page.getByText("It can be reached from anywhere again.").waitFor();
   expect(readFileSync(globSync(join(keep, "**/Sunday.md"))[0]!, "utf8")).toContain("The tide turns");
 });

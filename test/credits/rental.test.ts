@@ -130,3 +130,30 @@ test("a device that was rented for another one joins the list, and only new ones
   await expect.poll(() => bound().length).toBe(2);
   await page.getByRole("button", { name: /^Add again/ }).waitFor({ state: "detached" });
 });
+
+test("a price for a larger device that has run out is asked for anew, and agreed to again", async () => {
+  const { page, home, cloud, owner, orders } = await accountPage("Global", ({ clouds }) => {
+    const rented = clouds.Global.hosts.create(clouds.Global.accountId("demo@example.com"), {
+      product: "cloud-s",
+      readyAt: 0,
+    });
+    clouds.Global.bind("demo@example.com", rented.sn);
+  });
+  await composerOf(page).waitFor();
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=devices"));
+  await page.getByRole("button", { name: "Change: Tolv Cloud S" }).click();
+  await page.getByRole("button", { name: /^Agree to/ }).click();
+  const card = page.getByRole("button", { name: /^Pay .* by Card$/ });
+  await card.waitFor();
+  await home.world.putForward(16 * 60_000);
+  await card.click();
+  await page.getByText("The price has changed. Nothing was paid.").waitFor();
+  await page.getByRole("button", { name: "Get today’s price" }).click();
+  await page.getByRole("button", { name: /^Agree to/ }).click();
+  const opened = page.waitForEvent("popup", (popup) => !popup.isClosed());
+  await card.click();
+  await (await opened).getByRole("button", { name: /^Pay \$\d+\.\d\d$/ }).click();
+  await page.getByText("All done").waitFor();
+  expect(cloud.hosts.ofAccount(owner).map(({ product }) => product)).toEqual(["cloud-m"]);
+  expect(orders().filter(({ charges }) => charges.length)).toHaveLength(1);
+});

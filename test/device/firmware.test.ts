@@ -21,7 +21,8 @@ test("an update is loaded, installed and followed across a reload, and nobody is
   await page.getByRole("heading", { name: `Leave ${device!.name} plugged in` }).waitFor();
   await expect.poll(() => device!.power.isOn, { timeout: 30_000 }).toBe(false);
 
-  // Whoever looks in the middle of the silence reads the same.
+  // Whoever looks in the middle of the silence reads the same, also where the address names no device.
+  await page.goto("/#/workspace/chat?settings=device-firmware");
   await page.reload();
   await page.getByRole("heading", { name: `Leave ${device!.name} plugged in` }).waitFor();
   expect(await page.getByText("isn’t answering").count()).toBe(0);

@@ -146,7 +146,7 @@ export const mix: Mix = {
     if (left()) return "something left without consent";
     await openPrivacy(page);
     await page.getByRole("switch", { name: "Report failures" }).click();
-    await page.locator("[role=switch][aria-checked=true]").waitFor();
+    await page.getByRole("switch", { name: "Report failures", checked: true }).waitFor();
     await plant(FAILURES);
     // At last a part of the application itself can't be drawn.
     const last = word(random);

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -87,9 +88,11 @@ async function play(folder: string, seed: number, print: ((line: string) => void
     } else {
       print?.("the application dies, and begins again");
       // Nothing is written down any more by the one that is gone. Its script ends with it.
-      const stored = await readFile(join(folder, "application/receipts.json")).catch(() => undefined);
+      const receipts = join(folder, "application/receipts.json");
+      // In one go: whatever began after the reading would be missing in it.
+      const stored = existsSync(receipts) ? readFileSync(receipts) : undefined;
       await engine.close();
-      if (stored) await writeFile(join(folder, "application/receipts.json"), stored);
+      if (stored) await writeFile(receipts, stored);
       engine = await begin();
     }
     await pause(random(60));

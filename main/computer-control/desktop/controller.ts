@@ -140,7 +140,6 @@ export class PCUIHostController {
     await input().begin(
       () => void control.takeover(partition).then(() => this.invalidatePartitionSnapshots(partition)),
     );
-    await input().settle();
     return task;
   }
 
@@ -196,10 +195,9 @@ export class PCUIHostController {
     await control.admit(task, operationId, action, targetFingerprint(action, params, app));
     let hasBegun = false;
     try {
-      if (isSensitiveAction(command, target)) {
+      if (await this.#isSensitive(command, target)) {
         control.confirming(task);
         if (!(await confirmAction(app, command, this.#nameOf(command, target), untilDeadline(command)))) throw denied();
-        await input().settle();
       }
       if (target.kind === "window") await this.#assertFresh(command, target);
       await this.#assertNotOurs(command, target);
@@ -371,6 +369,25 @@ export class PCUIHostController {
       if (await this.#own.has(target.window.pid)) throw ours;
       return;
     }
+    for (const window of await this.#touchedBy(command)) if (await this.#own.has(window.pid)) throw ours;
+  }
+
+  /** On the whole desktop it depends on the window that is meant. */
+  async #isSensitive(command: HostCommand, target: WindowTarget | DesktopTarget): Promise<boolean> {
+    if (isSensitiveAction(command, target)) return true;
+    if (target.kind === "window") return false;
+    const { partition, expiresAt } = target;
+    for (const window of await this.#touchedBy(command)) {
+      if (await this.#own.has(window.pid)) continue;
+      const set = sanitizePCUIElements(await this.#windowState(command, window, false));
+      const meant = { kind: "window" as const, partition, window, set, stateFingerprint: "", expiresAt };
+      if (isSensitiveAction(command, meant)) return true;
+    }
+    return false;
+  }
+
+  /** The windows that a step on the whole desktop reaches: those at its points, or the one that has the keys. */
+  async #touchedBy(command: HostCommand): Promise<PCUIWindow[]> {
     const { x, y, from_x, from_y, to_x, to_y } = command.params;
     const points = [
       [x, y],
@@ -380,8 +397,7 @@ export class PCUIHostController {
     const all = await this.#allWindows(command);
     const hit = points.map(([left, top]) => all.find(({ bounds }) => bounds && holds(bounds, left, top)));
     const front = all.find(({ active }) => active);
-    for (const window of [...hit, ...(points.length ? [] : [front])])
-      if (window && (await this.#own.has(window.pid))) throw ours;
+    return [...hit, ...(points.length ? [] : [front])].filter((window) => window !== undefined);
   }
 
   async #ownPids(command: HostCommand): Promise<number[]> {
@@ -450,16 +466,24 @@ const untilDeadline = ({ deadline_ms }: HostCommand) =>
 const holds = (bounds: NonNullable<PCUIWindow["bounds"]>, x: number, y: number) =>
   x >= bounds.x && y >= bounds.y && x <= bounds.x + bounds.width && y <= bounds.y + bounds.height;
 
+const PRESSES = ["ui.click", "ui.invoke", "ui.drag"];
+
 /** What may send, pay, delete or change something outside of the window. */
 export function isSensitiveAction({ action, params }: HostCommand, target: WindowTarget | DesktopTarget): boolean {
   if (["ui.kill-app", "ui.clipboard-write", "ui.launch"].includes(action)) return true;
-  const { element, key, text } = params;
+  const { element, key, text, value, path } = params;
   if (target.kind === "window") {
+    const { confirmation } = target.set;
     if (CONFIRM_TEXT.test(target.window.app)) return true;
-    if (typeof element === "number" && target.set.confirmation.has(element)) return true;
+    if (typeof element === "number" && confirmation.has(element)) return true;
+    // Nobody knows what lies at a point, or which button has the keys.
+    if (confirmation.size > 0 && PRESSES.includes(action) && pointsAtPixels(params)) return true;
+    if (confirmation.size > 0 && action === "ui.keystroke" && /space|^\s+$/i.test(String(key))) return true;
   }
+  if (action === "ui.invoke-menu" && CONFIRM_TEXT.test(JSON.stringify(path ?? ""))) return true;
   if (action === "ui.keystroke" && typeof key === "string" && /return|enter/i.test(key)) return true;
-  return action === "ui.type-text" && typeof text === "string" && /[\r\n]/.test(text);
+  const written = { "ui.type-text": text, "ui.set-value": value }[action];
+  return typeof written === "string" && /[\r\n]/.test(written);
 }
 
 function isAsExpected(wanted: Given, window: PCUIWindow | undefined): boolean {

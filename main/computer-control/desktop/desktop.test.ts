@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import type { Refusal } from "../answers.ts";
+import { isSensitiveAction } from "./controller.ts";
 import {
   assertWithin,
   validateCoordinatePair,
@@ -74,6 +75,24 @@ test("fields for secrets are seen in no language, and change what counts as unch
     stateFingerprint({ elements: named.map((one) => ({ ...one, focused: one.index === at })) });
   expect(focused(1)).toBe(focused(2));
   expect(focused(1)).not.toBe(focused(50));
+});
+
+test.each([
+  [["Send"], "ui.click", { element: 1 }, true],
+  [["Send"], "ui.click", { x: 4, y: 4 }, true],
+  [["Subject"], "ui.click", { x: 4, y: 4 }, false],
+  [["Send"], "ui.keystroke", { key: "Space" }, true],
+  [["Send"], "ui.keystroke", { key: "tab" }, false],
+  [["Send"], "ui.scroll", { x: 4, y: 4 }, false],
+  [["Subject"], "ui.invoke-menu", { path: ["File", "Delete"] }, true],
+  [["Subject"], "ui.set-value", { element: 1, value: "Hello\n" }, true],
+  [["Send"], "ui.type-text", { text: "Dear Mia" }, false],
+])("in a window with %j, %s of %j is asked about: %s", (names, action, params, expected) => {
+  const set = sanitizePCUIElements({ elements: names.map((name, at) => ({ index: at + 1, role: "button", name })) });
+  const window = { app: "Letters", title: "", pid: 2, window_id: 1, active: true, z_index: 1 };
+  const target = { kind: "window" as const, partition: "", window, stateFingerprint: "", set, expiresAt: 0 };
+  const command = { id: "1", action, session_id: "s", deadline_ms: 0, params };
+  expect(isSensitiveAction(command, target)).toBe(expected);
 });
 
 test("only what can be named is told of windows, and a picture comes whole or not at all", () => {

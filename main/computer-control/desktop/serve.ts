@@ -56,7 +56,17 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   const { host, system, owner, questions, log } = around;
   const { serve, folder, settings, tray, quit, main } = host;
   const calls = new DriverCalls(settings);
-  questions.hands = calls;
+  questions.hands = {
+    async hold() {
+      const release = await calls.hold();
+      // The way to a button isn't a hand that takes over.
+      const answered = input?.answering();
+      return async () => {
+        await answered?.();
+        release();
+      };
+    },
+  };
   const file = jsonStateFile(join(folder, "pc-ui-host-owners.json"), owners, log);
   const enabled = new Set(file.read()?.enabled_owners);
   const persist = () => file.write({ version: 1, enabled_owners: [...enabled].slice(-MAX_AUTHORIZED_OWNERS) });
@@ -82,20 +92,29 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   const monitor = setInterval(() => void control.prune().catch(() => {}), 1000);
   monitor.unref();
 
+  let questioning = new AbortController();
+  /** What is under way ends, and with it the question whose answer nobody waits for any more. */
+  const endAll = async () => {
+    questioning.abort();
+    questioning = new AbortController();
+    await calls.stopAll();
+  };
   const controller = new PCUIHostController({
     calls,
     driver,
     control,
     input: inputOf,
     log,
-    confirmTask: async (app, signal) => {
+    confirmTask: async (app, until) => {
+      const signal = AbortSignal.any([until, questioning.signal]);
       const texts = computerTexts(tray.locale);
       const { wants, wantsAll, detail, refuse, allow } = texts.programs;
       const message = app === DESKTOP ? wantsAll : wants.replace("{app}", () => shownName(app));
       const buttons = [refuse, allow] as const;
       return (await questions.ask({ kind: "warning", title: texts.title, message, detail, buttons, signal })) === 1;
     },
-    confirmAction: async (app, { action }, what, signal) => {
+    confirmAction: async (app, { action }, what, until) => {
+      const signal = AbortSignal.any([until, questioning.signal]);
       const texts = computerTexts(tray.locale);
       const { steps, inApp, stepDetail, refuse, once } = texts.programs;
       const step = steps[action as keyof typeof steps] ?? steps["ui.click"];
@@ -174,22 +193,25 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
       owner(partition);
       enabled.delete(partition);
       persist();
-      await Promise.all([calls.stopAll(), control.userAction(partition, "cancel")]);
+      await Promise.all([endAll(), control.userAction(partition, "cancel")]);
       return status(partition);
     },
     connection: async ({ partition, connected }) => {
       owner(partition);
       await ready;
-      if (!connected) await calls.stopAll();
+      if (!connected) await endAll();
       return control.connectionChanged(partition, connected);
     },
     decide: async ({ partition, decision }) => {
       owner(partition);
       // The user's word comes first, and the driver's hand is off the keys before it is written down.
-      if (decision === "pause" || decision === "cancel") await calls.stopAll();
-      const task = await control.userAction(partition, decision);
-      if (decision === "resume") await inputOf().settle();
-      return task;
+      if (decision === "cancel") await endAll();
+      if (decision === "pause") await calls.stopAll();
+      try {
+        return await control.userAction(partition, decision);
+      } finally {
+        if (decision === "resume") void inputOf().settle();
+      }
     },
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, async () => {
@@ -209,7 +231,7 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
   });
   return {
     stop: async () => {
-      await Promise.all([calls.stopAll(), ready]);
+      await Promise.all([endAll(), ready]);
       await control.endAll();
     },
   };

@@ -197,13 +197,14 @@ export class PCUITaskControlPlane {
     const now = Date.now();
     Object.assign(task, { authorized: true, issuedAt: now, expiresAt: now + TASK_TTL_MS });
     task.allowedScopes = [...new Set([...task.allowedScopes, scope])];
-    this.#move(task, "observing");
+    // Who has pressed "Pause" while another question stood there goes on by their own word.
+    if (task.state !== "paused_by_user") this.#move(task, "observing");
     return this.persist();
   }
 
   async refuse(task: PCUITask): Promise<void> {
     if (!task.authorized) this.#move(task, "cancelled");
-    else this.#move(task, "observing");
+    else if (task.state !== "paused_by_user") this.#move(task, "observing");
     await this.persist();
   }
 

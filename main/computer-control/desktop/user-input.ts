@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
 import { isRecord, readJson } from "#shared/readers.ts";
 import type { Driver } from "./driver.ts";
 import type { Payload } from "./payload.ts";
@@ -11,9 +12,11 @@ export type UserInput = {
   /** Listens from now on. What was touched before is known. */
   begin(onTouched: () => void): Promise<void>;
   end(): void;
-  /** Everything until now is known: the user has just answered, or has gone on. */
+  /** The user has just answered, or has gone on: that is known, and so is all until their hand rests. */
   settle(): Promise<void>;
-  /** Resolves once all that was touched until now has been heard. */
+  /** What is touched from now on belongs to an answer, until the hand that has given it rests. */
+  answering(): () => Promise<void>;
+  /** Resolves once all that was touched until now has been heard, and the hand that has answered rests. */
   look(): Promise<void>;
   /** What the driver sends meanwhile isn't the user's. */
   during(work: () => Promise<Payload>): Promise<Payload>;
@@ -24,11 +27,15 @@ export const noUserInput: UserInput = {
   begin: async () => {},
   end: () => {},
   settle: async () => {},
+  answering: () => async () => {},
   look: async () => {},
   during: (work) => work(),
 };
 
 const PATIENCE_MS = 5000;
+/** Nobody lets go of the mouse in the moment of the press. Who moves it for longer than that has taken over. */
+const REST_MS = 250;
+const LONGEST_UNREST_MS = 3000;
 type Span = readonly [from: number, to: number];
 
 /**
@@ -44,6 +51,7 @@ export class WatchedInput implements UserInput {
   #spans: Span[] = [];
   #working = 0;
   #looks = 0;
+  #rest: Promise<void> = Promise.resolve();
   readonly #looking = new Map<number, () => void>();
 
   constructor(driver: Driver) {
@@ -75,6 +83,7 @@ export class WatchedInput implements UserInput {
     };
     watch.once("error", gone).once("exit", gone);
     await promise;
+    await this.settle();
   }
 
   end(): void {
@@ -85,14 +94,32 @@ export class WatchedInput implements UserInput {
     this.#spans = [];
   }
 
-  async settle(): Promise<void> {
+  settle(): Promise<void> {
+    return this.answering()();
+  }
+
+  answering(): () => Promise<void> {
     this.#working++;
-    await this.look();
+    return () => (this.#rest = this.#untilRest());
+  }
+
+  async #untilRest(): Promise<void> {
+    const until = Date.now() + LONGEST_UNREST_MS;
+    do {
+      this.#heard = [];
+      if (this.#watch) await pause(REST_MS);
+      await this.#hear();
+    } while (this.#heard.length > 0 && Date.now() < until);
     this.#working--;
-    this.#heard = [];
+    this.#judge();
   }
 
   async look(): Promise<void> {
+    await this.#rest;
+    await this.#hear();
+  }
+
+  async #hear(): Promise<void> {
     const stdin = this.#watch?.stdin;
     if (!stdin) return;
     const id = ++this.#looks;
@@ -114,7 +141,7 @@ export class WatchedInput implements UserInput {
       const [from, to] = Array.isArray(payload["input_times"]) ? (payload["input_times"] as number[]) : [];
       if (from && to) this.#spans = [...this.#spans.slice(-50), [from, to]];
       // The driver's last keys may still be on their way here.
-      await this.look();
+      await this.#hear();
       return payload;
     } finally {
       this.#working--;
@@ -152,6 +179,8 @@ export class PolledInput implements UserInput {
   readonly isThere = true;
   readonly #read: () => Promise<Span | undefined>;
   #known = 0;
+  #answering = 0;
+  #rest: Promise<void> = Promise.resolve();
   #timer: ReturnType<typeof setInterval> | undefined;
   #onTouched = () => {};
 
@@ -163,7 +192,7 @@ export class PolledInput implements UserInput {
     this.#onTouched = onTouched;
     if (this.#timer) return;
     await this.settle();
-    this.#timer = setInterval(() => void this.look(), TICK_MS);
+    this.#timer = setInterval(() => void (this.#answering === 0 && this.look()), TICK_MS);
   }
 
   end(): void {
@@ -171,12 +200,28 @@ export class PolledInput implements UserInput {
     this.#timer = undefined;
   }
 
-  async settle(): Promise<void> {
-    const reading = await this.#read();
-    if (reading) this.#known = Math.max(this.#known, reading[1]);
+  settle(): Promise<void> {
+    return this.answering()();
+  }
+
+  answering(): () => Promise<void> {
+    this.#answering++;
+    return () => (this.#rest = this.#untilRest());
+  }
+
+  async #untilRest(): Promise<void> {
+    const until = Date.now() + LONGEST_UNREST_MS;
+    for (;;) {
+      const reading = await this.#read();
+      if (reading) this.#known = Math.max(this.#known, reading[1]);
+      if (!reading || Date.now() - reading[1] >= REST_MS || Date.now() >= until) break;
+      await pause(REST_MS);
+    }
+    this.#answering--;
   }
 
   async look(): Promise<void> {
+    await this.#rest;
     const reading = await this.#read();
     // Without a word from the system nobody acts blindly.
     if (reading && reading[0] <= this.#known + SLACK_MS) return;

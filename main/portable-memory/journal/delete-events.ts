@@ -6,6 +6,8 @@ import { dayPaths, privateFolder } from "./places.ts";
 import { rawLines, readLastSeq } from "./read-journal.ts";
 
 const BATCH_BYTES = 1_048_576;
+/** Damaged lines may be longer than any event, and must not keep somebody from deleting the others. */
+const LONGEST_DAMAGED = 256 * 1_048_576;
 const LINE_FEED = Buffer.from("\n");
 
 /**
@@ -30,7 +32,7 @@ export async function deleteDayEvents(accountFolder: string, date: string, seqs:
         batch = [];
         length = 0;
       };
-      for await (const line of rawLines(paths.journal)) {
+      for await (const line of rawLines(paths.journal, LONGEST_DAMAGED)) {
         const seq = seqOf(line.toString());
         if (seq !== undefined && targets.has(seq)) {
           removed++;
@@ -60,7 +62,7 @@ export async function deleteDayFile(accountFolder: string, date: string): Promis
   const paths = dayPaths(accountFolder, date);
   if (!paths) return 0;
   let lines = 0;
-  for await (const line of rawLines(paths.journal)) if (line.toString().trim()) lines++;
+  for await (const line of rawLines(paths.journal, LONGEST_DAMAGED)) if (line.toString().trim()) lines++;
   const lastSeq = await readLastSeq(accountFolder);
   if (lastSeq > 0) await persistSeqHighWater(accountFolder, lastSeq);
   await noteDeletedDay(accountFolder, date);

@@ -67,7 +67,8 @@ export class JournalWriter {
   async init(): Promise<void> {
     await privateFolder(this.#folder);
     this.#lastSeq = await readLastSeq(this.#folder);
-    await this.#countToday();
+    // A damaged line must not keep the day from going on.
+    await this.#countToday().catch(() => {});
   }
 
   /** Settles with the event as it was written. Fails only when too many wait already. */

@@ -46,6 +46,20 @@ test("numbers only grow, whatever is deleted, cut off or set back", async () => 
   expect([await readDeletedDays(folder), await readLastSeq(folder)]).toEqual([[day], 5]);
 });
 
+test("a damaged line of any length keeps nobody from writing or deleting", async () => {
+  const folder = temporaryFolder();
+  const { journal } = dayPaths(folder, day)!;
+  mkdirSync(dirname(journal), { recursive: true });
+  const damaged = "x".repeat(1_000_000);
+  writeFileSync(journal, `${damaged}\n`);
+  const writer = await writerIn(folder);
+  for (const text of ["one", "two"]) await writer.append(event(text), noon);
+  expect(await writer.between(() => deleteDayEvents(folder, day, [1]))).toBe(1);
+  await writer.close();
+  const [first, second, ...others] = readFileSync(journal, "utf8").trimEnd().split("\n");
+  expect([first === damaged, JSON.parse(second!).text, others]).toEqual([true, "two", []]);
+});
+
 test("a disk that takes nothing loses nothing", async () => {
   const folder = temporaryFolder();
   const { journal } = dayPaths(folder, day)!;

@@ -18,13 +18,13 @@ export async function* journalLines(file: string): AsyncGenerator<string> {
 }
 
 /** The same, byte for byte. */
-export async function* rawLines(file: string): AsyncGenerator<Buffer> {
+export async function* rawLines(file: string, longest = LONGEST_LINE): AsyncGenerator<Buffer> {
   const stream = createReadStream(file, { highWaterMark: CHUNK });
   let pending: Buffer[] = [];
   let length = 0;
   const take = (piece: Buffer) => {
     length += piece.length;
-    if (length > LONGEST_LINE) throw new Error("journal-line-too-large");
+    if (length > longest) throw new Error("journal-line-too-large");
     pending.push(piece);
   };
   const line = () => {

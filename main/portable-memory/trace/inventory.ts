@@ -48,10 +48,15 @@ export async function listLocalDays(journalRoot: string, hint: Days): Promise<Lo
       const known = hint[found.day];
       const read = { ...found, bytes, mtimeMs, hashed: false, sha256: "", lastSeq: 0 };
       if (known?.bytes === bytes && known.mtimeMs === mtimeMs) return read;
-      const hashed = await hashFile(found.path);
-      let lastSeq = 0;
-      for await (const line of rawLines(found.path)) lastSeq = Math.max(lastSeq, seqOf(line.toString()) ?? 0);
-      return { ...read, ...hashed, hashed: true, lastSeq };
+      try {
+        const hashed = await hashFile(found.path);
+        let lastSeq = 0;
+        for await (const line of rawLines(found.path)) lastSeq = Math.max(lastSeq, seqOf(line.toString()) ?? 0);
+        return { ...read, ...hashed, hashed: true, lastSeq };
+      } catch {
+        // A damaged day keeps no other from being copied. Whoever copies it reads it again, and says what is wrong.
+        return read;
+      }
     }),
   );
 }

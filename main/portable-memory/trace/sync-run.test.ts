@@ -92,6 +92,16 @@ test("only what has changed is copied, and only what was deleted on purpose goes
   expect(copies()).toEqual(copiesOf("Laptop", DAYS.slice(1)));
 });
 
+test("a damaged day keeps no other from being copied", async () => {
+  const { device, copies } = await begin();
+  const { sync, journalOf } = await computerAt(device);
+  appendFileSync(journalOf(DAYS[0]!), `${"x".repeat(1_000_000)}\n`);
+  mkdirSync(journalOf("2024-05-02"));
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 3 });
+  expect(copies()).toEqual(copiesOf("Laptop"));
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 0 });
+});
+
 test("no cut loses a copy or makes a second one", async () => {
   const wrong = await eachCut(async () => {
     const { device, copies } = await begin();

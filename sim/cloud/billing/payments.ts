@@ -17,7 +17,11 @@ const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
 /** Refusals say in their code what is wrong with the purchase. */
 export const paymentEnvelope: Envelope = {
   success: (data) => data,
-  failure: (refusal) => ({ ...(billingEnvelope.failure(refusal) as object), code: refusal.reason }),
+  failure: (refusal) => ({
+    ...(billingEnvelope.failure(refusal) as object),
+    ...refusal.meta,
+    code: refusal.reason,
+  }),
 };
 
 export const isPayment = (path: string): boolean =>

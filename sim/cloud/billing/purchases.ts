@@ -122,8 +122,12 @@ export class Purchases {
     const known = made.key && this.ofAccount(owner).find(({ key }) => key === made.key);
     if (known) return known;
     this.#replace(owner, wish.replace_checkout_id);
-    if (this.ofAccount(owner).some((other) => this.isUnfinished(other) && subjectOf(wishOf(other)) === subjectOf(wish)))
-      throw new Refusal("conflict", "checkout_conflict");
+    const inTheWay = this.ofAccount(owner).find(
+      (other) => this.isUnfinished(other) && subjectOf(wishOf(other)) === subjectOf(wish),
+    );
+    if (inTheWay?.state === "paid" && wish.product_type === "cloud_host")
+      throw new Refusal("conflict", "cloud_host.fulfillment_pending", { order_no: inTheWay.no });
+    if (inTheWay) throw new Refusal("conflict", "checkout_conflict");
     const quoted = wish.quote_id ? this.#quoteFor(owner, wish.quote_id) : undefined;
     const terms = quoted ?? this.#termsOf(owner, wish);
     const order = this.#add(owner, wish, terms, made);

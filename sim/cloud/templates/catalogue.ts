@@ -65,7 +65,7 @@ function templateOf(at: number, seed: Partial<Template> & { display_name: string
   return {
     package_id: idOf(seed.display_name, at),
     tagline,
-    description: `${tagline}.\n\nYou get a copy of your own. Change the words, the pictures and the colours, and share it with whom you like.`,
+    description: `${tagline}.\n\nIt began with one household. Others have taken up the idea, each in their own words, pictures and colours.`,
     agent_form: "site",
     category: ["home", "family", "club"][at % 3]!,
     source_type: seed.author === "Morvane" ? "official" : "community",

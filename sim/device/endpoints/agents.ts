@@ -7,6 +7,7 @@ import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
+import { schedulesOf } from "../schedules/store.ts";
 
 const AGENT = "/api/v1/agent/agents/:agent";
 const SESSION = `${AGENT}/sessions/:session` as const;
@@ -103,6 +104,8 @@ export const agentEndpoints: Endpoint[] = [
       cancelTurn(device, session);
       chat.sessions.delete(session.view.id);
     }
+    const schedules = schedulesOf(device);
+    for (const job of schedules.jobs) if (job.agent_id === params.agent) schedules.remove(job);
     agentHomesOf(device).forget(params.agent);
     device.onChange();
     tellOfAgent(device, "agent.deleted", params.agent);

@@ -23,6 +23,8 @@ const printerDraft = openRecord({
   provider: text(32),
   host: text(256),
   port: count,
+  transport: text(16),
+  allow_insecure_http: flag,
 });
 const connectionInput = openRecord({
   display_name: text(128),
@@ -47,6 +49,11 @@ export const homeThingEndpoints: Endpoint[] = [
   ),
   endpoint("POST", `${PRINTERS}/test-draft`, printerDraft, ({ body }, device) => {
     const things = thingsOf(device);
+    const isPlain = body.transport === "http";
+    if (isPlain && !body.allow_insecure_http)
+      return refusal(400, "plain HTTP wasn't allowed", { type: "insecure_transport" });
+    // None of the printers here knows HTTPS.
+    if (body.transport === "https") return thingRefusals.unreachable;
     const known = things.printers.get(body.printer_id);
     const answer = things.ask("printer", body, known?.["host"] === body.host);
     if (typeof answer === "string") return thingRefusals[answer];

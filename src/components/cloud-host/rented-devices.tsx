@@ -1,13 +1,12 @@
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
-import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
-import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
 import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
-import { formatCreditDate } from "#src/utils/credits/format.ts";
-import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { changePurchase, rentPurchase } from "./rental-purchases.ts";
+import { useRentLife } from "./use-rent-life.ts";
 
 type RentedProps = {
   hosts: ManagedCloudHost[];
@@ -21,15 +20,15 @@ type RentedProps = {
 /** What the account rents: until when, and what can be done about it. */
 export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: RentedProps) {
   const { t } = useTranslation("rental");
-  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  const lifeOf = useRentLife();
+  const devices = useRelayStore((state) => state.devices);
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
   if (!shown.length) return null;
-  const lifeOf = (host: ManagedCloudHost) => {
-    const { expiresAt = "", graceUntil = "" } = host;
-    if (!expiresAt) return "";
-    const date = formatCreditDate(expiresAt);
-    if (isRetainedCloudHost(host, now)) return t("keptUntil", { date, kept: formatCreditDate(graceUntil) });
-    return t(Date.parse(expiresAt) > now ? "until" : "ended", { date });
+  /** What the user calls it, where that tells more than the product. */
+  const ownName = ({ deviceSn, displayName }: ManagedCloudHost) => {
+    const binding = bindingOf(devices, deviceSn);
+    const name = binding && deviceBindingName(binding);
+    return name && !displayName.startsWith(name) ? name : "";
   };
   return (
     <InfoPanel title={t("yours")}>
@@ -46,6 +45,7 @@ export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: Rented
           >
             <div className="min-w-0 flex-1">
               <div className="text-small font-medium">{device}</div>
+              {ownName(host) && <bdi className="block truncate text-footnote text-secondary">{ownName(host)}</bdi>}
               <div className="text-footnote text-secondary">{lifeOf(host)}</div>
             </div>
             {unbound.includes(host.instanceId) && (

@@ -21,10 +21,12 @@ export type ProviderDialogProps = {
   open: boolean;
   onClose: () => void;
   onPaid: (order: ProviderOrder) => void;
+  /** Asks for another price when the one that was agreed to doesn't hold any more. */
+  onNewPrice?: () => void;
 };
 
 /** Buys something that is paid on a provider's page in the browser. Each purchase needs a `key` of its own. */
-export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: ProviderDialogProps) {
+export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewPrice }: ProviderDialogProps) {
   const { t } = useTranslation(["payments", "common"]);
   const run = usePurchaseRun(() => new ProviderRun(purchase.desk, purchase.agreed, onPaid), open);
   const { order, other, offersPaypal, isOpened, agreed, busy, error, invalidated } = useStore(run.store);
@@ -35,6 +37,8 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: Prov
     if (invalidated) gone();
   }, [invalidated]);
   const money = ({ amount, currency }: Agreed) => paymentMoney(amount, currency);
+  const failure = error === undefined ? undefined : paymentFailure(error);
+  const needsPrice = failure === "priceChanged" && onNewPrice;
   const mayCancel = (order?.state === "pending" && !order.confirming) || (!order && other && !other.confirming);
   return (
     <ScanPaymentCheckoutView
@@ -62,12 +66,12 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid }: Prov
     >
       {!isPaid && (order || !other) && <Amount>{money(order ?? agreed)}</Amount>}
       {stage()}
-      {error !== undefined && (
+      {failure && (
         <div className="grid justify-items-center gap-2">
-          <Tell tone="error">{t(`error.${paymentFailure(error)}`)}</Tell>
+          <Tell tone="error">{t(`error.${failure}`)}</Tell>
           {!order && !other && (
-            <Button variant="outline" busy={busy} onClick={() => void run.retry()}>
-              {t("common:retry")}
+            <Button variant="outline" busy={busy} onClick={needsPrice || (() => void run.retry())}>
+              {t(needsPrice ? "newPrice" : "common:retry")}
             </Button>
           )}
         </div>

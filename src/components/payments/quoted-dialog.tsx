@@ -35,7 +35,11 @@ export function QuotedDialog({ purchase, ...dialog }: DialogProps) {
       agreed: { amount, currency: product.currency },
       desk: deskFor(id),
     };
-    return <ProviderCheckoutDialog purchase={priced} {...dialog} />;
+    const askAgain = () => {
+      setAgreed(undefined);
+      void load();
+    };
+    return <ProviderCheckoutDialog purchase={priced} {...dialog} onNewPrice={askAgain} />;
   }
   const isOver = quote !== undefined && !(Date.parse(quote.expiresAt) > now);
   const money = (amount: number) => paymentMoney(amount, quote?.product.currency ?? "");

@@ -145,7 +145,8 @@ export function ScanOrder({ input, open, title, subtitle, onClose, onNewPrice }:
         </>
       );
     }
-    if (left <= 0) return <Tell>{t("expired")}</Tell>;
+    // Only the cloud knows whether the phone was faster.
+    if (left <= 0) return <Tell>{t("runOut")}</Tell>;
     return (
       <>
         <Amount>{money(checkout.amount_minor)}</Amount>

@@ -68,7 +68,7 @@ export type ButtonProps = ComponentProps<"button"> &
   ButtonLook & {
     /** Gives the look and the properties to the one child, such as a link. */
     asChild?: boolean;
-    /** Shows that the pressed action is under way, and ignores further presses. */
+    /** Shows that the pressed action is under way, and ignores further presses. It keeps the focus, also if disabled. */
     busy?: boolean | undefined;
   };
 
@@ -80,7 +80,7 @@ export function Button({ variant, size, asChild = false, busy = false, title, cl
     className: buttonVariants({ variant, size, className }),
     title: labelled ? undefined : title,
     ...props,
-    ...(busy && { "aria-busy": true, "aria-disabled": true, onClick: ignore }),
+    ...(busy && { "aria-busy": true, "aria-disabled": true, disabled: false, onClick: ignore }),
   };
   const button = asChild ? (
     <Slot.Root {...shared} />

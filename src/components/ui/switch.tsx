@@ -12,7 +12,7 @@ type SwitchProps = {
   disabled?: boolean | undefined;
   /** Can't be changed now, but its value stays readable. */
   locked?: boolean | undefined;
-  /** The change is under way. */
+  /** The change is under way. The focus stays, also if it is disabled meanwhile. */
   loading?: boolean | undefined;
   testId?: string | undefined;
 };
@@ -41,14 +41,14 @@ export function Switch({
       aria-describedby={ariaDescribedBy}
       aria-busy={loading || undefined}
       aria-disabled={still || undefined}
-      disabled={disabled}
+      disabled={disabled && !loading}
       data-loading={loading || undefined}
       data-testid={testId}
       className={cn(
         "relative h-5 w-9 shrink-0 rounded-full transition-colors",
         checked ? "bg-done" : "bg-switch",
         still ? "cursor-not-allowed" : "cursor-pointer",
-        disabled && "opacity-50",
+        disabled && !loading && "opacity-50",
         className,
       )}
       onClick={() => !still && onCheckedChange(!checked)}

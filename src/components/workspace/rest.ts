@@ -18,6 +18,7 @@ export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
+export { BegunRemovals } from "#src/components/profile/devices/begun-removals.ts";
 export { DeviceNameSync } from "#src/components/profile/devices/device-name-sync.ts";
 export { FirmwareOffers } from "#src/components/profile/devices/firmware/firmware-offers.tsx";
 export { CameraRecordingBanner } from "./camera/recording-banner.tsx";

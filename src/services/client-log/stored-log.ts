@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import { build } from "#src/constants/build.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
@@ -55,6 +56,18 @@ export async function flushClientLog(): Promise<void> {
 export function forgetOtherLogs(): void {
   const owner = tokenStorage.getUserSub();
   storage.deleteMany(allKeys().filter((key) => !owner || ownerOf(storage.getString(key) ?? "") !== owner));
+}
+
+/** Leaves nothing of a device that the account has given away. */
+export async function forgetDeviceLog(deviceSn: string): Promise<void> {
+  await flushClientLog();
+  const owner = tokenStorage.getUserSub();
+  if (!owner) return;
+  for (const key of allKeys()) {
+    const log = readLog(storage.getString(key), owner, Date.now());
+    const kept = Object.entries(log.devices).filter(([sn]) => !snMatches(sn, deviceSn));
+    storage.keep(key, storedLog({ ...log, devices: Object.fromEntries(kept) }));
+  }
 }
 
 function getClientLogInstallId(): string {

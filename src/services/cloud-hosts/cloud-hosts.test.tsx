@@ -8,6 +8,7 @@ import type { DeviceBinding } from "../devices/binding.ts";
 import { listBindings } from "../devices/index.ts";
 import { confirmPaidCloudHostAccess, evaluateCloudHostAccess, resolveCloudHostAccessWithinBudget } from "./access.ts";
 import { fetchCloudHostOrders, managedInventory } from "./calls.ts";
+import { cloudHostDesk } from "./order-desk.ts";
 import { parseOwnedCloudHost } from "./owned-hosts.ts";
 import { cloudRenewalState, orderTask } from "./progress.ts";
 import { parseCloudHostOrder, parseCloudHostRenewalWindow, parseManagedCloudHost, parseProduct } from "./records.ts";
@@ -129,6 +130,17 @@ test("whoever asks at once gets one decision, and only a proven renewal lifts a 
   await home.world.putForward(7000);
   await confirmPaidCloudHostAccess(await newest(), rented.sn, load);
   expect((await resolveCloudHostAccessWithinBudget(load)).access).toBe("allowed");
+});
+
+test("a device that is paid and isn’t there yet is shown instead of being sold again", async () => {
+  const { cloud, owner, orders } = await payingPage("Global");
+  const wish = { product_type: "cloud_host", intent: "create", product_code: "cloud-s" };
+  const paid = cloud.purchases.orderElsewhere(owner, wish);
+  cloud.purchases.pay(paid, "late");
+  const desk = cloudHostDesk({ productCode: "cloud-m", operation: "create" }, false);
+  const shown = await desk.create("stripe", new AbortController().signal);
+  expect(shown).toMatchObject({ id: paid.no, amount: paid.amount, confirming: true });
+  expect(orders()).toHaveLength(1);
 });
 
 test("whatever request is lost, a code gives one device, and it is registered once", async () => {

@@ -76,7 +76,15 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
         subscription_id: wanted.subscriptionId,
         quote_id: wanted.quoteId,
       };
-      const answer = await cloudPaymentRequest("cloud-host/orders", { method: "POST", body, signal });
+      let answer: unknown;
+      try {
+        answer = await cloudPaymentRequest("cloud-host/orders", { method: "POST", body, signal });
+      } catch (error) {
+        // What is paid already stands in the way, so it is shown instead.
+        const paid = error instanceof CloudPaymentError ? error.paidCloudOrderNo : undefined;
+        if (!paid) throw error;
+        return read(paid, signal);
+      }
       const orderNo = isRecord(answer) ? answer["order_no"] : undefined;
       if (typeof orderNo !== "string" || !orderNo) throw new CloudPaymentError("invalid_response");
       return read(orderNo, signal);

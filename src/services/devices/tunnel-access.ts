@@ -2,7 +2,7 @@ import { count, flag, isRecord, matching, openRecord, optional, text } from "#sh
 import { getVornDeviceAccessToken, refreshTokenViaAuthProxy } from "#src/services/account/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { prepareTunnelMintSignature } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
 import { type DeviceTunnelGrant, getDeviceTunnelAddress, mintDeviceTunnelGrant } from "./bindings.ts";
 
 /*
@@ -39,6 +39,9 @@ export type DeviceTunnelAccess = {
   region: string;
   slug: string;
 };
+
+/** Where tunnels of this account begin. */
+export const tunnelRegion = (): string => (getRegion() === "CN" ? "china" : "overseas");
 
 type Client = Pick<LocalServerClient, "deviceSn" | "request">;
 export type TunnelAccessOptions = {

@@ -1,13 +1,12 @@
 import { flag, isRecord, openRecord, optional, or, text } from "#shared/readers.ts";
 import { TUNNEL_DOMAIN_MARK } from "#shared/cloud-addresses.ts";
 import { getDeviceTunnelAddress } from "#src/services/devices/index.ts";
-import { acquireDeviceTunnelAccess } from "#src/services/devices/tunnel-access.ts";
+import { acquireDeviceTunnelAccess, tunnelRegion } from "#src/services/devices/tunnel-access.ts";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { buildFeishuPublicQrUrl, isFeishuSessionId } from "#src/utils/im-channel/scan/qr-payload.ts";
 import { pause } from "#src/utils/pause.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
-import { getRegion } from "#src/utils/session/index.ts";
 import { timeBudget } from "#src/utils/time-budget.ts";
 
 /*
@@ -43,8 +42,6 @@ const tunnelDomains = (): string[] => {
   const domain = desktop()?.clouds?.tunnelDomain ?? servedSetting(TUNNEL_DOMAIN_MARK);
   return domain ? [domain] : [];
 };
-/** Where tunnels of this account begin. */
-export const tunnelRegion = (): string => (getRegion() === "CN" ? "china" : "overseas");
 
 const needsGrant = (error: unknown): boolean =>
   error instanceof LocalServerError &&

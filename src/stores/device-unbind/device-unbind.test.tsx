@@ -1,10 +1,14 @@
 import { expect, test } from "vitest";
+import { captureClientLogScope, recordCapturedClientLog, setClientLogScope } from "#src/services/client-log/index.ts";
+import { flushClientLog } from "#src/services/client-log/stored-log.ts";
 import { listBindings } from "#src/services/devices/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { useRelayStore } from "../relay/index.ts";
-import { markerOf, unbindDevice } from "./index.ts";
+import { finishBegunRemovals, markerOf, unbindDevice } from "./index.ts";
+import { saveMarker } from "./markers.ts";
 
 test("a device is gone everywhere, whatever request is lost on the way, and nothing here names it", async () => {
   const wrong = await eachCut(async () => {
@@ -12,6 +16,10 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
     await useRelayStore.getState().refreshDevices();
     const binding = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
     const client = useConnectionStore.getState().result?.client;
+    setClientLogScope({ ownerId: tokenStorage.getUserSub() ?? "", deviceSn: device.sn });
+    recordCapturedClientLog(captureClientLogScope(), "info", "http", "request.completed", {});
+    await flushClientLog();
+    setClientLogScope(undefined);
     return {
       world: home.world,
       play: async () => {
@@ -34,3 +42,26 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
   });
   expect(wrong).toEqual([]);
 }, 120_000);
+
+test("what a closed window has left of a removal is finished by the next one", async () => {
+  const { device } = await connectedPage();
+  const { id } = (await listBindings()).find(({ device_sn }) => device_sn === device.sn)!;
+  const begun = { version: 1, operation_id: "begun", binding_id: id, device_sn: device.sn, updated_at: 0 };
+  await saveMarker({ ...begun, owner_scope: tokenStorage.getUserSub() ?? "", phase: "CLOUD_DELETE_PENDING" });
+  await finishBegunRemovals();
+  expect([(await listBindings()).some((one) => one.id === id), markerOf(device.sn)]).toEqual([false, undefined]);
+});
+
+test("a rented device whose time is over leaves the account without being asked", async () => {
+  const { home } = await connectedPage();
+  const cloud = home.clouds.Global;
+  const rented = cloud.hosts.create(cloud.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
+  cloud.reportDevice({ sn: rented.sn, name: "Tolv Cloud", model: "Tolv Cloud" });
+  rented.expiresAt = Math.floor(home.world.now() / 1000) - 3600;
+  cloud.bind("demo@example.com", rented.sn);
+  const listed = async () => (await listBindings()).find(({ device_sn }) => device_sn === rented.sn);
+  const binding = (await listed())!;
+  cloud.fail(`DELETE /api/vorn/v1/devices/${binding.id}`, "lost-answer");
+  await unbindDevice(binding, undefined);
+  expect([await listed(), markerOf(rented.sn)]).toEqual([undefined, undefined]);
+});

@@ -1,4 +1,6 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
+import { forgetDeviceLog } from "#src/services/client-log/stored-log.ts";
 import {
   type DeviceBinding,
   deleteExactDeviceBinding,
@@ -20,13 +22,14 @@ import {
   hasNoOwner,
   normalizeBoardEndpoint,
 } from "./board.ts";
-import { type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
+import { begunRemovals, type DeviceUnbindMarker, markerOf, removeMarker, requireOwner, saveMarker } from "./markers.ts";
 
 export { markerOf } from "./markers.ts";
 
 /**
  * Removes a device from the account: the device drops its owner, the cloud forgets the device, this computer forgets
- * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again.
+ * both. It goes on where it stopped, and fails where it can't go on now; the next call tries again. A rented device isn't
+ * asked: the cloud keeps it, and it may stand still because its time is over.
  */
 export async function unbindDevice(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<void> {
   let marker = markerOf(binding.device_sn) ?? (await begin(binding, client));
@@ -35,10 +38,35 @@ export async function unbindDevice(binding: DeviceBinding, client: LocalServerCl
   await forgetHere(marker);
 }
 
+/**
+ * Once the device has dropped its owner, the rest goes on by itself after a restart: a device that the cloud has forgotten
+ * is in no list any more, so no page leads there.
+ */
+export async function finishBegunRemovals(): Promise<void> {
+  for (const { phase, binding_id: id, device_sn } of begunRemovals()) {
+    if (phase === "BOARD_PENDING") continue;
+    await unbindDevice({ id, device_sn, user_id: "" }, undefined).catch((error: unknown) =>
+      console.warn("[device-unbind] a begun removal can't be finished now:", error),
+    );
+  }
+}
+
 async function begin(binding: DeviceBinding, client: LocalServerClient | undefined): Promise<DeviceUnbindMarker> {
   const owner = tokenStorage.getUserSub() ?? "";
   const { id, device_sn: sn } = binding;
   if (!id.trim() || !sn.trim() || !owner) throw new Error("DEVICE_UNBIND_INVALID_OPERATION");
+  const marker = {
+    version: 1,
+    operation_id: crypto.randomUUID(),
+    binding_id: id.trim(),
+    device_sn: sn.trim(),
+    owner_scope: owner,
+    updated_at: 0,
+  };
+  if (isCloudHostDeviceBinding(binding)) {
+    await requireExactBinding(binding);
+    return saveMarker({ ...marker, phase: "CLOUD_DELETE_PENDING" });
+  }
   if (!client || !snMatches(client.deviceSn, sn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");
   const endpoint = normalizeBoardEndpoint(client.baseUrl);
   await requireExactBinding(binding);
@@ -49,16 +77,7 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
     throw error;
   });
   if (!isReady) throw new Error("DEVICE_UNBIND_BOARD_NOT_READY");
-  return saveMarker({
-    version: 1,
-    operation_id: crypto.randomUUID(),
-    binding_id: id.trim(),
-    device_sn: sn.trim(),
-    owner_scope: owner,
-    ...(endpoint && { board_endpoint: endpoint }),
-    phase: "BOARD_PENDING",
-    updated_at: 0,
-  });
+  return saveMarker({ ...marker, ...(endpoint && { board_endpoint: endpoint }), phase: "BOARD_PENDING" });
 }
 
 async function requireExactBinding({ id, device_sn: sn }: DeviceBinding): Promise<void> {
@@ -113,12 +132,14 @@ async function forgetHere(marker: DeviceUnbindMarker): Promise<void> {
   if (left.some((one) => one.id === id)) throw new Error("DEVICE_UNBIND_CLOUD_DELETE_UNCONFIRMED");
   requireOwner(marker);
   // Whoever has bound it again meanwhile keeps everything.
-  if (!left.some((one) => snMatches(one.device_sn, sn))) {
+  const isGone = !left.some((one) => snMatches(one.device_sn, sn));
+  if (isGone) {
     forgetPlannerGrantsForDevice(sn);
     clearDeviceConnectionCache(sn);
     forgetDeviceName(sn);
   }
   // It takes the page to another device, and lets go of what the old one had left there.
   await useRelayStore.getState().refreshDevices();
+  if (isGone) await forgetDeviceLog(sn);
   await removeMarker(marker);
 }

@@ -55,6 +55,9 @@ export async function saveMarker(given: DeviceUnbindMarker): Promise<DeviceUnbin
 export const removeMarker = (gone: DeviceUnbindMarker): Promise<void> =>
   change((markers) => markers.filter((one) => !isSame(one, gone)));
 
-/** The removal of this device that the signed-in account has begun. */
+/** The removals that the signed-in account has begun. */
+export const begunRemovals = (): DeviceUnbindMarker[] =>
+  readAll().filter((one) => one.owner_scope === tokenStorage.getUserSub());
+
 export const markerOf = (deviceSn: string): DeviceUnbindMarker | undefined =>
-  readAll().find((one) => one.owner_scope === tokenStorage.getUserSub() && snMatches(one.device_sn, deviceSn));
+  begunRemovals().find((one) => snMatches(one.device_sn, deviceSn));

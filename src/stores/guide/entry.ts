@@ -1,9 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { demoAccount } from "#src/utils/demo-account.ts";
-import { getRegion, getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
-
-/** What is said there goes to cloud models. Those of a simulated home are simulated, too. */
-export const hasFirstTalk = (): boolean => demoAccount(getRegion()) !== undefined;
+import { getSessionEpoch, type SessionEpoch } from "#src/utils/session/index.ts";
 
 /** The composer of the talk: what is typed or dictated there outlasts the page. */
 export const GUIDE_DRAFT = "first-talk";

@@ -1,6 +1,5 @@
 import { t } from "#src/i18n/imChannel.ts";
-import { acquireDeviceTunnelAccess } from "#src/services/devices/tunnel-access.ts";
-import { tunnelRegion } from "#src/services/im-channel/feishu-qr.ts";
+import { acquireDeviceTunnelAccess, tunnelRegion } from "#src/services/devices/tunnel-access.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import {
   httpStatusOf,

@@ -5,13 +5,9 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { mayTellMakers, startCrashConsentSync } from "./index.ts";
 
-const word = (value: unknown) =>
-  typeof value === "string" && /^[a-z][a-z0-9_-]{0,31}$/.test(value) ? value : undefined;
-
 function connectionNow() {
   const { phase, result, socketStatus, targetSn } = useConnectionStore.getState();
-  const [mode, socket, sn] = [word(result?.mode), word(socketStatus), targetSn ?? result?.deviceSn];
-  return { phase: word(phase) ?? "unknown", mode, socket, sn };
+  return { phase, mode: result?.mode, socket: socketStatus, sn: targetSn ?? result?.deviceSn };
 }
 
 /** Says in each report how the page is connected, and reports a device that no way has reached. */
@@ -27,7 +23,7 @@ function followConnection(): () => void {
   trackWith({ device: () => useConnectionStore.getState().result?.client, mayTellCloud: mayTellMakers });
   let last = connectionNow().phase;
   return useConnectionStore.subscribe(() => {
-    const { phase, mode = null, socket = null } = connectionNow();
+    const { phase, mode = null, socket } = connectionNow();
     if (phase === "failed" && last !== "failed") {
       captureOperationalFailure({
         operation: "device_connection",

@@ -101,7 +101,8 @@ export class ProviderRun<Order extends ProviderOrder> extends PurchaseRun<Provid
       this.#apply(await this.#desk.create(provider, signal));
     } catch (error) {
       signal.throwIfAborted();
-      if (!isOutcomeUnknown(error) && !hasPaymentCode(error, "checkout_conflict")) throw error;
+      if (!isOutcomeUnknown(error) && !hasPaymentCode(error, "checkout_conflict", "cloud_host.checkout_pending"))
+        throw error;
       this.#adopt(await this.#desk.find(signal));
       if (!this.now.other && !this.now.order) throw error;
     }

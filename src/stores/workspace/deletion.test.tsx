@@ -23,10 +23,12 @@ test.each([
     vi.restoreAllMocks();
     useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
   });
+  device.schedules.create("scout", { name: "Flights", prompt: "Look for flights", schedule: "0 8 * * 1" });
   await store().fetchAgents();
   store().switchAgent("scout");
   if (fault) device.fail(DELETE, fault);
   const deletion = deleteAgent("scout").catch((error: { code?: number }) => error.code ?? "failed");
   expect(store().agents.map(({ id }) => id)).toEqual(["main", "keeper"]);
   expect([await deletion, store().agents.map(({ id }) => id), store().currentAgentId]).toEqual([outcome, left, "main"]);
+  expect(device.schedules.jobs.some(({ agent_id }) => agent_id === "scout")).toBe(left.includes("scout"));
 });

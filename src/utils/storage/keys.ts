@@ -98,9 +98,9 @@ export const STORAGE_KEYS = {
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
-  agentOfficeSeen: "morvane:agent-office:seen:v1",
   deviceUpgrades: "morvane_device_upgrades",
   dismissedFirmware: "morvane_dismissed_firmware",
+  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

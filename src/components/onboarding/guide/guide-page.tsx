@@ -1,11 +1,14 @@
 import { useSearch } from "@tanstack/react-router";
-import { ArrowUp } from "lucide-react";
-import { type FormEvent, useEffect, useRef } from "react";
+import { ArrowUp, Volume2, VolumeX } from "lucide-react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
+import { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
+import { guideLanguage } from "#src/stores/guide/talk.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
+import { IconTooltip } from "../../ui/icon-tooltip.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { DesktopWindowTitlebar } from "../../ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "../../ui/window/frameless-controls.ts";
@@ -13,7 +16,9 @@ import { ParticleFigure } from "../figure/particle-figure.tsx";
 import { useOnboardingPresentation } from "../presentation/use-onboarding-presentation.ts";
 import { setComposerText, useComposerText } from "../../workspace/chat/composer/composer-text.ts";
 import { VoiceButton } from "../../workspace/chat/composer/voice/voice-button.tsx";
+import { DailyTraceStep } from "./daily-trace.tsx";
 import { useGuide } from "./use-guide.ts";
+import { useReadingAloud } from "./use-reading-aloud.ts";
 
 /** Longer questions are set smaller, and then scroll. */
 const LONG_QUESTION = 120;
@@ -28,11 +33,16 @@ export function GuideRoute() {
 function GuidePage({ deviceSn }: { deviceSn: string }) {
   const { t } = useTranslation(["onboarding", "common"]);
   useOnboardingPresentation("onboarding", true);
-  const { reply, isBusy, hasFailed, answer, retry, finish, skip } = useGuide(deviceSn);
+  const { reply, isBusy, failure, answer, retry, finish, skip } = useGuide(deviceSn);
   const draft = useComposerText(GUIDE_DRAFT);
+  // Only the application can keep a memory.
+  const [isTraceSettled, setTraceSettled] = useState(!desktop()?.portableMemory);
   const field = useRef<HTMLInputElement>(null);
   const isDone = reply?.step === "done";
   const isWaiting = !isBusy && !!reply && !isDone;
+  // Whoever begins to answer has heard enough.
+  const isHeard = isBusy || draft !== "";
+  const voice = useReadingAloud(reply?.prompt, guideLanguage(), isHeard);
   useEffect(() => {
     if (isWaiting) field.current?.focus();
   }, [isWaiting]);
@@ -56,9 +66,23 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
       )}
     >
       <DesktopWindowTitlebar />
+      <CloudConsent />
       <header className="flex h-18 shrink-0 items-center gap-2.5 px-6 text-footnote font-semibold">
         <Mark className="text-dusk-tile" />
         <span className="flex-1">Morvane Tolv</span>
+        {voice && (
+          <IconTooltip label={t(voice.isOn ? "guide.mute" : "guide.readAloud")}>
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              className="text-dusk-text-quiet hover:bg-dusk-text/10"
+              aria-label={t(voice.isOn ? "guide.mute" : "guide.readAloud")}
+              onClick={voice.toggle}
+            >
+              {voice.isOn ? <Volume2 /> : <VolumeX />}
+            </Button>
+          </IconTooltip>
+        )}
         {!isDone && (
           <Button variant="ghost" size="sm" className="text-dusk-text-quiet hover:bg-dusk-text/10" onClick={leave}>
             {t("guide.skip")}
@@ -67,7 +91,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
       </header>
       <main className="m-auto grid w-full max-w-230 grid-cols-1 items-center gap-8 px-6 pt-2 pb-18 lg:grid-cols-[240px_minmax(0,560px)] lg:gap-18">
         <ParticleFigure
-          state={isBusy ? "thinking" : "listening"}
+          state={isBusy ? "thinking" : voice?.isSpeaking ? "speaking" : "listening"}
           className="w-40 justify-self-center text-dusk-tile lg:w-60"
         />
         <section aria-busy={isBusy}>
@@ -89,17 +113,18 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
               <p className={cn("text-body text-dusk-text-quiet", reply && "sr-only")}>{t("guide.thinking")}</p>
             )}
           </div>
-          {hasFailed && (
+          {failure && (
             <p role="alert" className="mt-4 flex flex-wrap items-center gap-3 text-small text-dusk-text">
-              {t(reply ? "guide.answerFailed" : "guide.startFailed")}
-              {!reply && (
+              {t(failure === "declined" ? "guide.declined" : reply ? "guide.answerFailed" : "guide.startFailed")}
+              {(!reply || failure === "declined") && (
                 <Button variant="outline" size="sm" onClick={retry}>
                   {t("common:retry")}
                 </Button>
               )}
             </p>
           )}
-          {isDone && (
+          {isDone && !isTraceSettled && <DailyTraceStep deviceSn={deviceSn} onOver={() => setTraceSettled(true)} />}
+          {isDone && isTraceSettled && (
             <Button size="lg" className="mt-7" busy={isBusy} onClick={finish}>
               {t("guide.begin")}
             </Button>

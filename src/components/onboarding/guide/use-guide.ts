@@ -1,5 +1,6 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
+import { reviewCloudConsent } from "#src/components/privacy/review-consent.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { handOver, oweHandover } from "#src/stores/guide/handover.ts";
 import type { GuideReply } from "#src/stores/guide/reply.ts";
@@ -8,6 +9,12 @@ import { pause } from "#src/utils/pause.ts";
 
 /** How long the way into the workspace waits for the chat that begins there. */
 const CHAT_PATIENCE = 2000;
+
+/** The assistant thinks with models of the cloud, and the user doesn't want that. */
+class DeclinedError extends Error {}
+async function askForConsent(): Promise<void> {
+  if (!(await reviewCloudConsent(undefined))) throw new DeclinedError();
+}
 
 const accountName = () => {
   const { nickname, name } = useAuthStore.getState().userInfo ?? {};
@@ -21,26 +28,32 @@ export function useGuide(deviceSn: string) {
   const talk = useRef<GuideTalk>(null);
   const [reply, setReply] = useState<GuideReply>();
   const [isBusy, setBusy] = useState(true);
-  const [hasFailed, setFailed] = useState(false);
+  const [failure, setFailure] = useState<"declined" | "failed">();
 
   /** Shows what comes next, unless the page has gone or begun anew meanwhile. */
   const follow = async (current: GuideTalk, next: Promise<GuideReply>): Promise<GuideReply | undefined> => {
     setBusy(true);
-    setFailed(false);
+    setFailure(undefined);
     const shown = await next.catch((error: unknown) => {
-      console.warn("[guide] the device didn't go on:", error);
-      return undefined;
+      console.warn("[guide] the talk doesn't go on:", error);
+      return error instanceof DeclinedError ? "declined" : "failed";
     });
     if (talk.current !== current) return undefined;
     setBusy(false);
-    setFailed(!shown);
-    if (shown) setReply(shown);
+    if (typeof shown === "string") {
+      setFailure(shown);
+      return undefined;
+    }
+    setReply(shown);
     return shown;
   };
   const open = () => {
     const begun = new GuideTalk(deviceSn, accountName());
     talk.current = begun;
-    return follow(begun, begun.open());
+    return follow(
+      begun,
+      askForConsent().then(() => begun.open()),
+    );
   };
   const latestOpen = useRef(open);
   useEffect(() => {
@@ -83,7 +96,7 @@ export function useGuide(deviceSn: string) {
   return {
     reply,
     isBusy,
-    hasFailed,
+    failure,
     /** True when the device has taken the answer. */
     answer: async (text: string) => {
       const asked = reply?.step;

@@ -80,7 +80,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
         {plans.map((plan) => {
           const name = subscriptionPlanName(plan.code, plan.name);
           const price = planPriceForCycle(plan, cycle, region);
-          const isCurrent = current ? plan.code === current.plan_code : subscription === null && plan.rank === 0;
+          const isCurrent = current ? plan.code === current.plan_code : subscription !== undefined && plan.rank === 0;
           const choice = planChoice(plan, cycle, { subscription, plans, region, mayChangeCycle });
           const act = choice && actions[choice];
           return (

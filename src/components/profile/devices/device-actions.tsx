@@ -5,6 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
+import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { bindingOf, setManualHint } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { markerOf, unbindDevice } from "#src/stores/device-unbind/index.ts";
@@ -99,6 +100,8 @@ export function DeviceRemoval() {
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<keyof typeof problems | "other">();
   const isBegun = markerOf(deviceSn) !== undefined;
+  const own = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
+  const isRented = own !== undefined && isCloudHostDeviceBinding(own);
 
   const remove = async () => {
     const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
@@ -127,19 +130,19 @@ export function DeviceRemoval() {
       isBegun ||
       (await confirm({
         title: t("remove.title", { device: name }),
-        description: t("remove.text"),
+        description: t(isRented ? "remove.rentedText" : "remove.text"),
         confirmLabel: t("remove.action"),
         cancelLabel: t("remove.keep"),
         tone: "destructive",
       }));
     if (isSure) await remove();
   };
-  const why = !client && !isBegun ? "notConnected" : isUpgrading ? "upgrading" : undefined;
+  const why = !client && !isBegun && !isRented ? "notConnected" : isUpgrading ? "upgrading" : undefined;
   return (
     <InfoPanel>
       <ProfileSettingRow
         label={t("remove.label")}
-        description={t(why ? `remove.${why}` : "remove.description")}
+        description={t(`remove.${why ?? (isRented ? "rented" : "description")}`)}
         statusRole="alert"
         statusTone="error"
         status={

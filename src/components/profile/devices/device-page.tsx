@@ -1,11 +1,15 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { RentRow } from "#src/components/cloud-host/rent-row.tsx";
 import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
+import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 import { useDeviceStatus } from "./device-status.ts";
@@ -24,6 +28,7 @@ export function DevicePage() {
   const { t } = useTranslation(["deviceSettings", "profile"]);
   const { gotoSection, back } = useSettingsNav();
   const { deviceSn, name } = useDeviceOfPage();
+  const binding = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
   const status = useDeviceStatus()(deviceSn);
   // Of the device that is being connected, each stage shows.
   const phase = useConnectionStore((state) =>
@@ -41,6 +46,7 @@ export function DevicePage() {
           onClick={() => gotoSection("device-name", { deviceId: deviceSn })}
         />
         <InfoRow label={t("page.status")} value={<span role="status">{stage}</span>} />
+        {binding && isCloudHostDeviceBinding(binding) && <RentRow deviceSn={deviceSn} />}
         <InfoRow label={t("page.serial")} value={deviceSn} last />
       </InfoPanel>
       <DeviceConnecting key={`way ${deviceSn}`} />

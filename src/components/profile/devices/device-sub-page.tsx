@@ -4,7 +4,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
@@ -14,8 +14,10 @@ export function useDeviceOfPage() {
   const { t } = useTranslation("device");
   const { deviceId } = useSettingsSearch();
   const client = useLocalServerClient();
+  // A page that was just loaded, or whose device restarts, has no connection yet and is still about that device.
+  const targetSn = useConnectionStore((state) => state.targetSn);
   const devices = useRelayStore((state) => state.devices);
-  const deviceSn = deviceId ?? client?.deviceSn ?? "";
+  const deviceSn = deviceId ?? client?.deviceSn ?? targetSn ?? "";
   const binding = bindingOf(devices, deviceSn);
   const name = (binding && deviceBindingName(binding)) ?? t("outage.yourDevice");
   // Only the device that the page works with can be asked.
@@ -27,10 +29,13 @@ export function useDeviceOfPage() {
 export function DeviceOfflineHint() {
   const { t } = useTranslation(["deviceSettings", "device"]);
   const { deviceSn, name } = useDeviceOfPage();
+  const isMeant = useConnectionStore(({ targetSn }) => targetSn === null || snMatches(targetSn, deviceSn));
   const isUpgrading = useDeviceOtaStore((state) => state.isUpgrading(deviceSn));
   return (
     <p role="status" className="py-16 text-center text-small text-balance text-secondary">
-      {isUpgrading ? t("device:ota.inProgressFeedback") : t("deviceOfflineHint", { device: name })}
+      {isUpgrading
+        ? t("device:ota.inProgressFeedback")
+        : t(isMeant ? "deviceAwayHint" : "deviceOfflineHint", { device: name })}
     </p>
   );
 }

@@ -80,3 +80,24 @@ test("who opens the list while the cloud is away is told so, and can try again",
   act(() => useRelayStore.setState({ devices, devicesResolved: true }));
   screen.getByText("Hallway");
 });
+
+test("a browser looks for a few devices at a time, and no longer than somebody looks", async () => {
+  const many = Array.from({ length: 7 }, (_, at) => bound(`SHED-${at}`, `Shed ${at}`));
+  const asked: string[] = [];
+  const answers: (() => void)[] = [];
+  useRelayStore.setState({
+    devices: many,
+    refreshDevices: async () => ({ authoritative: true, bindings: many }),
+    probeDeviceReachability: (sn) => {
+      asked.push(sn);
+      return new Promise((resolve) => answers.push(() => resolve({ outcome: "reachable", checkedAt: Date.now() })));
+    },
+  });
+  await renderInRouter(<DevicesPage />);
+  const counts = [asked.length];
+  await act(async () => answers[0]?.());
+  counts.push(asked.length);
+  cleanup();
+  await act(async () => answers[1]?.());
+  expect([...counts, asked.length, new Set(asked).size]).toEqual([4, 5, 5, 5]);
+});

@@ -8,19 +8,21 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
-import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { Rentals } from "./rentals.tsx";
 import { useDeviceStatus } from "./device-status.ts";
+import { useDevicePresenceMonitor } from "./use-presence-monitor.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 import { NewFirmware } from "./firmware/new-firmware.tsx";
 
 /** The account's devices. The workspace works with one of them at a time. */
 export function DevicesPage() {
   const { t } = useTranslation("profile");
-  const { devices, devicesResolved, refreshDevices, probeDeviceReachability } = useRelayStore();
+  const { devices, devicesResolved, refreshDevices } = useRelayStore();
   const { failedSn, use } = useOtherDevice();
   const { gotoSection } = useSettingsNav();
   const statusOf = useDeviceStatus();
@@ -29,15 +31,12 @@ export function DevicesPage() {
   const canChange = !isDetachedChat();
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
-    const look = async () => {
-      const { authoritative, bindings } = await refreshDevices();
-      setFailed(!authoritative);
-      // The application watches the ways to all devices by itself.
-      if (desktop()) return;
-      await Promise.allSettled(bindings.map((binding) => probeDeviceReachability(binding.device_sn, { binding })));
-    };
-    void look();
-  }, [refreshDevices, probeDeviceReachability]);
+    void refreshDevices().then(({ authoritative }) => setFailed(!authoritative));
+  }, [refreshDevices]);
+  useDevicePresenceMonitor(
+    devices,
+    useConnectionStore(({ phase, result }) => (phase === "connected" ? result?.deviceSn : undefined)),
+  );
   return (
     <SubViewLayout>
       {devices.length > 0 ? (
@@ -82,9 +81,15 @@ function DeviceEntry({ name, status, hasFailed, newVersion, onUse, onOpen }: Dev
   return (
     <ProfileSettingRow
       label={
-        <span className="flex items-center gap-3">
-          <button type="button" className="min-w-0 cursor-pointer truncate hover:text-accent" onClick={onOpen}>
-            {name}
+        // A long name is cut where it stands; it doesn't push the buttons below it.
+        <span className="flex items-center gap-3 contain-inline-size">
+          <button
+            type="button"
+            title={name}
+            className="min-w-0 cursor-pointer truncate hover:text-accent"
+            onClick={onOpen}
+          >
+            <bdi>{name}</bdi>
           </button>
           {newVersion && <NewFirmware version={newVersion} />}
         </span>

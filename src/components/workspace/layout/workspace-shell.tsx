@@ -114,11 +114,11 @@ function Handoffs() {
           </>
         )}
         <rest.BrowserHostRuntimeProvider />
-        {desktop()?.window?.role !== "detached-chat" && <rest.NoticeLinks />}
         <rest.FirmwareOffers />
         <rest.AgentSettings />
         <rest.FeedbackHost />
         <rest.OwedSessions />
+        <rest.BegunRemovals />
         <rest.CloudNotificationBridge />
         <rest.CloudConsent />
         <rest.DeviceNameSync />

@@ -26,6 +26,8 @@ type SnapshotFileBrowserProps = {
   /** What the folder is called from which the snapshot is. */
   name: string;
   isRestoreDisabled: boolean;
+  /** The path that is being brought back. */
+  restoring: string | undefined;
   onRestore: (entry: SnapshotNode) => void;
 };
 
@@ -35,7 +37,7 @@ const COLUMNS = "flex items-center gap-3 px-6";
 
 /** The files of a snapshot, folder by folder. */
 export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
-  const { api, client, snapshot, name, isRestoreDisabled, onRestore } = props;
+  const { api, client, snapshot, name, isRestoreDisabled, restoring, onRestore } = props;
   const { t } = useTranslation("snapshot");
   const [folder, setFolder] = useState<readonly string[]>([]);
   const [attempt, setAttempt] = useState(0);
@@ -128,6 +130,7 @@ export function SnapshotFileBrowser(props: SnapshotFileBrowserProps) {
                   <Button
                     variant="outline"
                     size="sm"
+                    busy={restoring === node.path}
                     disabled={isRestoreDisabled}
                     aria-label={t("restoreNamed", { name: node.name })}
                     onClick={() => onRestore(node)}

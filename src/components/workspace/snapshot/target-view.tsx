@@ -38,6 +38,9 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
   // The list begins anew after each change, and one from far down isn't in its first page.
   const chosen = listed ?? (snapshotsCursor ? held : undefined);
   const isBusy = operations.busy !== undefined;
+  /** What was last asked back: a path, or "" for everything. Its button keeps the focus meanwhile. */
+  const [wanted, setWanted] = useState<string>();
+  const restoring = operations.busy === "restore" ? wanted : undefined;
   const remove = async (snapshot: Snapshot) => {
     if (await operations.remove(target, snapshot)) setHeld(undefined);
   };
@@ -101,8 +104,12 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             <Button
               variant="outline"
               size="sm"
+              busy={restoring === ""}
               disabled={isBusy}
-              onClick={() => void operations.restore(target, chosen)}
+              onClick={() => {
+                setWanted("");
+                void operations.restore(target, chosen);
+              }}
             >
               {t("restoreAll")}
             </Button>
@@ -126,7 +133,11 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             snapshot={chosen}
             name={target.name}
             isRestoreDisabled={isBusy}
-            onRestore={(entry) => void operations.restoreEntry(target, chosen, entry)}
+            restoring={restoring}
+            onRestore={(entry) => {
+              setWanted(entry.path);
+              void operations.restoreEntry(target, chosen, entry);
+            }}
           />
         </section>
       ) : (

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useId, useState } from "react";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
@@ -31,6 +32,13 @@ type Props = Place & {
   onChanged: () => void;
   onClose: () => void;
 };
+
+/** Many printers know no encryption, and their key goes over the network for all to read: the user decides. */
+const TRANSPORTS = [
+  { value: "http", label: "HTTP" },
+  { value: "https", label: "HTTPS" },
+] as const;
+
 const asText = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
@@ -46,6 +54,12 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const [id] = useState(() => printer?.printer_id ?? `printer-${crypto.randomUUID()}`);
   const [kind, setKind] = useState(() => (printer ? kindOf(printer.provider) : "bambu"));
   const [isGiven, setGiven] = useState(false);
+  const [web, setWeb] = useState<"http" | "https">(printer?.["transport"] === "https" ? "https" : "http");
+  const [isPlainAllowed, setPlainAllowed] = useState(printer?.["allow_insecure_http"] === true);
+  const [isPlainMissing, setPlainMissing] = useState(false);
+  const plainFault = useId();
+  const transport = kind === "bambu" ? PRINTER_KINDS.bambu.transport : web;
+  const isPlain = transport === "http";
   const [faults, setFaults] = useState<FieldName[]>([]);
   const [values, setValues] = useState<Record<FieldName, string>>({
     name: printer?.name ?? "",
@@ -72,7 +86,8 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
   const test = () => {
     const wrong = faultsOf(fields, values);
     setFaults(wrong);
-    if (wrong.length) return;
+    setPlainMissing(isPlain && !isPlainAllowed);
+    if (wrong.length || (isPlain && !isPlainAllowed)) return;
     void run("test", async (isCurrent) => {
       try {
         const fingerprint = known?.["tls_fingerprint"];
@@ -82,12 +97,12 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
           provider: kind,
           host: values.host.trim(),
           port: Number(values.port),
-          transport: PRINTER_KINDS[kind].transport,
+          transport,
           serial: kind === "bambu" ? values.serial.trim() : "",
           access_code: kind === "bambu" ? values.access_code : "",
           api_key: kind === "octoprint" || kind === "prusalink" ? values.api_key : "",
           ...(typeof fingerprint === "string" && { tls_fingerprint: fingerprint }),
-          allow_insecure_http: PRINTER_KINDS[kind].transport === "http",
+          allow_insecure_http: isPlain && isPlainAllowed,
         });
         onChanged();
         if (isCurrent()) setKnown(tested);
@@ -165,6 +180,9 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
           onChoose={(next) => {
             setKind(next);
             setValues({ ...values, port: PRINTER_KINDS[next].port });
+            setWeb("http");
+            setPlainAllowed(false);
+            setPlainMissing(false);
           }}
         />
       )}
@@ -175,6 +193,33 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
         isLocked={busy !== undefined}
         onChange={(name, value) => setValues({ ...values, [name]: value })}
       />
+      {kind !== "bambu" && (
+        <ChoiceField label={t("atHome.printer.transport")} value={web} options={TRANSPORTS} onChoose={setWeb} />
+      )}
+      {isPlain && (
+        <div className="grid gap-1.5">
+          <label className="flex cursor-pointer items-start gap-3 text-small text-primary">
+            <Checkbox
+              className="mt-0.5"
+              checked={isPlainAllowed}
+              disabled={busy !== undefined}
+              aria-describedby={plainFault}
+              aria-invalid={isPlainMissing && !isPlainAllowed}
+              onCheckedChange={(isAllowed) => setPlainAllowed(isAllowed === true)}
+            />
+            {t("atHome.printer.plain")}
+          </label>
+          <p id={plainFault} className="pl-7 text-caption text-tertiary">
+            {isPlainMissing && !isPlainAllowed ? (
+              <span role="alert" className="text-error">
+                {t("atHome.printer.plainMissing")}
+              </span>
+            ) : (
+              t("atHome.printer.plainNote")
+            )}
+          </p>
+        </div>
+      )}
     </ThingDialog>
   );
 }

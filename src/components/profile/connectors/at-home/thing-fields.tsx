@@ -54,7 +54,8 @@ export function ThingFields<Name extends string>({ fields, values, faults, isLoc
               type={isSecret ? "password" : "text"}
               autoComplete={isSecret ? "new-password" : "off"}
               spellCheck={false}
-              disabled={isLocked}
+              // Whoever sends the form with Enter stays in the field.
+              readOnly={isLocked}
               value={values[name]}
               onChange={({ target }) => onChange(name, target.value)}
             />

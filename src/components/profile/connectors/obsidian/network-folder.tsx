@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/obsidian.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { disconnectObsidian } from "#src/stores/obsidian.ts";
+import { PublicAccess } from "./public-access.tsx";
 import { useVaultState } from "./vault-link.tsx";
 
 type Password = Awaited<ReturnType<LocalServerClient["listDavCredentials"]>>[number];
@@ -68,6 +69,7 @@ export function NetworkFolder({ client, device, folder: { isOn, passwords }, onC
           />
         }
       />
+      {isOn && <PublicAccess client={client} />}
       {passwords.map(({ id, last_used_at: used, label }) => {
         // The random part at its end tells only the application whose it is.
         const name = id === vault?.credentialId ? t("folder.this") : label || t("folder.unnamed");

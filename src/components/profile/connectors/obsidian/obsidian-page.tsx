@@ -5,6 +5,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { DeviceSubPage, useDeviceOfPage } from "../../devices/device-sub-page.tsx";
 import { AgentAccess } from "./agent-access.tsx";
 import { NetworkFolder } from "./network-folder.tsx";
+import { usePublicFolder } from "./public-access.tsx";
 import { VaultLink } from "./vault-link.tsx";
 
 /** The user's notes in the device's files: the vault on this computer, and who else may use them. */
@@ -21,9 +22,10 @@ function ObsidianOf({ client }: { client: LocalServerClient }) {
     const levels = await Promise.all(all.map(({ id }) => client.getAgentDataAccess(id)));
     return all.map(({ id, name: called }, at) => ({ id, name: called, level: levels[at]?.level }));
   });
+  const { refresh: lookIfPublic } = usePublicFolder(client);
   if (folder.hasFailed) return <DataUnavailableState availability="error" onAction={folder.retry} />;
   if (!folder.value) return <SkeletonText lines={6} />;
-  const lookAgain = () => Promise.all([folder.refresh(), agents.refresh()]);
+  const lookAgain = () => Promise.all([folder.refresh(), agents.refresh(), lookIfPublic()]);
   const mainAgent = agents.value?.[0]?.id;
   const passwordIds = folder.value.passwords.map(({ id }) => id);
   const link = { client, device: name, mainAgent, passwordIds, onChanged: lookAgain };

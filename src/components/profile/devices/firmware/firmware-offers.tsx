@@ -9,7 +9,7 @@ import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { useSettingsNav } from "../../settings/use-settings-nav.ts";
+import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { InstallView, OtherDevices } from "./install-view.tsx";
 import { UpdatePanel } from "./update-panel.tsx";
 
@@ -20,6 +20,7 @@ const SHOWN_MS = 15_000;
 export function FirmwareOffers() {
   const { t } = useTranslation("deviceSettings");
   const { openSettings } = useSettingsNav();
+  const isOnItsPage = useSettingsSearch().settings === "device-firmware";
   const client = useConnectionStore(({ result }) => result?.client);
   const deviceSn = client?.deviceSn ?? "";
   const sn = canonicalSn(deviceSn) ?? "";
@@ -38,6 +39,7 @@ export function FirmwareOffers() {
     if (!offered || storage.getString(STORAGE_KEYS.dismissedFirmware) === seen) return;
     const id = `firmware-${sn}`;
     const dismiss = () => void storage.keep(STORAGE_KEYS.dismissedFirmware, seen);
+    if (isOnItsPage) return dismiss();
     notify.info(t("firmware.offerNotice", { version: offered, device: name }), {
       id,
       duration: SHOWN_MS,
@@ -53,7 +55,7 @@ export function FirmwareOffers() {
       },
     });
     return () => notify.dismiss(id);
-  }, [sn, deviceSn, offered, name, t, openSettings]);
+  }, [sn, deviceSn, offered, isOnItsPage, name, t, openSettings]);
 
   return (
     <Modal

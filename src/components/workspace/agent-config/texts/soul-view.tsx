@@ -14,7 +14,6 @@ import {
   saveAgentFile,
   useAgentTexts,
 } from "#src/stores/agent-texts/index.ts";
-import { hasFirstTalk } from "#src/stores/guide/entry.ts";
 import { type Agent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import { useUnsaved } from "../frame/unsaved.ts";
@@ -94,7 +93,7 @@ export function SoulView({ agent, place, leave }: SoulViewProps) {
                   />
                 )}
               </Field>
-              {agent.id === "main" && hasFirstTalk() && <TalkAgain name={agent.name} leave={leave} />}
+              {agent.id === "main" && <TalkAgain name={agent.name} leave={leave} />}
             </div>
           );
         }}

@@ -2,7 +2,6 @@ import { Compass } from "lucide-react";
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
@@ -38,7 +37,6 @@ export function StoreRoute() {
   // The card that was opened stays known while its dialog closes.
   const [opened, setOpened] = useState(post);
   if (post && post !== opened) setOpened(post);
-  const remix = () => notify.info(t("community:site.remixSoon"), { id: "store-remix" });
   const isFirst = listQueryKey === "" && !error;
   return (
     <ModuleFrame>
@@ -71,7 +69,6 @@ export function StoreRoute() {
                 template={template}
                 now={now}
                 onClick={() => void navigate({ to: "/workspace/store", search: { tab, post: template.package_id } })}
-                onQuickAdd={remix}
               />
             ))}
           </div>
@@ -89,7 +86,6 @@ export function StoreRoute() {
           id={opened}
           fallbackTemplate={items.find(({ package_id }) => package_id === opened)}
           onClose={() => void navigate({ to: "/workspace/store", search: { tab }, replace: true })}
-          onRemix={remix}
         />
       )}
     </ModuleFrame>

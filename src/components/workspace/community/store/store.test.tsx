@@ -24,8 +24,6 @@ test("the first 30 templates are shown; one that was taken down shows nothing of
   const detail = await screen.findByRole("dialog", { name: "Family cookbook" });
   const figures = await within(detail).findAllByRole("definition");
   expect(figures.map(({ textContent }) => textContent)).toEqual(["Morvane", "v1.1", "24K"]);
-  await user.click(within(detail).getByRole("button", { name: "Remix" }));
-  await screen.findByText("Remixing isn’t there yet.");
   await user.keyboard("{Escape}");
   await user.click(screen.getByRole("button", { name: /^Street party/ }));
   const refusal = await screen.findByRole("alert");

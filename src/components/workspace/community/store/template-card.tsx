@@ -1,6 +1,5 @@
-import { Globe, Plus } from "lucide-react";
+import { Globe } from "lucide-react";
 import { useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
@@ -34,13 +33,13 @@ export function TemplateCover({ address, alt = "", className }: CoverProps) {
   );
 }
 
-type AgentTemplateCardProps = { template: ShareTemplate; now: number; onClick: () => void; onQuickAdd: () => void };
+type AgentTemplateCardProps = { template: ShareTemplate; now: number; onClick: () => void };
 
-export function AgentTemplateCard({ template, now, onClick, onQuickAdd }: AgentTemplateCardProps) {
+export function AgentTemplateCard({ template, now, onClick }: AgentTemplateCardProps) {
   const { t } = useTranslation("community");
   const { display_name: name, cover_url, published_at } = template;
   return (
-    <article className="group/template relative">
+    <article>
       <button
         type="button"
         className="block w-full cursor-pointer rounded-card text-left outline-offset-4"
@@ -52,16 +51,6 @@ export function AgentTemplateCard({ template, now, onClick, onQuickAdd }: AgentT
         </span>
         <span className="block text-caption text-tertiary">{editedAt(published_at, now, t)}</span>
       </button>
-      <Button
-        variant="outline"
-        size="sm"
-        aria-label={t("site.remixNamed", { name })}
-        className="absolute right-0 bottom-0.5 opacity-0 transition-opacity group-focus-within/template:opacity-100 group-hover/template:opacity-100 pointer-coarse:opacity-100"
-        onClick={onQuickAdd}
-      >
-        <Plus aria-hidden />
-        {t("site.remix")}
-      </Button>
     </article>
   );
 }

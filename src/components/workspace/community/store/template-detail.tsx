@@ -68,10 +68,9 @@ type AgentTemplateDetailProps = {
   /** As its card shows it. */
   fallbackTemplate: ShareTemplate | undefined;
   onClose: () => void;
-  onRemix: () => void;
 };
 
-export function AgentTemplateDetail({ id, fallbackTemplate, onClose, onRemix }: AgentTemplateDetailProps) {
+export function AgentTemplateDetail({ id, fallbackTemplate, onClose }: AgentTemplateDetailProps) {
   const { t } = useTranslation(["community", "common"]);
   const { detail, error, retry } = useDetail(id);
   if (error?.fatal) return <OrvellShareErrorScreen info={error} onBack={onClose} />;
@@ -121,9 +120,6 @@ export function AgentTemplateDetail({ id, fallbackTemplate, onClose, onRemix }: 
             </div>
           ))}
         </dl>
-        <Button className="mt-auto w-full" onClick={onRemix}>
-          {t("site.remix")}
-        </Button>
       </section>
     </div>
   );
@@ -140,7 +136,6 @@ const SiteTemplateDetailSkeleton = ({ cover }: { cover: string }) => (
           <Skeleton key={at} className="h-9 flex-1" />
         ))}
       </div>
-      <Skeleton className="mt-auto h-9 w-full rounded-control" />
     </div>
   </div>
 );

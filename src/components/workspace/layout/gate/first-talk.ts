@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
-import { GUIDE_DRAFT, hasFirstTalk, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { GUIDE_DRAFT, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -27,7 +27,7 @@ export function FirstTalk(): null {
     await handOver();
     const { deviceSn } = connected;
     const isOpen = () => connected === useConnectionStore.getState().result?.client && isAtRest(router.state.location);
-    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !hasFirstTalk() || !isOpen()) return;
+    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !isOpen()) return;
     const { readGuide } = await import("#src/stores/guide/talk.ts");
     const { completed } = await readGuide(connected);
     asked.add(snKey(deviceSn));

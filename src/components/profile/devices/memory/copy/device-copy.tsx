@@ -43,7 +43,7 @@ export function DeviceCopy({ snapshot, device, onChanged }: Props) {
       <ProfileSettingRow
         label={t("copy.title", { device })}
         description={<CopyState snapshot={snapshot} device={device} isThere={isThere} isWhole={!trouble} />}
-        status={!isBusy && trouble && t(`copy.errors.${trouble}`, { device })}
+        status={!isBusy && !snapshot.privacy && trouble && t(`copy.errors.${trouble}`, { device })}
         statusTone="error"
         statusRole="alert"
         control={

@@ -108,7 +108,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
           key={activity.id}
           day={day}
           activity={activity}
-          onDeleted={() => list.removeItem(activity.id)}
+          onDeleted={() => list.removeItems(activity.id)}
           onChanged={list.refreshHead}
         />
       ))}
@@ -147,7 +147,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           </span>
           <span className="shrink-0 text-footnote text-tertiary">{t("history.notes", { count: recordCount })}</span>
         </button>
-        <div className="opacity-0 transition-opacity group-focus-within/activity:opacity-100 group-hover/activity:opacity-100">
+        <div className="opacity-0 transition-opacity group-focus-within/activity:opacity-100 group-hover/activity:opacity-100 has-aria-expanded:opacity-100">
           <DeleteButton
             date={day}
             group={activity}

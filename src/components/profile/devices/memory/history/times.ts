@@ -5,12 +5,23 @@ export const timeOf = (time: number): string =>
 
 const noonOf = (day: string) => new Date(`${day}T12:00:00`);
 
-/** "Monday, 7 December" */
-export const longDay = (day: string): string =>
-  new Intl.DateTimeFormat(uiLocale(), { weekday: "long", day: "numeric", month: "long" }).format(noonOf(day));
+const thisYear = () => new Date().getFullYear();
 
-/** "Mon" and "7" */
-export const shortDay = (day: string): { weekday: string; date: string } => ({
-  weekday: new Intl.DateTimeFormat(uiLocale(), { weekday: "short" }).format(noonOf(day)),
-  date: String(noonOf(day).getDate()),
-});
+/** "Monday, 7 December", and the year when it is another one. */
+export function longDay(day: string): string {
+  const date = noonOf(day);
+  const year = date.getFullYear() === thisYear() ? {} : ({ year: "numeric" } as const);
+  return new Intl.DateTimeFormat(uiLocale(), { weekday: "long", day: "numeric", month: "long", ...year }).format(date);
+}
+
+/** "Mon" and "7", or "7 Nov" in another month than this. */
+export function shortDay(day: string): { weekday: string; date: string } {
+  const [date, now] = [noonOf(day), new Date()];
+  const isThisMonth = date.getMonth() === now.getMonth() && date.getFullYear() === thisYear();
+  return {
+    weekday: new Intl.DateTimeFormat(uiLocale(), { weekday: "short" }).format(date),
+    date: isThisMonth
+      ? String(date.getDate())
+      : new Intl.DateTimeFormat(uiLocale(), { day: "numeric", month: "short" }).format(date),
+  };
+}

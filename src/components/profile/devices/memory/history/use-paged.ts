@@ -60,7 +60,7 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
       return { items, place, failed: false, exhausted: !place || items.length >= max };
     }, {});
 
-  const removeItem = (id: number) => change({ items: state.items.filter((item) => item.id !== id) });
+  const removeItems = (...ids: number[]) => change({ items: state.items.filter(({ id }) => !ids.includes(id)) });
 
   const onBegin = useEffectEvent(loadMore);
   useEffect(() => {
@@ -68,5 +68,5 @@ export function usePaged<Item extends { id: number }>(read: (place: Place) => Pr
     onBegin();
     return () => void (isGone.current = true);
   }, []);
-  return { ...state, loadMore, refreshHead, removeItem };
+  return { ...state, loadMore, refreshHead, removeItems };
 }

@@ -68,6 +68,18 @@ test("a release where something can't stand changes nothing, and says why", () =
   expect(moved.position.x).not.toBe(sofa.position.x);
 });
 
+test("a piece that is deleted in the hand leaves nothing there", () => {
+  const editor = begin();
+  const sofa = find(editor, "sofa");
+  editor.select({ kind: "object", id: sofa.id });
+  editor.grab(sofa.position);
+  editor.remove();
+  editor.carryTo(at(0, 0));
+  editor.drop();
+  expect(editor.state).toMatchObject({ carried: null, selection: null, refusal: null });
+  expect(find(editor, "sofa")).toBeUndefined();
+});
+
 test("one takes what one sees: the nearest piece, the whole set, and a rug only where nothing stands on it", () => {
   const editor = begin();
   const sofa = find(editor, "sofa");

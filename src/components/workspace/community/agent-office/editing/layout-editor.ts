@@ -420,11 +420,13 @@ export class LayoutEditor {
     return result.ok;
   }
   #setDraft(draft: TownLayoutDraft): void {
-    const { selection } = this.#state;
+    const { selection, carried } = this.#state;
     const { objects, rugs } = draft.layout;
     const isThere = selection && (selection.kind === "rug" ? rugs : objects).some(({ id }) => id === selection.id);
     this.#pulled = undefined;
-    this.#set({ draft, selection: isThere ? selection : null, refusal: null });
+    // What was in the hand belonged to the office as it was before.
+    const held = carried?.isNew ? carried : null;
+    this.#set({ draft, selection: isThere ? selection : null, carried: held, refusal: null });
   }
   #set(change: Partial<LayoutEditorState>): void {
     this.#state = { ...this.#state, ...change };

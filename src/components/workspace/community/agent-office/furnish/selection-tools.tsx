@@ -155,9 +155,9 @@ function Handles({ piece, editor, scene, isHeld }: PieceProps & { isHeld: boolea
   const handles = handlesOf(piece, editor.office.catalog);
   useFrames(scene, () => {
     const places = handles.flatMap(({ at }) => scene.project(at) ?? []);
-    const [one, other] = [places[0], places.at(-1)];
-    // On something small they would hide it.
-    const isSmall = one && other && Math.hypot(one.x - other.x, one.y - other.y) < LEAST_PIXELS;
+    const [one, opposite] = [places[0], places[places.length / 2]];
+    // On something small they would hide it. What is in the hand stays there.
+    const isSmall = !isHeld && one && opposite && Math.hypot(one.x - opposite.x, one.y - opposite.y) < LEAST_PIXELS;
     for (const [index, knob] of [...(layer.current?.children ?? [])].entries()) {
       const place = places[index];
       (knob as HTMLElement).hidden = !place || isSmall === true;

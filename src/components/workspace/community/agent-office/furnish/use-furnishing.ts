@@ -24,8 +24,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   const agentCount = agents.length;
   const team = useMemo(() => ({ stationCount, agentCount }), [stationCount, agentCount]);
   const { activeId, layouts } = shelf;
-  const kept = layouts.find(({ record }) => record.id === activeId);
-  const record = kept?.record;
+  const record = layouts.find((kept) => kept.record.id === activeId)?.record;
   const standing = useMemo(
     () => officeOf(activeId, { layouts: record ? [{ record, isUnsent: false, isNew: false }] : [] }, team),
     [activeId, record, team],
@@ -52,6 +51,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     if (!editor) return;
     const epoch = getSessionEpoch();
     let seen = editor.state.draft;
+    const release = officeLayouts.hold();
     const keep = () => {
       clearTimeout(draftTimer.current);
       draftTimer.current = undefined;
@@ -77,6 +77,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     return () => {
       end();
       flush();
+      release();
       window.removeEventListener("pagehide", flush);
     };
   }, [editor]);
@@ -93,33 +94,43 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     [team, t],
   );
 
-  const edit = useCallback(() => {
-    const left = officeLayouts.get().drafts.find(({ of }) => of === draftKey);
-    const resumed =
-      left &&
-      officeFromRecord(
-        {
-          id: standing.id,
-          name: left.name,
-          payload: left.payload,
-          is_system: false,
-          is_default: false,
-          deletable: true,
-          editable: true,
-          schema_version: 1,
-          revision: Math.max(1, standing.revision),
-          created_at: left.savedAt,
-          updated_at: left.savedAt,
-        },
-        team,
-      );
-    begin(standing, (draft) => {
-      if (!resumed) return draft;
-      const { objects, rugs, bounds, name } = resumed;
-      return { ...draft, layout: { ...draft.layout, objects, rugs, bounds, name }, dirty: true };
-    });
-    if (resumed) notify.info(t("resumed"));
-  }, [begin, standing, draftKey, team, t]);
+  /** An office with what somebody has left unsaved in it. */
+  const open = useCallback(
+    (office: TownLayout, key: string) => {
+      const left = officeLayouts.get().drafts.find(({ of }) => of === key);
+      const resumed =
+        left &&
+        officeFromRecord(
+          {
+            id: office.id,
+            name: left.name,
+            payload: left.payload,
+            is_system: false,
+            is_default: false,
+            deletable: true,
+            editable: true,
+            schema_version: 1,
+            revision: Math.max(1, office.revision),
+            created_at: left.savedAt,
+            updated_at: left.savedAt,
+          },
+          team,
+        );
+      begin(office, (draft) => {
+        if (!resumed) return draft;
+        const { objects, rugs, bounds, name } = resumed;
+        return { ...draft, layout: { ...draft.layout, objects, rugs, bounds, name }, dirty: true };
+      });
+      if (resumed) notify.info(t("resumed"));
+    },
+    [begin, team, t],
+  );
+  const edit = () => open(standing, draftKey);
+  const openActive = () => {
+    const now = officeLayouts.get();
+    const office = officeOf(now.activeId, now, team);
+    open(office, now.activeId || office.id);
+  };
 
   /** What isn't thrown away waits as a draft. */
   const end = ({ isForgotten = false } = {}): void => {
@@ -131,8 +142,10 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
 
   const save = async (): Promise<boolean> => {
     if (!editor || isSaving) return false;
-    const { layout, baseLayout } = editor.state.draft;
+    const epoch = getSessionEpoch();
     editor.cancel();
+    const { draft } = editor.state;
+    const { layout, baseLayout } = draft;
     const payload = payloadOf(layout, editor.office);
     if (!isOfficeLayoutPayload(payload)) {
       editor.refuse({ code: "furniture-limit" });
@@ -141,11 +154,16 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     setSaving(true);
     const [issue] = await newlyUnreachable(layout, baseLayout, stationCount, catalog).catch(() => []);
     setSaving(false);
+    if (getSessionEpoch() !== epoch) return false;
+    // Somebody has gone on meanwhile: that belongs to it.
+    if (editor.state.draft !== draft) return save();
     if (issue) {
       editor.refuse({ issue });
       return false;
     }
-    const own = kept?.record;
+    // It may have got its id from the cloud since.
+    const now = officeLayouts.get();
+    const own = now.layouts.find((one) => one.record.id === now.activeId)?.record;
     const saved = officeLayouts.save({
       id: own?.id,
       name: layout.name,
@@ -156,7 +174,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       editor.refuse({ code: "layout-limit" });
       return false;
     }
-    officeLayouts.keepDraft(draftKey, undefined);
+    officeLayouts.keepDraft(now.activeId || standing.id, undefined);
     end({ isForgotten: true });
     notify.success(t(navigator.onLine ? "saved" : "savedHere"));
     return true;
@@ -165,8 +183,7 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   const choose = (id: string) => {
     keepNow.current?.();
     officeLayouts.activate(id);
-    const next = officeOf(id, officeLayouts.get(), team);
-    if (editor) begin(next);
+    if (editor) openActive();
   };
   /** Another office of one's own, from what stands here or from an empty room. */
   const add = (kind: "copy" | "empty"): void => {
@@ -185,8 +202,9 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     else begin(officeOf(saved, officeLayouts.get(), team));
   };
   const remove = (id: string): void => {
+    keepNow.current?.();
     officeLayouts.remove(id);
-    begin(officeOf(officeLayouts.get().activeId, officeLayouts.get(), team));
+    openActive();
   };
 
   return {

@@ -16,6 +16,8 @@ export interface SharedShelf {
   change(change: (shelf: Shelf) => Partial<Shelf>): void;
   /** False once another account is signed in: nothing of this one is touched any more. */
   isOurs(): boolean;
+  /** The office in use stays the one in use, whatever was chosen elsewhere. */
+  isHeld(): boolean;
 }
 export interface Exchanged {
   /** Names under which versions were kept that somebody changed elsewhere, too. */
@@ -32,7 +34,7 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
   const told = await cloud.list();
   if (!shelf.isOurs()) return result;
   shelf.change((now) => {
-    const merged = mergedShelf(now, told);
+    const merged = mergedShelf(now, told, shelf.isHeld());
     result.copies = merged.copies;
     return merged.shelf;
   });

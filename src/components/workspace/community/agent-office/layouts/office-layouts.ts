@@ -105,6 +105,15 @@ export class OfficeLayouts {
     return this.#state.activeId;
   }
 
+  #holders = 0;
+  /** While somebody furnishes an office, no other computer puts another one under their hands. */
+  hold(): () => void {
+    this.#holders++;
+    return () => {
+      if (--this.#holders === 0 && this.#users) this.sync();
+    };
+  }
+
   activate(id: string): void {
     if (id === this.#state.activeId) return;
     this.#change(() => ({ activeId: id, isActiveUnsent: true }));
@@ -164,7 +173,12 @@ export class OfficeLayouts {
   async #sync(): Promise<void> {
     const epoch = this.#epoch;
     const isOurs = () => epoch === getSessionEpoch() && epoch === this.#epoch;
-    const shelf = { get: this.get, change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change), isOurs };
+    const shelf = {
+      get: this.get,
+      change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change),
+      isOurs,
+      isHeld: () => this.#holders > 0,
+    };
     const { copies, isOwed, isLimited } = await exchange(shelf, officeCloud);
     if (!isOurs()) return;
     this.#set({ isKnown: true, isLimited, copies: [...this.#state.copies, ...copies] });

@@ -99,6 +99,7 @@ const isLocal = (id: string) => id.startsWith("local-");
 export function mergedShelf(
   shelf: Shelf,
   { layouts: told, activeId }: OfficeLayoutList,
+  isHeld = false,
 ): { shelf: Shelf; copies: string[] } {
   const names = [...told, ...shelf.layouts.map((kept) => kept.record)].map(({ name }) => name);
   const copies: string[] = [];
@@ -165,7 +166,7 @@ export function mergedShelf(
       layouts: [...layouts, ...[...theirs.values()].map((one) => ({ record: one, isUnsent: false, isNew: false }))],
       removed: removed.slice(-MOST_REMOVED),
       drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
-      activeId: shelf.isActiveUnsent ? idNow(shelf.activeId) : isThere ? activeId! : "",
+      activeId: shelf.isActiveUnsent || isHeld ? idNow(shelf.activeId) : isThere ? activeId! : "",
     },
   };
 }
@@ -222,7 +223,8 @@ export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOf
     ...shelf,
     layouts: known ? shelf.layouts.map((one) => (one === known ? saved : one)) : [...shelf.layouts, saved],
     activeId,
-    isActiveUnsent: shelf.isActiveUnsent || shelf.activeId !== activeId,
+    // Another computer may have chosen another one meanwhile.
+    isActiveUnsent: true,
   };
 }
 export function withoutLayout(shelf: Shelf, id: string): Shelf {

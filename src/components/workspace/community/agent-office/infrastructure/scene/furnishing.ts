@@ -10,7 +10,8 @@ import type { Scene } from "./engine.ts";
 import { PieceInHand } from "./piece-in-hand.ts";
 
 const DRAG_PIXELS = 4;
-const FRESH_MS = 2500;
+const FRESH_MS = 300;
+const COMPILED_MS = 20_000;
 const atOrigin = { x: 0, y: 0, z: 0 };
 
 /** The same pieces as seen from one of them, so that their shape has a name wherever they stand. */
@@ -72,9 +73,10 @@ export class Furnishing {
     ]);
   }
 
-  /** For a moment after each change: what draws outlines is compiled first, and tells nobody when it is ready. */
+  /** For a moment after each change, and until its outline can be drawn. */
   get isFresh(): boolean {
-    return performance.now() - this.#shownAt < FRESH_MS;
+    const age = performance.now() - this.#shownAt;
+    return age < FRESH_MS || (age < COMPILED_MS && !this.#piece.isCompiled);
   }
 
   /** Also after the room was built anew. */

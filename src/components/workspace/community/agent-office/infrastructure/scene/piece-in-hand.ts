@@ -14,6 +14,7 @@ import { matricesOf, paintedMesh, tune } from "./world.ts";
 
 const selected = Color3.FromHexString("#14586C");
 const refused = Color3.FromHexString("#D6362B");
+const OUTLINE_PIXELS = 2;
 
 /** Furniture that is selected or carried: drawn for itself, so that moving it builds nothing anew. */
 export class PieceInHand {
@@ -36,7 +37,28 @@ export class PieceInHand {
     this.#assets = assets;
     this.#shadows = shadows;
     this.#root = new TransformNode("town-in-hand", scene);
+    scene.onBeforeRenderObservable.add(this.#outline);
   }
+
+  #isCompiled = true;
+  /** What draws outlines is compiled first, and tells nobody when it is ready. */
+  get isCompiled(): boolean {
+    if (this.#isCompiled) return true;
+    const outlines = this.#scene.getOutlineRenderer();
+    this.#isCompiled = this.#meshes.every((mesh) =>
+      mesh.subMeshes.every((part) => outlines.isReady(part, mesh.hasThinInstances)),
+    );
+    if (this.#isCompiled) this.#ask();
+    return this.#isCompiled;
+  }
+
+  /** As wide from afar as from near. */
+  readonly #outline = (): void => {
+    const { orthoLeft, orthoRight } = this.#scene.activeCamera ?? {};
+    const width = this.#scene.getEngine().getRenderingCanvas()?.clientWidth;
+    if (!width || typeof orthoLeft !== "number" || typeof orthoRight !== "number") return;
+    for (const mesh of this.#meshes) mesh.outlineWidth = ((orthoRight - orthoLeft) / width) * OUTLINE_PIXELS;
+  };
 
   /** The pieces as they lie around the origin. The same key means the same pieces. */
   show(key: string, { spatialObjects, rugs }: Pick<TownSpatialProjection, "spatialObjects" | "rugs">): void {
@@ -67,10 +89,11 @@ export class PieceInHand {
     mesh.unfreezeWorldMatrix();
     mesh.parent = this.#root;
     if (isBody) this.#shadows.addShadowCaster(mesh, false);
-    Object.assign(mesh, { outlineColor: selected, outlineWidth: 0.02, overlayColor: refused, overlayAlpha: 0.55 });
+    Object.assign(mesh, { outlineColor: selected, overlayColor: refused, overlayAlpha: 0.55 });
     mesh.renderOutline = isBody && !this.#isRefused;
     mesh.renderOverlay = this.#isRefused;
     this.#meshes.push(mesh);
+    this.#isCompiled = false;
   }
 
   place({ x, y, z }: Point, turn: number, isRefused: boolean): void {
@@ -99,6 +122,7 @@ export class PieceInHand {
   }
 
   dispose(): void {
+    this.#scene.onBeforeRenderObservable.removeCallback(this.#outline);
     this.#clear();
     this.#root.dispose();
   }

@@ -1,0 +1,19 @@
+import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
+import { useTranslation } from "#src/i18n/rental.ts";
+import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
+import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
+import { formatCreditDate } from "#src/utils/credits/format.ts";
+import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+
+/** Says until when a device is paid for, and what comes after that. */
+export function useRentLife(): (host: ManagedCloudHost) => string {
+  const { t } = useTranslation("rental");
+  const now = useSeconds(false) + cloudClockAhead() * 1000;
+  return (host) => {
+    const { expiresAt = "", graceUntil = "" } = host;
+    if (!expiresAt) return "";
+    const date = formatCreditDate(expiresAt);
+    if (isRetainedCloudHost(host, now)) return t("keptUntil", { date, kept: formatCreditDate(graceUntil) });
+    return t(Date.parse(expiresAt) > now ? "until" : "ended", { date });
+  };
+}
