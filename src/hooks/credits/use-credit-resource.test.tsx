@@ -50,14 +50,16 @@ test("no frame shows the figure of another region, also when its answer comes la
   expect(screen.getByRole("button").textContent).toBe("640");
 });
 
-test("a failed read leaves the last figure, marked", async () => {
+test("a failed read leaves the last figure, marked, until the computer is online again", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   render(<Figure />);
   await answer(0, 640);
   act(() => screen.getByRole("button").click());
   await answer(1, new Error("out of order"));
   await screen.findByText("640 old");
-  act(() => screen.getByRole("button").click());
+  // What comes together asks once.
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  act(() => void window.dispatchEvent(new Event("online")));
   await answer(2, 639);
   await screen.findByText("639");
 });

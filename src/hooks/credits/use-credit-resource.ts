@@ -80,11 +80,13 @@ export function useCreditResource<T>(name: string, read: () => Promise<T>): Cred
   useEffect(() => {
     const again = () => void reload();
     follow();
-    // Plans and credits are bought in the browser.
+    // Plans and credits are bought in the browser and with the phone, also while this computer is offline.
     addEventListener("focus", follow);
+    addEventListener("online", follow);
     addEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
     return () => {
       removeEventListener("focus", follow);
+      removeEventListener("online", follow);
       removeEventListener(CREDIT_BALANCE_CHANGED_EVENT, again);
       latest.current = undefined;
     };
