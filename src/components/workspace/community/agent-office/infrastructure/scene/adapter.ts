@@ -16,6 +16,7 @@ import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
+import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
 import { EventPicture } from "./event-picture.ts";
@@ -24,6 +25,7 @@ import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
+import { waitingPlayers } from "./people/turns.ts";
 import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
@@ -74,6 +76,7 @@ export class TownSceneAdapter {
   readonly #portraits: Portraits;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
+  readonly #belts: Belts;
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
@@ -134,6 +137,7 @@ export class TownSceneAdapter {
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#belts = new Belts(this.#scene);
     this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -166,6 +170,7 @@ export class TownSceneAdapter {
     this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
+    this.#belts.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -350,6 +355,7 @@ export class TownSceneAdapter {
     this.#crowd.dispose();
     this.#cars.dispose();
     this.#events.dispose();
+    this.#belts.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
@@ -462,6 +468,9 @@ export class TownSceneAdapter {
     this.#camera?.step(time);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
+    const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
+    this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
+    const waiting = waitingPlayers(this.#plans, now / 1000);
     const frames = new Map<string, FigureFrame>();
     const stances = givingWay(
       new Map(
@@ -479,7 +488,7 @@ export class TownSceneAdapter {
         activity: plan.activity,
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
+        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
         seconds: now / 1000,
         phase: stableUnit(id),
       });
