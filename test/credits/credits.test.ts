@@ -139,7 +139,7 @@ test("the next period is ordered once, paid at the payment service, and never to
   // The page may hear of it at any moment, and take the button away.
   const button = await renew.elementHandle();
   plan!.hasNext = true;
-  await button!.evaluate((own) => (own as HTMLElement).click());
+  await button.evaluate((own) => (own as HTMLElement).click());
   await page.getByText("The page to pay on didn’t open.").first().waitFor();
   await dialog.getByText(/^Home goes on after .* The next period is paid\.$/).waitFor();
   delete plan!.hasNext;
