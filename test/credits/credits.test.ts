@@ -101,9 +101,14 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await figure.waitFor();
   await dialog.getByText(/^Home renews itself on/).waitFor();
 
-  cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
-  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-  await dialog.getByText("These are the last figures.").waitFor();
+  const lastFigures = dialog.getByText("These are the last figures.");
+  // A look that was under way already may meet the failure, and the next one mends it.
+  for (let tries = 0; tries < 5 && !(await lastFigures.isVisible()); tries++) {
+    cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await lastFigures.waitFor({ timeout: 5000 }).catch(() => undefined);
+  }
+  await lastFigures.waitFor();
   expect(await figure.count()).toBe(1);
   await dialog.getByRole("button", { name: "Try again" }).click();
   await dialog.getByText("These are the last figures.").waitFor({ state: "detached" });

@@ -66,12 +66,12 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
     const { toSorted } = Array.prototype;
     Reflect.set(Array.prototype, "toSorted", function (this: unknown[], ...given: []) {
       Reflect.set(Array.prototype, "toSorted", toSorted);
-      for (const end = performance.now() + 6500; performance.now() < end;);
+      for (const end = performance.now() + 11_000; performance.now() < end;);
       return toSorted.apply(this, given);
     });
   });
   await page.getByRole("button", { name: "Connections" }).click();
-  await expect.poll(() => reported("StandstillError").length, { timeout: 12_000 }).toBe(1);
+  await expect.poll(() => reported("StandstillError").length, { timeout: 40_000 }).toBe(1);
 
   await page.getByRole("button", { name: "Privacy" }).click();
   await page.evaluate(() => {

@@ -77,7 +77,8 @@ test("every dialog opens within the window and can be left, and every notice com
     const leave = page.getByRole("button", { name: "Discard" });
     await expect.poll(async () => (await dialog.count()) === 0 || (await leave.isVisible())).toBe(true);
     if (await leave.isVisible()) await leave.click();
-    await dialog.waitFor({ state: "detached" });
+    // Two of them may be on their way out.
+    await expect.poll(() => dialog.count()).toBe(0);
   }
   await page.goto(page.url().replace("dialogs", "notices"));
   for (const raise of await page.getByRole("button", { name: "Show" }).all()) await raise.click();
