@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
@@ -37,7 +36,6 @@ const asText = (value: unknown): string =>
 export function CameraDialog({ client, camera, preset, first, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
-  const confirm = useConfirm();
   const { agent } = place;
   const access = useAgentAccess(client, "cameras", agent?.id);
   const { busy, failure, run } = useStep<"test" | "enable" | "access" | "give" | "remove">();
@@ -102,16 +100,12 @@ export function CameraDialog({ client, camera, preset, first, onChanged, onClose
       if (isCurrent()) await give(isCurrent);
     });
   };
-  const remove = async () => {
-    const title = t("atHome.removeNamed", { name: known?.name });
-    const confirmLabel = t("atHome.remove");
-    if (!(await confirm({ title, confirmLabel, tone: "destructive" }))) return;
+  const remove = () =>
     void run("remove", async () => {
       await client.deleteHardwareCamera(id);
       onChanged();
       onClose();
     });
-  };
 
   return (
     <ThingDialog
@@ -124,7 +118,7 @@ export function CameraDialog({ client, camera, preset, first, onChanged, onClose
           ? { label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }
           : undefined
       }
-      remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
+      remove={known && { name: known.name, onRemove: remove }}
       onClose={onClose}
     >
       {known?.enabled ? (

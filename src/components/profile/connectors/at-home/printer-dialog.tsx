@@ -1,6 +1,5 @@
 import { useId, useState } from "react";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { HardwarePrinter3D, LocalServerClient } from "#src/services/local-server/index.ts";
 import { ChoiceField } from "../own/form-fields.tsx";
@@ -46,7 +45,6 @@ const asText = (value: unknown): string =>
 export function PrinterDialog({ client, printer, others, onChanged, onClose, ...place }: Props) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
-  const confirm = useConfirm();
   const { agent } = place;
   const access = useAgentAccess(client, "printers", agent?.id);
   const { busy, failure, run } = useStep<"test" | "enable" | "access" | "remove">();
@@ -123,15 +121,12 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
       // With the last printer the device takes the agents' right away, too.
       if (!enabled && others === 0) await access.refresh();
     });
-  const remove = async () => {
-    const title = t("atHome.removeNamed", { name: known?.name });
-    if (!(await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" }))) return;
+  const remove = () =>
     void run("remove", async () => {
       await client.deleteHardwarePrinter3D(id);
       onChanged();
       onClose();
     });
-  };
 
   return (
     <ThingDialog
@@ -148,7 +143,7 @@ export function PrinterDialog({ client, printer, others, onChanged, onClose, ...
               : undefined
       }
       submit={{ label: t(known ? "atHome.testAgain" : "atHome.test"), isBusy: busy === "test", onSubmit: test }}
-      remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
+      remove={known && { name: known.name, onRemove: remove }}
       onClose={onClose}
     >
       {known && (

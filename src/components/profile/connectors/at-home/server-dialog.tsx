@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
@@ -79,7 +78,6 @@ type ServerProps = Props & { settings: ProtocolConnectionSettings | undefined };
 function Server({ client, adapter, connection, settings, others, onChanged, onClose, ...place }: ServerProps) {
   const { t } = useTranslation("connections");
   const trouble = useTrouble();
-  const confirm = useConfirm();
   const { busy, failure, run } = useStep<"save" | "remove">();
   const [known, setKnown] = useState(connection);
   const [isGiven, setGiven] = useState(false);
@@ -160,16 +158,12 @@ function Server({ client, adapter, connection, settings, others, onChanged, onCl
       }
     });
   };
-  const remove = async () => {
-    if (!known) return;
-    const title = t("atHome.removeNamed", { name: known.display_name });
-    if (!(await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" }))) return;
+  const remove = ({ connection_id }: ProtocolConnection) =>
     void run("remove", async () => {
-      await client.deleteProtocolConnection(known.connection_id);
+      await client.deleteProtocolConnection(connection_id);
       onChanged();
       onClose();
     });
-  };
 
   const isTested = known !== undefined && known !== connection && busy === undefined;
   const works = isTested && known.status === "connected" && known.security_state === "verified";
@@ -189,7 +183,7 @@ function Server({ client, adapter, connection, settings, others, onChanged, onCl
       trouble={why}
       done={isGiven ? t("atHome.given", { agent: place.agent?.name }) : works && !why ? t("atHome.works") : undefined}
       submit={{ label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save }}
-      remove={known && { isBusy: busy === "remove", onRemove: () => void remove() }}
+      remove={known && { name: known.display_name, onRemove: () => remove(known) }}
       onClose={onClose}
     >
       <ThingFields

@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
@@ -115,7 +114,6 @@ type SpeakerProps = Omit<Props, "speaker"> & {
 
 function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: SpeakerProps) {
   const { t } = useTranslation("connections");
-  const confirm = useConfirm();
   const { busy, failure, run } = useStep<"save" | "mute" | "remove">();
   const [name, setName] = useState(speaker.display_name);
   const [isSaved, setSaved] = useState(false);
@@ -127,15 +125,12 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
       setSaved(true);
     });
   };
-  const remove = async () => {
-    const title = t("atHome.removeNamed", { name: speaker.display_name });
-    if (!(await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" }))) return;
+  const remove = () =>
     void run("remove", async () => {
       await client.revokeVoiceEndpoint(speaker.endpoint_id);
       onChanged();
       onClose();
     });
-  };
   return (
     <ThingDialog
       title={speaker.display_name}
@@ -143,7 +138,7 @@ function Speaker({ client, speaker, isNew, onSpeaker, onChanged, onClose }: Spea
       trouble={failure && t("atHome.trouble.step")}
       done={failure ? undefined : isSaved ? t("atHome.saved") : isNew ? t("atHome.speaker.joined") : undefined}
       submit={{ label: t("atHome.server.save"), isBusy: busy === "save", onSubmit: save }}
-      remove={{ isBusy: busy === "remove", onRemove: () => void remove() }}
+      remove={{ name: speaker.display_name, onRemove: remove }}
       onClose={onClose}
     >
       <ThingFields

@@ -1,6 +1,7 @@
 import { Check } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { httpStatusOf } from "#src/services/local-server/index.ts";
@@ -22,7 +23,8 @@ type ThingDialogProps = {
   /** What has just worked. */
   done?: string | undefined;
   submit?: { label: string; isBusy: boolean; onSubmit: () => void } | undefined;
-  remove?: { isBusy: boolean; onRemove: () => void } | undefined;
+  /** The user is asked first. */
+  remove?: { name: string; onRemove: () => void } | undefined;
   children: ReactNode;
   onClose: () => void;
 };
@@ -30,6 +32,11 @@ type ThingDialogProps = {
 /** The frame of everything that is set up at home. It stays open while something is under way. */
 export function ThingDialog({ title, isBusy, trouble, done, submit, remove, children, onClose }: ThingDialogProps) {
   const { t } = useTranslation(["connections", "common"]);
+  const confirm = useConfirm();
+  const askToRemove = async ({ name, onRemove }: NonNullable<typeof remove>) => {
+    const title = t("atHome.removeNamed", { name });
+    if (await confirm({ title, confirmLabel: t("atHome.remove"), tone: "destructive" })) onRemove();
+  };
   return (
     <Modal
       open
@@ -50,7 +57,12 @@ export function ThingDialog({ title, isBusy, trouble, done, submit, remove, chil
             </p>
           )}
           {remove && (
-            <Button variant="ghost" className="mr-auto text-error" disabled={isBusy} onClick={remove.onRemove}>
+            <Button
+              variant="ghost"
+              className="mr-auto text-error"
+              disabled={isBusy}
+              onClick={() => void askToRemove(remove)}
+            >
               {t("atHome.remove")}
             </Button>
           )}

@@ -6,7 +6,7 @@ import type { OfficeRoomLayout } from "../domain/room-layout.ts";
 import { stableUnit } from "../domain/stable-unit.ts";
 import type { TownActionDefinition } from "./actions.ts";
 import type { TownFreeActionTargetResolver } from "./free-targets.ts";
-import { townResidentId, type TownMovementIntent } from "./movement.ts";
+import type { TownMovementIntent } from "./movement.ts";
 import { unitDraw } from "./sessions.ts";
 
 // Small things that happen now and then. They are there to be seen: whoever gets work leaves them at once.
@@ -285,59 +285,6 @@ export function createEventProps(
       return [];
   }
 }
-
-export interface TownSceneEvent {
-  eventId: string;
-  instanceId: string;
-  phaseIndex: number;
-  phaseElapsedMs: number;
-  anchor: Point;
-  participantResidentIds: string[];
-  props: { propId: string; kind: string; position: Point; rotationY?: number; scale?: number }[];
-  interrupt: boolean;
-}
-const toPoint = ([x, y, z]: Triple): Point => ({ x, y, z });
-export const projectTownSceneEvent = ({
-  eventId,
-  instanceId,
-  phaseIndex,
-  phaseElapsedMs,
-  anchor,
-  participantIds,
-  props,
-  interrupt,
-}: OfficeActiveEvent): TownSceneEvent => ({
-  eventId,
-  instanceId,
-  phaseIndex,
-  phaseElapsedMs,
-  anchor: toPoint(anchor),
-  participantResidentIds: participantIds.map(townResidentId),
-  props: props.map(({ id, position, ...prop }) => ({ propId: id, ...prop, position: toPoint(position) })),
-  interrupt,
-});
-
-const samePoint = (left: Point, right: Point) => left.x === right.x && left.y === right.y && left.z === right.z;
-export const sameTownSceneEvent = (left: TownSceneEvent, right: TownSceneEvent): boolean =>
-  left.eventId === right.eventId &&
-  left.instanceId === right.instanceId &&
-  left.phaseIndex === right.phaseIndex &&
-  left.phaseElapsedMs === right.phaseElapsedMs &&
-  left.interrupt === right.interrupt &&
-  samePoint(left.anchor, right.anchor) &&
-  left.participantResidentIds.length === right.participantResidentIds.length &&
-  left.participantResidentIds.every((id, index) => id === right.participantResidentIds[index]) &&
-  left.props.length === right.props.length &&
-  left.props.every((prop, index) => {
-    const other = right.props[index]!;
-    return (
-      prop.propId === other.propId &&
-      prop.kind === other.kind &&
-      samePoint(prop.position, other.position) &&
-      prop.rotationY === other.rotationY &&
-      prop.scale === other.scale
-    );
-  });
 
 export interface TownEventMovementBehavior {
   activity: string;

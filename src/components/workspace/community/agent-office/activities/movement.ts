@@ -71,17 +71,3 @@ export const projectTownResident = ({
   visualState: state,
   ...(toolName ? { toolName } : {}),
 });
-
-const residentFields = [
-  "residentId",
-  "sourceAgentId",
-  "characterProfileId",
-  "name",
-  "avatar",
-  "accent",
-  "deskIndex",
-  "visualState",
-  "toolName",
-] as const;
-export const sameTownResident = (left: TownResident, right: TownResident): boolean =>
-  residentFields.every((field) => left[field] === right[field]);

@@ -33,8 +33,6 @@ import { appendTownOfficeModuleDefaultLayoutObjects, TOWN_FURNITURE_CATALOG } fr
 /** The office as it is built for its agents. It is the default, and what every other layout falls back to. */
 export const TOWN_DEFAULT_LAYOUT_V1_ID = "town-default-v1";
 export const TOWN_DEFAULT_LAYOUT_V2_ID = "town-default-v2";
-/** Belongs to the second layout only: the first one's school stands there already. */
-export const V1_DEFAULT_LAYOUT_EXCLUDED_MODULE_OBJECT_IDS: readonly string[] = [];
 
 const { ceil, floor, max, min, PI, sqrt } = Math;
 

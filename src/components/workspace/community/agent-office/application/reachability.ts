@@ -13,7 +13,18 @@ export interface TownObjectAreas {
   activity: TownWorldArea[];
   blocks: boolean;
 }
+/** A placed object never changes, it is replaced: so what it covers is reckoned once, however often pieces are tried. */
+const known = new WeakMap<TownFurnitureCatalog, WeakMap<TownLayoutObject, TownObjectAreas | null>>();
 export function objectAreas(object: TownLayoutObject, catalog: TownFurnitureCatalog): TownObjectAreas | null {
+  const areas = known.get(catalog) ?? new WeakMap<TownLayoutObject, TownObjectAreas | null>();
+  known.set(catalog, areas);
+  const found = areas.get(object);
+  if (found !== undefined) return found;
+  const made = reckonedAreas(object, catalog);
+  areas.set(object, made);
+  return made;
+}
+function reckonedAreas(object: TownLayoutObject, catalog: TownFurnitureCatalog): TownObjectAreas | null {
   const definition = catalog.get(object.definitionId);
   if (!definition) return null;
   const transform = townFurnitureGeometryTransform(definition, object);
