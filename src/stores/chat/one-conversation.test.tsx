@@ -380,8 +380,12 @@ test("what had arrived isn't sent again either by a window that shows an older p
     STORAGE_KEYS.unsentMessages,
     kept.map((one) => ({ ...one, window: "gone" })),
   );
+  // It may wait there for a moment only.
+  const queued = new Promise((resolve) => {
+    onTestFinished(useChatStore.subscribe(({ messageQueue }) => messageQueue[A] && resolve(A)));
+  });
   onTestFinished(chatFlows.startKeepingUnsent());
-  await until(() => chat().messageQueue[A]);
+  await queued;
   await until(() => !chat().messageQueue[A] && !storage.contains(STORAGE_KEYS.unsentMessages));
   expect([sent("content"), statusOf("One")]).toEqual([["Tides?", "One"], undefined]);
   while (windowGaps(messages()).newerAfter) await chat().loadNewerHistory(A);
