@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
@@ -6,6 +6,7 @@ import { beginOfficeEvent } from "../activities/event-schedule.ts";
 import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
@@ -20,6 +21,9 @@ export function OfficeSceneSpecimen() {
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
+  /** For a program that sends somebody somewhere, and takes pictures of it. */
+  useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -82,6 +86,7 @@ export function OfficeSceneSpecimen() {
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
             onScene={setScene}
+            onRuntime={setRuntime}
             onFailure={(error) => console.error(error)}
           />
         )}

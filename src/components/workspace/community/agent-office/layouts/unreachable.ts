@@ -19,8 +19,7 @@ async function shutSeats(
   catalog: TownFurnitureCatalog,
 ): Promise<ReadonlyMap<string, string>> {
   const room = townRoomOf(layout, stationCount);
-  const { spatialObjects } = projectTownLayout({ layout, catalog, room });
-  const ways = await findTownWays(room, spatialObjects, new AbortController().signal);
+  const ways = await findTownWays(projectTownLayout({ layout, catalog, room }), new AbortController().signal);
   if (!ways) return new Map();
   const origins = safeOriginsOf(room);
   const shut = projectTownActivityResources({ layout, catalog }).filter(

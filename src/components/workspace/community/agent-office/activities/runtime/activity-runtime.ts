@@ -6,6 +6,7 @@ import type { TownActionResolution } from "../choice.ts";
 import { createTownFreeActionTargetResolver, type TownActivityNavigationPort } from "../free-targets.ts";
 import type { TownMovementIntent } from "../movement.ts";
 import {
+  blockTownActivityResource,
   projectTownActivityResources,
   resolveTownActivityResourceReachability,
   type TownActivityReachabilityPort,
@@ -14,7 +15,7 @@ import { advanceActivities, nextActivityDeadline } from "./advance.ts";
 import { OfficeClock } from "./office-clock.ts";
 import { idlePlanForResident } from "./plans.ts";
 import { residentArrived, residentLeft, residentWayFailed, type TownActivityReport } from "./reports.ts";
-import { beginRequestedAction, cancelActiveSession, resetRuntimeForResourceProjection } from "./sessions.ts";
+import { beginRequestedAction, cancelActiveSession, moveIntoOffice } from "./sessions.ts";
 import {
   initialActivityState,
   layoutResourceKey,
@@ -52,6 +53,7 @@ export class TownActivityRuntime {
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isPaused = false;
   #isOpen = false;
+  #nextLayoutKey: string | undefined;
 
   constructor({
     actions = TOWN_OFFICE_ACTIONS,
@@ -79,16 +81,11 @@ export class TownActivityRuntime {
     return () => this.#watchers.delete(watcher);
   };
 
+  /** Life goes on in the office that stands until it is known what can be reached in the new one. */
   async setOffice({ layout, catalog, safeOrigins, reachability, navigation }: TownActivityOffice): Promise<void> {
     const key = layoutResourceKey(layout);
-    if (key === this.#state.layoutKey) return;
-    this.#context = {
-      ...this.#context,
-      safeOrigins,
-      resolveFreeActionTarget: createTownFreeActionTargetResolver({ layout, catalog, safeOrigins, navigation }),
-    };
-    this.#commit((state) => resetRuntimeForResourceProjection(state, key));
-    const { resourceProjectionRevision: revision } = this.#state;
+    if (key === (this.#nextLayoutKey ?? this.#state.layoutKey)) return;
+    this.#nextLayoutKey = key;
     const resources = await resolveTownActivityResourceReachability({
       layout,
       catalog,
@@ -96,8 +93,22 @@ export class TownActivityRuntime {
       origins: safeOrigins,
       reachability,
     });
-    if (revision !== this.#state.resourceProjectionRevision) return;
-    this.#commit((state) => ({ ...state, resources, resourcesReady: true }));
+    if (this.#nextLayoutKey !== key) return;
+    this.#nextLayoutKey = undefined;
+    this.#context = {
+      ...this.#context,
+      safeOrigins,
+      resolveFreeActionTarget: createTownFreeActionTargetResolver({ layout, catalog, safeOrigins, navigation }),
+    };
+    this.#commit((state) => moveIntoOffice(state, this.#context, key, resources));
+  }
+
+  /** Nobody tries a place again to which no way leads, as long as the office stays as it is. */
+  blockPlace(resourceId: string): void {
+    this.#commit((state) => {
+      const { resources } = blockTownActivityResource(state.resources, resourceId, "unreachable");
+      return { ...state, resources };
+    });
   }
 
   setResidents(residents: readonly TownActivityRuntimeResident[]): void {

@@ -11,9 +11,9 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
-import { givingWay } from "../../walking/giving-way.ts";
+import { GivingWay } from "../../walking/giving-way.ts";
+import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
-import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
@@ -45,6 +45,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** No way leads where the plan wants it. */
+  onWayFailed(agentId: string, plan: TownMovementIntent): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -78,7 +80,8 @@ export class TownSceneAdapter {
   readonly #events: EventPicture;
   readonly #belts: Belts;
   #street: StreetLife | undefined;
-  readonly #walkers = new Walkers();
+  readonly #walkers = new Walkers(null);
+  readonly #givingWay = new GivingWay();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -90,7 +93,7 @@ export class TownSceneAdapter {
   #furnishing: Furnishing | undefined;
   /** Tells whoever lays something over the picture that it may have moved. */
   readonly drawn = new Listeners<[]>();
-  #ways: TownWays | undefined;
+  #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
@@ -184,11 +187,13 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
-  setWays(ways: TownWays | undefined): void {
-    this.#ways?.dispose();
-    this.#ways = ways;
-    if (this.#isDisposed) return ways?.dispose();
-    this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
+  /** Room, furniture and ways together: nobody walks through what one sees. The ways stay their owner's. */
+  setTown(town: Town | undefined): void {
+    this.#town = town;
+    if (this.#isDisposed) return;
+    this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
+    if (town && !this.#furnishing) void this.setWorld(town.world);
+    this.#ask();
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -357,7 +362,6 @@ export class TownSceneAdapter {
     this.#events.dispose();
     this.#belts.dispose();
     this.#world?.dispose();
-    this.#ways?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
     this.#scene.dispose();
@@ -461,8 +465,9 @@ export class TownSceneAdapter {
 
   #step(time: number): void {
     const now = this.clock.now();
-    for (const { agentId, plan } of this.#walkers.arrivals(now)) {
-      if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
+    for (const { agentId, plan, isLost } of this.#walkers.arrivals(now)) {
+      if (isLost) this.#callbacks.onWayFailed(agentId, plan);
+      else if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
@@ -472,28 +477,33 @@ export class TownSceneAdapter {
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const waiting = waitingPlayers(this.#plans, now / 1000);
     const frames = new Map<string, FigureFrame>();
-    const stances = givingWay(
+    const stances = this.#givingWay.seen(
       new Map(
         [...this.#residents.keys()].flatMap((id) => {
           const stance = this.#walkers.stanceOf(id, now);
           return stance ? [[id, stance]] : [];
         }),
       ),
+      now,
+      this.#town?.ways?.aside,
     );
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
       if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
-        activity: plan.activity,
+        activity: stance.activity ?? "",
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
+        isThere: stance.activity !== undefined && !waiting.has(id),
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
+      const { x, y, z, turn, settled, isBackwards } = stance;
+      const isSettling = settled !== undefined && settled > 0 && settled < 1;
+      const more = { rate: isBackwards ? -1 : undefined, settled: isSettling ? settled : undefined };
+      frames.set(id, { x, y, z, turn, clip, distance, ...more });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);

@@ -35,8 +35,10 @@ export interface FigureFrame extends Point {
   distance: number;
   /** How far through its clip it is, where that follows what happens and not the clock. */
   share?: number | undefined;
-  /** How fast its clip plays. */
+  /** How fast its clip plays, backwards with a minus. */
   rate?: number | undefined;
+  /** While it sits down or gets up: 0 on its feet, 1 on the seat. */
+  settled?: number | undefined;
 }
 interface Figure extends SampledFigure {
   row: number;
@@ -47,6 +49,7 @@ interface Figure extends SampledFigure {
   phase: number;
   share?: number | undefined;
   rate?: number | undefined;
+  settled?: number | undefined;
   /** Where the joint below the head is, in the frame of the body's mesh. */
   head?: readonly [number, number, number];
   /** The middles of both hands, likewise. */
@@ -146,13 +149,15 @@ export class Crowd {
       if (!frame || !wardrobe) continue;
       if (frame.clip !== figure.clip)
         Object.assign(figure, {
-          before: figure.clip,
+          // Who has just got up doesn't fall back onto the seat.
+          before: (figure.settled ?? 1) < 0.5 ? STANDING_CLIP : figure.clip,
           clip: frame.clip,
           changedAt: isStill ? -1 : seconds,
           isBusy: true,
         });
-      Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate });
-      if (frame.share !== undefined) figure.isBusy = true;
+      const { distance, share, rate, settled } = frame;
+      Object.assign(figure, { distance, share, rate, settled });
+      if (share !== undefined || settled !== undefined) figure.isBusy = true;
       seen.push(figure);
       if (isHeld(frame.clip)) holders.push([figure, wardrobe, frame]);
       const index = count.get(wardrobe) ?? 0;
@@ -177,17 +182,19 @@ export class Crowd {
 
   #pose(figure: Figure, seconds: number): void {
     const mixer = this.#mixer!;
-    const [now, before] = [this.#clip(figure.clip), this.#clip(figure.before)];
+    const { share, rate = 1, phase, settled } = figure;
+    const isMoving = settled !== undefined;
+    const [now, before] = [this.#clip(figure.clip), this.#clip(isMoving ? STANDING_CLIP : figure.before)];
     if (!now || !before) return;
-    const left = figure.changedAt < 0 ? 0 : 1 - Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
-    const { share, rate = 1, phase } = figure;
+    const passed = figure.changedAt < 0 ? 1 : Math.min(1, (seconds - figure.changedAt) / BLEND_SECONDS);
+    const left = 1 - (settled ?? passed);
     const at = (clip: PoseClip) =>
       share === undefined
-        ? ((seconds * rate + phase * 7) * POSE_FRAMES_PER_SECOND) % clip.frames
+        ? remainder((seconds * rate + phase * 7) * POSE_FRAMES_PER_SECOND, clip.frames)
         : Math.min(clip.frames - 1, share * clip.frames);
     const stride = (mixer.bones.length + 1) * 16;
     mixer.write(now, at(now), before, at(before), left * left * (3 - 2 * left), this.#poses, figure.row * stride);
-    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || MOVING_CLIPS.has(figure.clip) });
+    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || isMoving || MOVING_CLIPS.has(figure.clip) });
     figure.head = mixer.boneAt(this.#headIndex);
     if (isHeld(figure.clip)) figure.hands = [mixer.boneAt(this.#handIndices[0]), mixer.boneAt(this.#handIndices[1])];
   }
@@ -266,6 +273,8 @@ export class Crowd {
     this.#wardrobes.set(profileId, { mesh: source, home, back, matrices, rows });
   }
 }
+
+const remainder = (value: number, of: number) => ((value % of) + of) % of;
 
 const upright = Quaternion.Identity();
 const standsAt = Matrix.Identity();

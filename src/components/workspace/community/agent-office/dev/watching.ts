@@ -1,0 +1,60 @@
+import type { TownMovementIntent } from "../activities/movement.ts";
+import type { TownSpatialProjection } from "../application/projection.ts";
+import { apart, type Stance } from "../walking/legs.ts";
+import { townNavigationObstacles, type TownObstacleProxy } from "../navigation/obstacles.ts";
+import { turnedOffset } from "../domain/geometry.ts";
+import type { Walkers } from "../walking/walkers.ts";
+import type { TownWays } from "../walking/ways.ts";
+
+/** Nobody gets farther in a second. */
+const FARTHEST = 2.7;
+const LONGEST_STAND_MS = 60_000;
+const ON_FLOOR = 0.06;
+
+const isIn = ({ centerX, centerZ, width, depth, rotationY }: TownObstacleProxy, { x, z }: Stance, by: number) => {
+  const local = turnedOffset(x - centerX, z - centerZ, -rotationY);
+  return Math.abs(local.x) < width / 2 - by && Math.abs(local.z) < depth / 2 - by;
+};
+
+/** A look at everybody: who stands in furniture, jumps, stands still on the way, or sits on somebody else? */
+export function watching(
+  { room, spatialObjects, interactionSlots }: TownSpatialProjection,
+  ways: TownWays,
+  faults: string[],
+) {
+  const solid = townNavigationObstacles(room, spatialObjects);
+  const before = new Map<string, { stance: Stance; phase: string | undefined; since: number; at: number }>();
+  const objectOf = new Map(interactionSlots.map(({ id }) => [id, id.slice(0, id.lastIndexOf(":"))]));
+  return (walkers: Walkers, plans: ReadonlyMap<string, TownMovementIntent>, now: number): void => {
+    const seated: [string, Stance][] = [];
+    for (const [id, plan] of plans) {
+      const stance = walkers.stanceOf(id, now);
+      if (!stance) continue;
+      const tell = (what: string) =>
+        faults.push(
+          `${now}: ${id} ${what} at ${stance.x.toFixed(2)}, ${stance.z.toFixed(2)} (${plan.phase} ${plan.interactionSlotId ?? ""})`,
+        );
+      const last = before.get(id);
+      const far = last ? apart(last.stance, stance) : 0;
+      if (last && now - last.at <= 1000 && far > FARTHEST) tell(`jumps ${far.toFixed(2)} m`);
+      const since = last && far < 0.01 && last.phase === plan.phase ? last.since : now;
+      before.set(id, { stance, phase: plan.phase, since, at: now });
+      const isDue = plan.phase === "approaching" || plan.phase === "leaving";
+      if (isDue && now - since > LONGEST_STAND_MS) tell("stands still for a minute");
+      if (stance.settled) {
+        seated.push([id, stance]);
+        continue;
+      }
+      const onFloor = ways.closest(stance);
+      if (onFloor && apart(onFloor, stance) < ON_FLOOR) continue;
+      // Between floor and furniture: through nothing but one's own.
+      const own =
+        objectOf.get(plan.interactionSlotId ?? "") ?? plan.resourceId?.slice(0, plan.resourceId.lastIndexOf(":"));
+      const inside = solid.find((one) => isIn(one, stance, 0.02));
+      if (inside && !(own && inside.id.startsWith(own))) tell(`stands in ${inside.id}`);
+    }
+    for (const [index, [id, one]] of seated.entries())
+      for (const [otherId, other] of seated.slice(index + 1))
+        if (apart(one, other) < 0.3) faults.push(`${now}: ${id} sits on ${otherId}`);
+  };
+}
