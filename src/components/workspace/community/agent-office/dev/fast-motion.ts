@@ -1,9 +1,13 @@
+import { exportNavMesh } from "@recast-navigation/core";
+import { generateSoloNavMesh } from "@recast-navigation/generators";
 import { randomFrom, type Random } from "#shared/random.ts";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { projectTownLayout, type TownSpatialProjection } from "../application/projection.ts";
 import { safeOriginsOf } from "../layouts/unreachable.ts";
 import { STRAIGHT_WAYS, Walkers } from "../walking/walkers.ts";
-import type { TownWays } from "../walking/ways.ts";
+import { type TownWays, waysOf } from "../walking/ways.ts";
+import { navigationCells, townWalkableTriangles } from "../navigation/walkable.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import type { Point } from "../domain/geometry.ts";
 import { watching } from "./watching.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
@@ -46,6 +50,16 @@ export interface Days {
   more?: readonly string[];
   /** With these everybody walks on real floor, and is looked at every second. */
   findWays?: (world: TownSpatialProjection) => TownWays;
+}
+
+/** Without a worker: here nobody waits for a picture. */
+export function findWaysAtOnce({ room, spatialObjects, noTargetZones }: TownSpatialProjection): TownWays {
+  const { positions, indices } = townWalkableTriangles(room, spatialObjects);
+  const { success, navMesh } = generateSoloNavMesh(positions, indices, navigationCells());
+  if (!success) throw new Error("The office has no floor");
+  const mesh = exportNavMesh(navMesh);
+  navMesh.destroy();
+  return waysOf(mesh, noTargetZones);
 }
 
 /** The office in fast motion: from one thing that happens to the next, and after each a look at everybody. */
@@ -91,7 +105,7 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
     const world = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
     const before = ways;
     ways = findWays?.(world);
-    watch = ways && watching(world, ways, faults);
+    watch = ways && watching(world, ways, faults, isRough ? TOWN_LONGEST_WAY_MS : MINUTE);
     walkers.setWays(ways ?? STRAIGHT_WAYS, world.interactionSlots, now);
     before?.dispose();
     const navigation = {
@@ -198,6 +212,7 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
 
   furnish(whole);
   greet();
+  walkers.entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
   let nextGreeting = 0;
   let nextRefurnishing = isRough ? 3 * HOUR : Infinity;
   const ends = days * DAY;

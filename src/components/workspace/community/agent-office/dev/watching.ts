@@ -8,7 +8,6 @@ import type { TownWays } from "../walking/ways.ts";
 
 /** Nobody gets farther in a second. */
 const FARTHEST = 2.7;
-const LONGEST_STAND_MS = 60_000;
 const ON_FLOOR = 0.06;
 
 const isIn = ({ centerX, centerZ, width, depth, rotationY }: TownObstacleProxy, { x, z }: Stance, by: number) => {
@@ -18,13 +17,14 @@ const isIn = ({ centerX, centerZ, width, depth, rotationY }: TownObstacleProxy, 
 
 /** A look at everybody: who stands in furniture, jumps, stands still on the way, or sits on somebody else? */
 export function watching(
-  { room, spatialObjects, interactionSlots }: TownSpatialProjection,
+  { room, spatialObjects }: TownSpatialProjection,
   ways: TownWays,
   faults: string[],
+  longestStandMs: number,
 ) {
   const solid = townNavigationObstacles(room, spatialObjects);
   const before = new Map<string, { stance: Stance; phase: string | undefined; since: number; at: number }>();
-  const objectOf = new Map(interactionSlots.map(({ id }) => [id, id.slice(0, id.lastIndexOf(":"))]));
+  const left = new Map<string, Set<string>>();
   return (walkers: Walkers, plans: ReadonlyMap<string, TownMovementIntent>, now: number): void => {
     const seated: [string, Stance][] = [];
     for (const [id, plan] of plans) {
@@ -40,18 +40,23 @@ export function watching(
       const since = last && far < 0.01 && last.phase === plan.phase ? last.since : now;
       before.set(id, { stance, phase: plan.phase, since, at: now });
       const isDue = plan.phase === "approaching" || plan.phase === "leaving";
-      if (isDue && now - since > LONGEST_STAND_MS) tell("stands still for a minute");
+      if (isDue && now - since > longestStandMs) tell(`stands still for ${(now - since) / 1000} s`);
+      const used = plan.interactionSlotId ?? plan.resourceId;
+      const object = used?.slice(0, used.lastIndexOf(":")) ?? "";
+      const own = (left.get(id) ?? new Set()).add(object);
+      left.set(id, own);
       if (stance.settled) {
         seated.push([id, stance]);
         continue;
       }
       const onFloor = ways.closest(stance);
-      if (onFloor && apart(onFloor, stance) < ON_FLOOR) continue;
-      // Between floor and furniture: through nothing but one's own.
-      const own =
-        objectOf.get(plan.interactionSlotId ?? "") ?? plan.resourceId?.slice(0, plan.resourceId.lastIndexOf(":"));
+      if (onFloor && apart(onFloor, stance) < ON_FLOOR) {
+        left.set(id, new Set([object]));
+        continue;
+      }
+      // Between floor and furniture: through nothing but what it uses or has used.
       const inside = solid.find((one) => isIn(one, stance, 0.02));
-      if (inside && !(own && inside.id.startsWith(own))) tell(`stands in ${inside.id}`);
+      if (inside && ![...own].some((one) => one && inside.id.startsWith(one))) tell(`stands in ${inside.id}`);
     }
     for (const [index, [id, one]] of seated.entries())
       for (const [otherId, other] of seated.slice(index + 1))

@@ -29,7 +29,7 @@ async function shutSeats(
   return new Map(shut.map(({ id, objectId }) => [id, objectId]));
 }
 
-/** Places that nobody could get to any more. What was shut before doesn't count. */
+/** What nobody could get to any more, in one issue. What was shut before doesn't count. */
 export async function newlyUnreachable(
   layout: TownLayout,
   before: TownLayout,
@@ -37,5 +37,6 @@ export async function newlyUnreachable(
   catalog: TownFurnitureCatalog,
 ): Promise<TownPlacementIssue[]> {
   const [now, then] = await Promise.all([layout, before].map((one) => shutSeats(one, stationCount, catalog)));
-  return [...now!].flatMap(([id, objectId]) => (then!.has(id) ? [] : [{ code: "unreachable" as const, objectId }]));
+  const [objectId, ...otherObjectIds] = new Set([...now!].flatMap(([id, own]) => (then!.has(id) ? [] : [own])));
+  return objectId === undefined ? [] : [{ code: "unreachable", objectId, otherObjectIds }];
 }

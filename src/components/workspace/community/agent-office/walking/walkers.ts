@@ -243,7 +243,7 @@ export class Walkers {
 
 const standing = (place: Readonly<Point>, turn: number, now: number): Leg => {
   const at = copy(place);
-  return { kind: "step", from: at, to: at, turnFrom: turn, turn, startsAt: now, endsAt: now + 1 };
+  return { kind: "step", from: at, to: at, turnFrom: turn, turn, startsAt: now - 1, endsAt: now };
 };
 const placeOf = ({ destination, approach, rotationY }: TownInteractionSlot) => ({ destination, approach, rotationY });
 
