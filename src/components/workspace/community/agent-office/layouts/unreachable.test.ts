@@ -6,7 +6,7 @@ import { projectTownLayout } from "../application/projection.ts";
 import type { TownLayout, TownLayoutObject } from "../domain/layout-record.ts";
 import { randomFrom } from "#shared/random.ts";
 import { resizedOffice, townOfficeSizeLimits, townRoomOf } from "../editing/resize.ts";
-import { townWalkableTriangles } from "../navigation/walkable.ts";
+import { townWalkableAreas } from "../navigation/walkable.ts";
 import { builtMesh } from "../walking/mesh.ts";
 import { waysOf } from "../walking/ways.ts";
 import { newlyUnreachable, safeOriginsOf } from "./unreachable.ts";
@@ -49,7 +49,7 @@ test("what can be reached is what a plain search on the same floor finds", async
   await init();
   const walled = withWall(0.9);
   const world = projectTownLayout({ layout: walled, catalog, room: townRoomOf(walled, 6) });
-  const mesh = (await builtMesh(townWalkableTriangles(world.room, world.spatialObjects)))!;
+  const mesh = (await builtMesh(townWalkableAreas(world.room, world.spatialObjects)))!;
   const ways = waysOf(mesh, []);
   const query = new NavMeshQuery(importNavMesh(mesh).navMesh);
   const near = ({ x, z }: { x: number; z: number }) => query.findClosestPoint({ x, y: 0, z }).point;

@@ -116,6 +116,11 @@ test("when the office changes, one keeps the seat that is still there, and stand
   const moved = { ...slot(0), destination: { x: 9, y: 0.02, z: 9 }, approach: { x: 9, y: 0.02, z: 9.8 } };
   room.walkers.setWays(STRAIGHT_WAYS, [moved], room.now);
   expect(room.stance).toMatchObject({ x: 9, z: 9, settled: 1 });
+  // A plan that was made before the office changed.
+  room.wish(to(slot(0)));
+  room.pass(100);
+  expect(room.stance).toMatchObject({ x: 9, z: 9, settled: 1 });
+  room.told.length = 0;
   room.wish(to(slot(2)));
   room.pass(1500);
   const before = room.stance;

@@ -42,6 +42,7 @@ interface Walk {
 /** Who can't get somewhere waits for a moment before it tells, so that two plans without a way don't chase each other. */
 const LOST_MS = 600;
 const LEFT = 0.7;
+const DOORSTEP = 0.6;
 const copy = ({ x, y, z }: Readonly<Point>): Point => ({ x, y, z });
 
 function keyOf(plan: TownMovementIntent): string {
@@ -62,6 +63,7 @@ export class Walkers {
   isInstant = false;
   /** Before anybody looks, everybody is put where they belong. Later ones come in here. */
   entrance: Point | undefined;
+  #slots: ReadonlyMap<string, TownInteractionSlot> = new Map();
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
 
@@ -75,16 +77,16 @@ export class Walkers {
    */
   setWays(ways: WalkersWays | null, slots: readonly TownInteractionSlot[], now: number): void {
     this.#ways = ways;
-    const slotsById = new Map(slots.map((slot) => [slot.id, slot]));
+    this.#slots = new Map(slots.map((slot) => [slot.id, slot]));
     for (const [id, walk] of this.#walks) {
       const stance = this.stanceOf(id, now)!;
-      const slot = slotsById.get(walk.surface?.slotId ?? "");
-      const plan = inNewPlace(walk.plan, slotsById);
+      const slot = this.#slots.get(walk.surface?.slotId ?? "");
+      const { plan } = walk;
       const hasSettled = walk.surface !== undefined && now >= (walk.legs.at(-1)?.endsAt ?? 0);
       if (hasSettled && slot?.surface === walk.surface!.style) {
         const { destination, rotationY } = slot;
         const surface = this.#within({ ...walk.surface!, ...placeOf(slot) }, slot.approach);
-        const there = { ...walk, key: keyOf(plan), plan, surface };
+        const there = { ...walk, key: keyOf(inPlace(plan, this.#slots)), surface };
         const isDue = this.#onTheWay.delete(walk);
         this.#set(id, { ...there, left: undefined, legs: [standing(destination, rotationY, now)] }, isDue);
         continue;
@@ -92,7 +94,7 @@ export class Walkers {
       const floor = ways?.closest({ ...stance, y: OFFICE_FLOOR_Y }) ?? copy(stance);
       const legs = [standing(floor, stance.turn, now)];
       const onFloor = { ...walk, legs, left: undefined, surface: undefined, activity: undefined };
-      const isGone = plan.interactionSlotId !== undefined && !slotsById.has(plan.interactionSlotId);
+      const isGone = plan.interactionSlotId !== undefined && !this.#slots.has(plan.interactionSlotId);
       this.#set(id, { ...onFloor, key: isGone ? walk.key : "" }, false);
       if (!isGone) this.#send(id, { ...plan }, now);
     }
@@ -121,6 +123,24 @@ export class Walkers {
     return { ...to, turn, isWalking: false, activity, settled: surface && surface.style !== "stand" ? 1 : 0 };
   }
 
+  /** Goes to another place without a new plan, as around a table. Whoever is on the way to a plan isn't disturbed. */
+  stroll(agentId: string, place: Point, turn: number, now: number): void {
+    const walk = this.#walks.get(agentId);
+    const start = this.stanceOf(agentId, now);
+    if (!walk || !start || this.#onTheWay.has(walk) || apart(walk.legs.at(-1)!.to, place) < 0.01) return;
+    const corners = this.#ways?.findWay(start, place);
+    if (!corners) return;
+    const way = new Way(copy(start), start.turn, now);
+    if (this.isInstant) way.keep(standing(place, turn, now));
+    else {
+      way.walk([...corners, place], "");
+      way.face(turn);
+    }
+    // From here it leaves, not from where it began.
+    const surface = walk.surface && { ...walk.surface, approach: corners.at(-1) ?? copy(place) };
+    Object.assign(walk, { legs: way.legs, surface, left: undefined });
+  }
+
   nextArrivalAt(): number {
     let next = Infinity;
     for (const { arrivesAt } of this.#onTheWay) if (arrivesAt < next) next = arrivesAt;
@@ -141,28 +161,38 @@ export class Walkers {
     if (isOnTheWay) this.#onTheWay.add(walk);
   }
 
-  #send(id: string, plan: TownMovementIntent, now: number): void {
+  #send(id: string, wish: TownMovementIntent, now: number): void {
     const known = this.#walks.get(id);
-    if (known?.plan === plan) return;
+    if (known?.plan === wish) return;
+    const plan = inPlace(wish, this.#slots);
     const key = keyOf(plan);
     if (known?.key === key) {
-      known.plan = plan;
+      known.plan = wish;
       known.activity = activityOf(plan);
       return;
     }
     const isPlaced = known && (this.entrance || !known.plan.provisionalInitialPlacement);
     const walk = isPlaced ? this.#from(known, plan, now) : this.#into(plan, now);
-    this.#set(id, { ...walk, key, plan }, true);
+    this.#set(id, { ...walk, key, plan: wish }, true);
   }
 
   /** Somebody who wasn't there: through the door, or before anybody looks right to the place. */
   #into(plan: TownMovementIntent, now: number): Omit<Walk, "key" | "plan"> {
     const surface = this.#surfaceOf(plan, this.entrance ?? plan.destination);
     const target = surface?.approach ?? plan.destination;
-    const corners = this.entrance && !this.isInstant && this.#ways?.findWay(this.entrance, target);
-    const start = corners ? this.entrance! : (this.#ways?.closest(target) ?? target);
+    const door = this.entrance && !this.isInstant ? this.#doorstep(this.entrance, now) : undefined;
+    const corners = door && this.#ways?.findWay(door, target);
+    const start = corners ? door! : (this.#ways?.closest(target) ?? target);
     const way = new Way(copy(start), plan.arrivalRotationY ?? 0, now);
     return this.#along(way, plan, surface, corners || []);
+  }
+
+  /** Several who come at once don't stand in each other. */
+  #doorstep(entrance: Point, now: number): Point {
+    const taken = [...this.#walks.keys()].flatMap((id) => this.stanceOf(id, now) ?? []);
+    const steps = [0, -1, 1, -2, 2].map((aside) => ({ ...entrance, x: entrance.x + aside * DOORSTEP }));
+    const free = steps.find((step) => taken.every((other) => apart(step, other) > DOORSTEP - 0.1));
+    return free ?? entrance;
   }
 
   #from(known: Walk, plan: TownMovementIntent, now: number): Omit<Walk, "key" | "plan"> {
@@ -247,8 +277,8 @@ const standing = (place: Readonly<Point>, turn: number, now: number): Leg => {
 };
 const placeOf = ({ destination, approach, rotationY }: TownInteractionSlot) => ({ destination, approach, rotationY });
 
-/** The same plan, where its furniture stands now. */
-function inNewPlace(plan: TownMovementIntent, slots: ReadonlyMap<string, TownInteractionSlot>): TownMovementIntent {
+/** The same plan, where its furniture stands now: a plan may be older than the office. */
+function inPlace(plan: TownMovementIntent, slots: ReadonlyMap<string, TownInteractionSlot>): TownMovementIntent {
   const slot = slots.get(plan.interactionSlotId ?? "");
   if (!slot || !plan.surfaceArrival || slot.surface !== plan.surfaceArrival.style) return plan;
   const { destination, approach, rotationY } = slot;

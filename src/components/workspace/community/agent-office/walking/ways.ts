@@ -2,7 +2,7 @@ import { importNavMesh, init, NavMeshQuery } from "@recast-navigation/core";
 import type { TownSpatialProjection } from "../application/projection.ts";
 import type { Point } from "../domain/geometry.ts";
 import { projectTownPositionOutsideNoTargetZones } from "../navigation/no-target-zones.ts";
-import { townWalkableTriangles, type WalkableTriangles } from "../navigation/walkable.ts";
+import { townWalkableAreas, type WalkableAreas } from "../navigation/walkable.ts";
 import type { FindWay } from "./walkers.ts";
 
 /** The ways of one world, and what can be asked about them. */
@@ -31,19 +31,19 @@ const apart = (left: Readonly<Point>, right: Readonly<Point>) => Math.hypot(left
 
 /** Undefined when it can't be built at all. */
 export async function findTownWays(town: WalkableTown, signal: AbortSignal): Promise<TownWays | undefined> {
-  const triangles = townWalkableTriangles(town.room, town.spatialObjects);
+  const areas = townWalkableAreas(town.room, town.spatialObjects);
   try {
-    const [beside] = await Promise.all([builtBeside(triangles, signal), init()]);
+    const [beside] = await Promise.all([builtBeside(areas, signal), init()]);
     if (signal.aborted) return undefined;
     // A page that stands still for a second is better than people who stand in their desks.
-    const mesh = beside ?? (await (await import("./mesh.ts")).builtMesh(triangles));
+    const mesh = beside ?? (await (await import("./mesh.ts")).builtMesh(areas));
     return mesh && !signal.aborted ? waysOf(mesh, town.noTargetZones) : undefined;
   } catch {
     return undefined;
   }
 }
 
-async function builtBeside(triangles: WalkableTriangles, signal: AbortSignal): Promise<Uint8Array | undefined> {
+async function builtBeside(areas: WalkableAreas, signal: AbortSignal): Promise<Uint8Array | undefined> {
   let worker: Worker | undefined;
   let patience: ReturnType<typeof setTimeout> | undefined;
   try {
@@ -58,7 +58,7 @@ async function builtBeside(triangles: WalkableTriangles, signal: AbortSignal): P
       patience = setTimeout(giveUp, WORKER_PATIENCE_MS);
       // A worker has no origin to name.
       // oxlint-disable-next-line unicorn/require-post-message-target-origin
-      made.postMessage(triangles);
+      made.postMessage(areas);
     });
   } catch {
     return undefined;
