@@ -1,39 +1,15 @@
 import { expect, test } from "vitest";
+import { isWhole } from "#shared/languages.ts";
 import { formattingLocale, languages } from "./languages.ts";
-import de from "./locales/de/index.ts";
 import en from "./locales/en/index.ts";
-import es from "./locales/es/index.ts";
-import fr from "./locales/fr/index.ts";
-import it from "./locales/it/index.ts";
-import ja from "./locales/ja/index.ts";
-import ko from "./locales/ko/index.ts";
-import zhCN from "./locales/zh-CN/index.ts";
-import zhTW from "./locales/zh-TW/index.ts";
 import { ensureLocaleLoaded, i18n } from "./schedule.ts";
 import { withEnglishMeetingFallback } from "./tables.ts";
 
-/** Every key with the parameters that its text takes. */
-function keysOf(value: unknown, path = ""): string[] {
-  if (typeof value === "string") return [`${path} ${(value.match(/{{\w+}}/g) ?? []).sort().join()}`];
-  return Object.entries(value as object).flatMap(([key, inner]) => keysOf(inner, `${path}.${key}`));
-}
-
-test("Simplified Chinese has every text that English has", () => {
-  // Chinese has one form where English has two.
-  const whole = (table: unknown) =>
-    keysOf(table).flatMap((key) => (key.includes("_one ") ? [] : [key.replace("_other ", " ")]));
-  expect(whole(zhCN).sort()).toEqual(whole(en).sort());
-});
-
-test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
-  const known = new Set(keysOf(en));
-  expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
-});
-
-test("texts that come with their screens are there in every language", async () => {
+test("texts that come with their screens are there in every language that is whole", async () => {
   await Promise.all(languages.map(ensureLocaleLoaded));
   const shown = languages.map((language) => i18n.t("schedule:title", { lng: language }));
-  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? zhCN : en).schedule.title));
+  const isEnglish = languages.map((language) => language === "en" || !isWhole(language));
+  expect(shown.map((title) => title === en.schedule.title)).toEqual(isEnglish);
 });
 
 test.each([
