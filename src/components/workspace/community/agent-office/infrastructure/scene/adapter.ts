@@ -1,4 +1,5 @@
 import type { OfficeActiveEvent } from "../../activities/events.ts";
+import { AnimalLife } from "../../animals/animal-life.ts";
 import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
@@ -15,6 +16,7 @@ import { givingWay } from "../../walking/giving-way.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
+import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
@@ -77,6 +79,8 @@ export class TownSceneAdapter {
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #animals = new AnimalLife();
+  readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
@@ -138,6 +142,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -170,6 +175,7 @@ export class TownSceneAdapter {
     this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
+    this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
@@ -189,6 +195,7 @@ export class TownSceneAdapter {
     this.#ways = ways;
     if (this.#isDisposed) return ways?.dispose();
     this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
+    this.#animals.setWays(ways?.findWay);
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -356,6 +363,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#animalPicture.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
@@ -418,6 +426,7 @@ export class TownSceneAdapter {
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
     this.#cars.withoutShadows();
+    this.#animalPicture.withoutShadows();
   }
 
   #draw(time: number): void {
@@ -472,14 +481,17 @@ export class TownSceneAdapter {
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const waiting = waitingPlayers(this.#plans, now / 1000);
     const frames = new Map<string, FigureFrame>();
-    const stances = givingWay(
-      new Map(
-        [...this.#residents.keys()].flatMap((id) => {
-          const stance = this.#walkers.stanceOf(id, now);
-          return stance ? [[id, stance]] : [];
-        }),
-      ),
+    const places = new Map(
+      [...this.#residents.keys()].flatMap((id) => {
+        const stance = this.#walkers.stanceOf(id, now);
+        return stance ? [[id, stance]] : [];
+      }),
     );
+    const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
+    // People step aside for each other, and around a cat.
+    for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
+    const stances = givingWay(places);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
@@ -497,6 +509,7 @@ export class TownSceneAdapter {
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
+    for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
     this.#labels.say(

@@ -6,6 +6,7 @@ import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/screens.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
+import { planGarden } from "./garden.ts";
 import { planGround, planRug } from "./ground.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 
@@ -39,8 +40,11 @@ export interface WorldPlan extends PiecesPlan {
   lamps: readonly (readonly [x: number, z: number, radius: number])[];
 }
 
-export function planPieces(objects: readonly OfficeSpatialObject[], walls: readonly Solid[] = []): PiecesPlan {
-  const drawn = new SolidBuilder();
+export function planPieces(
+  objects: readonly OfficeSpatialObject[],
+  walls: readonly Solid[] = [],
+  drawn = new SolidBuilder(),
+): PiecesPlan {
   const lit = new SolidBuilder();
   drawn.add(walls, { x: 0, y: 0, z: 0 });
   const models = new Map<string, ModelPlacement[]>();
@@ -76,6 +80,8 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }));
   const ground = new SolidBuilder();
   planGround(ground, room);
+  const drawn = new SolidBuilder();
+  planGarden(ground, drawn, room);
   const rugSpans = new Map<string, Span>();
   for (const rug of rugs) {
     const from = ground.end;
@@ -84,7 +90,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }
   const shining: Record<string, number> = { "street-light": 3.2, "lounge-lamp": 1.9 };
   return {
-    ...planPieces(spatialObjects, walls),
+    ...planPieces(spatialObjects, walls, drawn),
     ground: ground.mesh,
     rugSpans,
     lights: townGreyboxZoneLightPlacements(room, spatialObjects),
