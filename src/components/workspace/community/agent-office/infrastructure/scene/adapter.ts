@@ -10,7 +10,7 @@ import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
 import { givingWay } from "../../walking/giving-way.ts";
 import { Walkers } from "../../walking/walkers.ts";
@@ -25,6 +25,7 @@ import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
+import type { LampHour } from "./night.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
 import { waitingPlayers } from "./people/turns.ts";
@@ -64,6 +65,9 @@ const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
+/** Beside sky, sun and their return, as many lights as a material takes. */
+const MOST_LAMPS = 4;
+const DUSK = 0.1;
 
 /** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
 export class TownSceneAdapter {
@@ -170,7 +174,7 @@ export class TownSceneAdapter {
     this.#roomKey = roomKey;
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
-    world.setNight(this.#night);
+    world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
     this.#furnishing?.show();
@@ -209,6 +213,7 @@ export class TownSceneAdapter {
       ),
     );
     this.#showScreens();
+    this.#world?.setHour(this.#lampHour);
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
@@ -246,7 +251,7 @@ export class TownSceneAdapter {
     this.#night = nightBlend;
     this.#cars.setNight(darkMode);
     this.#isPainted = false;
-    this.#world?.setNight(nightBlend);
+    this.#world?.setHour(this.#lampHour);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
     this.#ask();
@@ -375,6 +380,22 @@ export class TownSceneAdapter {
   #showScreens(): void {
     const shown = workstationScreens(this.#residents.values(), this.#plans, (id) => this.#workstations.get(id));
     this.#world?.screens.show(shown);
+  }
+
+  get #lampHour(): LampHour {
+    // Lamps are lit when dusk begins, and stay as they are while nobody looks.
+    const isDark = this.#night > DUSK;
+    const { maxRealtimeLocalLights } = this.#budgetWhen({ hidden: false, darkMode: isDark });
+    return { night: this.#night, isDark, budget: Math.min(MOST_LAMPS, maxRealtimeLocalLights) };
+  }
+  #budgetWhen({ hidden, darkMode = this.#isDark }: { hidden: boolean; darkMode?: boolean }): OfficeRenderBudget {
+    return officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden,
+    });
   }
 
   #scale(): void {
@@ -515,14 +536,10 @@ export class TownSceneAdapter {
     this.#labels.say(
       (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     );
-    const budget = officeRenderBudget({
-      residentCount: this.#residents.size,
-      darkMode: this.#isDark,
-      cameraInteracting: this.#drag?.moved === true,
-      reducedMotion: this.#isReduced,
-      hidden: document.hidden,
+    this.#crowd.draw(frames, now / 1000, {
+      budget: this.#budgetWhen({ hidden: document.hidden }),
+      isStill: this.#isReduced,
     });
-    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {

@@ -4,11 +4,12 @@ import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
-import type { ScreenPlace } from "../screens/screens.ts";
+import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { planGarden } from "./garden.ts";
 import { planGround, planRug } from "./ground.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
+import { fixtureLights } from "./zone-lights.ts";
 
 export interface ModelPlacement {
   /** Whose piece it is. */
@@ -35,9 +36,11 @@ export interface PiecesPlan {
 export interface WorldPlan extends PiecesPlan {
   ground: SolidMesh;
   rugSpans: ReadonlyMap<string, Span>;
+  /** Over the zones of the room, and those that somebody has put up. */
   lights: readonly OfficeZoneLight[];
-  /** Lamps that light the ground below them. */
-  lamps: readonly (readonly [x: number, z: number, radius: number])[];
+  /** Width and depth of the office, around the middle of the town. */
+  floor: readonly [width: number, depth: number];
+  streetLamps: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[];
 }
 
 export function planPieces(
@@ -88,15 +91,14 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     planRug(ground, rug);
     rugSpans.set(rug.id, [from, ground.end]);
   }
-  const shining: Record<string, number> = { "street-light": 3.2, "lounge-lamp": 1.9 };
   return {
     ...planPieces(spatialObjects, walls, drawn),
     ground: ground.mesh,
     rugSpans,
-    lights: townGreyboxZoneLightPlacements(room, spatialObjects),
-    lamps: spatialObjects.flatMap(({ kind, position: [x, , z] }) => {
-      const radius = shining[kind];
-      return radius === undefined ? [] : [[x, z, radius] as const];
-    }),
+    floor: [room.roomWidth, room.roomDepth],
+    lights: [...townGreyboxZoneLightPlacements(room, spatialObjects), ...fixtureLights(spatialObjects)],
+    streetLamps: spatialObjects
+      .filter(({ kind }) => kind === "street-light")
+      .map(({ position }) => ({ position, color: "#FFD9A0", glowRadius: 3.2 })),
   };
 }
