@@ -23,9 +23,9 @@ import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
+import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { waitingPlayers } from "./people/turns.ts";
 import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
@@ -45,6 +45,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** What each agent's figure can do, as far as that is known; always all of them. */
+  onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -73,6 +75,7 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
+  readonly #billiards: BilliardsPlay;
   readonly #portraits: Portraits;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
@@ -134,7 +137,11 @@ export class TownSceneAdapter {
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
-    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows, (abilities) => {
+      callbacks.onAbilities(abilities);
+      this.#ask();
+    });
+    this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
@@ -171,6 +178,7 @@ export class TownSceneAdapter {
     this.#furnishing?.show();
     this.#events.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -470,7 +478,7 @@ export class TownSceneAdapter {
     this.#events.step(now / 1000, this.#isReduced);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const waiting = waitingPlayers(this.#plans, now / 1000);
+    const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const stances = givingWay(
       new Map(
@@ -488,12 +496,12 @@ export class TownSceneAdapter {
         activity: plan.activity,
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
+        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
+      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
@@ -509,7 +517,7 @@ export class TownSceneAdapter {
       reducedMotion: this.#isReduced,
       hidden: document.hidden,
     });
-    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
+    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced, loose: balls });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
