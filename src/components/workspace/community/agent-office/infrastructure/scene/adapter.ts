@@ -26,7 +26,6 @@ import { OfficeLabels } from "./labels.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -76,7 +75,6 @@ export class TownSceneAdapter {
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
   readonly #billiards: BilliardsPlay;
-  readonly #portraits: Portraits;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
@@ -145,7 +143,6 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
-    this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -335,13 +332,6 @@ export class TownSceneAdapter {
     this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
   }
 
-  /** Draws an agent from near into a canvas of its own, until the answer is called. */
-  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
-    const end = this.#portraits.add(agentId, canvas);
-    this.#ask();
-    return end;
-  }
-
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -431,11 +421,6 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
-      if (this.isComplete)
-        this.#portraits.draw(time, this.#cost, (id) => {
-          const stance = this.#walkers.stanceOf(id, this.clock.now());
-          return stance && { ...stance, head: this.#crowd.headOf(id) };
-        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;

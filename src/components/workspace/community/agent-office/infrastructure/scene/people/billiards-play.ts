@@ -51,10 +51,7 @@ export class BilliardsPlay {
       players.set(id, { clip: SHOT, share: isReduced ? AIMING : since / turnSeconds });
       const far = BALL.ahead + officeBilliardsBallTravel(since, turnSeconds, isReduced);
       const { x, y, z } = position;
-      balls.push([
-        "cue ball",
-        { x: x + Math.sin(rotationY) * far, y: y + BALL.up, z: z + Math.cos(rotationY) * far },
-      ]);
+      balls.push(["cue ball", { x: x + Math.sin(rotationY) * far, y: y + BALL.up, z: z + Math.cos(rotationY) * far }]);
     }
     return { players, balls };
   }

@@ -29,8 +29,9 @@ test.each([
   { what: "alone one plays from the next place", playerIds: "b", players: "b", since: 10, now: 18, next: ["b", 5] },
   { what: "an empty table", players: "", next: [null, 4] },
 ])("billiards: $what", ({ playerIds = "abc", players = playerIds, since, now = 11, next }) => {
-  const previous = turn({ playerIds: [...playerIds], shotStartedAtSeconds: since ?? null });
-  const input = { playerIds: [...players], nowSeconds: now, turnSeconds: 8, shooterSettled: false };
+  const ids = (letters: string) => letters.split("");
+  const previous = turn({ playerIds: ids(playerIds), shotStartedAtSeconds: since ?? null });
+  const input = { playerIds: ids(players), nowSeconds: now, turnSeconds: 8, shooterSettled: false };
   const { shooterId, stanceIndex } = officeBilliardsTableTurnNext(previous, input);
   expect([shooterId, stanceIndex]).toEqual(next);
 });
@@ -41,7 +42,7 @@ test("a ball lies still until the cue meets it, and rests after its way", () => 
   expect(officeBilliardsBallTravel(20, 6, true)).toBeLessThan(0.2);
 });
 
-const slots = BILLIARDS_TABLE_OFFICE_MODULE.furnitureDefinitions![0]!.activitySlots!.map(
+const slots = BILLIARDS_TABLE_OFFICE_MODULE.furnitureDefinitions[0]!.activitySlots!.map(
   ({ id, capability, localDestination: destination, localRotationY: rotationY }) => ({
     id: `table:${id}`,
     capability,

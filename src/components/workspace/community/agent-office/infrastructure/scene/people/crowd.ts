@@ -52,7 +52,7 @@ interface Figure extends SampledFigure {
   share?: number | undefined;
   rate?: number | undefined;
   holds: readonly HeldThing[];
-  /** Where its things were seen last, and where they were when it began with something else. */
+  /** Where its things were seen last in its own frame, and where they were when it began with something else. */
   things: ReadonlyMap<HeldThing, Matrix>;
   thingsBefore: ReadonlyMap<HeldThing, Matrix>;
   /** How much is left of the pose from before. */
@@ -173,7 +173,11 @@ export class Crowd {
   draw(
     frames: ReadonlyMap<string, FigureFrame>,
     seconds: number,
-    { budget, isStill = false, loose = [] }: { budget: OfficeRenderBudget; isStill?: boolean; loose?: readonly LooseThing[] },
+    {
+      budget,
+      isStill = false,
+      loose = [],
+    }: { budget: OfficeRenderBudget; isStill?: boolean; loose?: readonly LooseThing[] },
   ): void {
     const seen: { figure: Figure; worn: Worn; frame: FigureFrame }[] = [];
     for (const [id, figure] of this.#figures) {
@@ -206,13 +210,11 @@ export class Crowd {
         if (figure.things.size) figure.things = new Map();
         continue;
       }
-      const toWorld = worn.outfit.home.multiply(at);
+      const { home } = worn.outfit;
       const holder = {
-        left: joints.left.multiply(toWorld),
-        right: joints.right.multiply(toWorld),
-        chest: joints.chest.multiply(toWorld),
-        turn: frame.turn,
-        floor: frame.y,
+        left: joints.left.multiply(home),
+        right: joints.right.multiply(home),
+        chest: joints.chest.multiply(home),
         share: figure.at,
       };
       const things = new Map<HeldThing, Matrix>();
@@ -220,10 +222,11 @@ export class Crowd {
         const shape = shapeOf(thing);
         const place = placeOf(thing, holder);
         const before = figure.left > 0 ? figure.thingsBefore.get(shape) : undefined;
-        things.set(shape, before ? Matrix.DecomposeLerp(place, before, smooth(figure.left)) : place);
+        const seenAt = before ? Matrix.DecomposeLerp(place, before, smooth(figure.left)) : place;
+        things.set(shape, seenAt);
+        held.push([shape, seenAt.multiply(at)]);
       }
       figure.things = things;
-      held.push(...things);
     }
     for (const outfit of outfits) outfit.finish();
     this.#contact?.place([...frames.values()]);
@@ -270,7 +273,11 @@ export class Crowd {
     figure.head = mixer.boneAt(this.#headIndex);
     const { left: leftHand, right, chest } = this.#holdingIndices;
     figure.joints = figure.holds.length
-      ? { left: inMetres(mixer.frameOf(leftHand)), right: inMetres(mixer.frameOf(right)), chest: inMetres(mixer.frameOf(chest)) }
+      ? {
+          left: inMetres(mixer.frameOf(leftHand)),
+          right: inMetres(mixer.frameOf(right)),
+          chest: inMetres(mixer.frameOf(chest)),
+        }
       : undefined;
   }
 
@@ -318,7 +325,11 @@ export class Crowd {
     if (this.#mixer) return names(bones) === names(this.#mixer.bones) ? this.#texture : undefined;
     const [group] = this.#groups.values();
     const moved = new Set(group?.targetedAnimations.map(({ target }) => (target as TransformNode).name));
-    if (!moved.size || bones.length < moved.size || [...moved].some((name) => !bones.some((bone) => bone.name === name)))
+    if (
+      !moved.size ||
+      bones.length < moved.size ||
+      [...moved].some((name) => !bones.some((bone) => bone.name === name))
+    )
       return undefined;
     this.#mixer = new PoseMixer(bones);
     const indexOf = (wanted: string) => bones.findIndex(({ name }) => name === wanted);

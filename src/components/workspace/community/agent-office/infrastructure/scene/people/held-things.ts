@@ -25,16 +25,8 @@ interface Thing {
   like?: string;
 }
 
-const {
-  barDiameter,
-  barLength,
-  gripDiameter,
-  gripLength,
-  gripOffsets,
-  plateDiameter,
-  plateThickness,
-  plateOffsets,
-} = TOWN_ACTION_CALIBRATION["workout.barbell"];
+const { barDiameter, barLength, gripDiameter, gripLength, gripOffsets, plateDiameter, plateThickness, plateOffsets } =
+  TOWN_ACTION_CALIBRATION["workout.barbell"];
 const CUE_METRES = 1.45;
 /** From its end to the hand that pushes it. */
 const CUE_REAR = 0.2;
@@ -123,7 +115,8 @@ const things = {
 } satisfies Record<string, Thing>;
 export type HeldThing = keyof typeof things;
 /** What it is, however it is held. */
-export const shapeOf = (thing: HeldThing): HeldThing => ((things[thing] as Thing).like as HeldThing | undefined) ?? thing;
+export const shapeOf = (thing: HeldThing): HeldThing =>
+  ((things[thing] as Thing).like as HeldThing | undefined) ?? thing;
 
 /** What belongs to a clip: nothing else is ever in a hand. */
 const byClip: Readonly<Record<string, readonly HeldThing[]>> = {
@@ -141,17 +134,13 @@ const byClip: Readonly<Record<string, readonly HeldThing[]>> = {
   "Guitar Strum": ["guitar"],
 };
 const nothing: readonly HeldThing[] = [];
-export const heldWith = (clip: string): readonly HeldThing[] =>
-  Object.hasOwn(byClip, clip) ? byClip[clip]! : nothing;
+export const heldWith = (clip: string): readonly HeldThing[] => (Object.hasOwn(byClip, clip) ? byClip[clip]! : nothing);
 
-/** Somebody's joints in the world, for what they hold. */
+/** The joints of somebody who stands at the origin and looks to +z. */
 export interface Holder {
   left: Matrix;
   right: Matrix;
   chest: Matrix;
-  /** Which way it looks, and how high the floor is. */
-  turn: number;
-  floor: number;
   /** How far through its clip it is. */
   share: number;
 }
@@ -167,24 +156,27 @@ export function placeOf(thing: HeldThing, holder: Holder): Matrix {
   if (grip === "left" || grip === "right" || grip === "chest")
     return Matrix.Compose(one, Quaternion.FromEulerAngles(0, 0, tilt), new Vector3(...at)).multiply(holder[grip]);
   const right = Vector3.TransformCoordinates(fist.right, holder.right);
-  const turned = Quaternion.RotationAxis(Vector3.UpReadOnly, holder.turn);
   if (grip === "upright") {
     const up = Quaternion.RotationAxis(Vector3.LeftHandedForwardReadOnly, Math.PI / 2);
-    return Matrix.Compose(one, turned.multiply(up), right.set(right.x, holder.floor + CUE_REAR, right.z));
+    return Matrix.Compose(one, up, right.set(right.x, CUE_REAR, right.z));
   }
   if (grip === "bounce") {
     // Twice in a clip the hand follows the ball down, and lets it go for as long.
     const beat = (holder.share * 2) % 1;
     const free = Math.max(0, beat * 2 - 1);
-    const [low, high] = [holder.floor + BALL_METRES / 2, right.y - BALL_METRES / 2];
-    return Matrix.Compose(one, turned, right.set(right.x, low + (high - low) * Math.abs(Math.cos(free * Math.PI)), right.z));
+    const [low, high] = [BALL_METRES / 2, right.y - BALL_METRES / 2];
+    return Matrix.Translation(right.x, low + (high - low) * Math.abs(Math.cos(free * Math.PI)), right.z);
   }
   const left = Vector3.TransformCoordinates(grip === "aimed" ? bridge : fist.left, holder.left);
   const middle = Vector3.Center(left, right);
-  if (grip === "between") return Matrix.Compose(one, turned, middle);
+  if (grip === "between") return Matrix.Translation(middle.x, middle.y, middle.z);
   const along = left.subtract(right).normalize();
   const ahead = Vector3.Cross(along, Vector3.UpReadOnly).normalize();
-  return Matrix.Compose(one, Quaternion.RotationQuaternionFromAxis(along, Vector3.Cross(ahead, along), ahead), grip === "aimed" ? right : middle);
+  return Matrix.Compose(
+    one,
+    Quaternion.RotationQuaternionFromAxis(along, Vector3.Cross(ahead, along), ahead),
+    grip === "aimed" ? right : middle,
+  );
 }
 
 /** Cups, cues and parcels of everybody at once: one stroke for each kind. */

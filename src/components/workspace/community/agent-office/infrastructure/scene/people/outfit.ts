@@ -63,7 +63,10 @@ export class Outfit {
   /** Somebody who wears it stands here, in the pose of this row. */
   place(at: Matrix, row: number): void {
     const index = this.#count++;
-    this.home.multiply(at).multiply(this.#back).copyToArray(this.#matrices, index * 16);
+    this.home
+      .multiply(at)
+      .multiply(this.#back)
+      .copyToArray(this.#matrices, index * 16);
     this.#rows.fill(row, index * 4, index * 4 + 2);
   }
   finish(): void {

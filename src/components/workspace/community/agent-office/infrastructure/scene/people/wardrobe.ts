@@ -7,7 +7,7 @@ import { bodyOf, Outfit, plainBody } from "./outfit.ts";
 import type { PoseBone } from "./poses.ts";
 
 /** After this time somebody is there, whatever they look like. */
-const UNSEEN_MS = 1500;
+const UNSEEN_MS = 3000;
 /** After this time the next file is fetched as well. */
 const LATE_MS = 8000;
 /** So often somebody who can't have the own clothes asks for them again. */
