@@ -280,7 +280,12 @@ const sport: Clip[] = [
     const high: Hand = { at: [6 - aside * 25, 182 - Math.abs(aside) * 6, 0], fingers: [-0.6, 0.8, 0], palm: [0, 1, 0], elbow: [1, -0.2, 0.2], grip: 0.3 };
     const mirror: Hand = { ...other(high), at: [-6 - aside * 25, 182 - Math.abs(aside) * 6, 0] };
     const rest = standing(share);
-    return { ...rest, pelvis: [0, 0, -aside * 4], spine: [-up * 3, 0, aside * 25], head: [-up * 5, 0, aside * 17], left: toward(rest.left, high, up), right: toward(rest.right, mirror, up), leftFoot: flat(14, 8), rightFoot: flat(-14, 8) };
+    // Past the shoulders, not through them.
+    const lifted = (from: Hand, to: Hand, side: number): Hand => {
+      const hand = toward(from, to, up);
+      return { ...hand, at: add(hand.at, [side * 190 * up * (1 - up), 0, 8 * up * (1 - up)]) };
+    };
+    return { ...rest, pelvis: [0, 0, -aside * 4], spine: [-up * 3, 0, aside * 25], head: [-up * 5, 0, aside * 17], left: lifted(rest.left, high, 1), right: lifted(rest.right, mirror, -1), leftFoot: flat(14, 8), rightFoot: flat(-14, 8) };
   }),
   clip("Push Ups", 2.5, (share) => {
     const down = (1 - Math.cos(share * Math.PI * 2)) / 2;

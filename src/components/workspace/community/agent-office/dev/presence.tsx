@@ -10,7 +10,7 @@ const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replyi
 export function PresenceSpecimen() {
   const [isDark, setDark] = useState(false);
   const [isStill, setStill] = useState(false);
-  const [count, setCount] = useState(states.length);
+  const [count, setCount] = useState(location.hash.endsWith("one") ? 1 : states.length);
   return (
     <div className="flex h-dvh flex-col gap-4 overflow-auto p-4">
       <div className="flex gap-2">
@@ -20,7 +20,7 @@ export function PresenceSpecimen() {
         <Button size="sm" variant="outline" onClick={() => setStill(!isStill)}>
           {isStill ? "less motion" : "motion"}
         </Button>
-        <Button size="sm" variant="outline" onClick={() => setCount(count ? 0 : states.length)}>
+        <Button size="sm" variant="outline" onClick={() => setCount(count ? 0 : 1)}>
           {count ? "close" : "open"}
         </Button>
       </div>

@@ -6,7 +6,7 @@ import { officeStateIsActiveWork } from "../activities/residents.ts";
 // and its user looks to +z.
 
 /** Outside the picture. */
-const RUN_START_X = 3.2;
+const RUN_START_X = 2.7;
 export const RUN_METRES_PER_SECOND = 2.4;
 const RUN_LANE_Z = -1.02;
 const SEAT_Z = -WORKSTATION_SEAT_LOCAL_Z;

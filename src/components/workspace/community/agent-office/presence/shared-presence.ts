@@ -9,7 +9,7 @@ import { officeCharacterProfileForSelection } from "../domain/character-profiles
 import { SceneAssets } from "../infrastructure/scene/assets.ts";
 import { instancedCopies } from "../infrastructure/scene/copies.ts";
 import { Engine, Matrix, Mesh, Scene, Vector3, VertexData } from "../infrastructure/scene/engine.ts";
-import { frameInterval, meanCost, SLOW_MS } from "../infrastructure/scene/frames.ts";
+import { frameInterval, meanCost } from "../infrastructure/scene/frames.ts";
 import { Crowd } from "../infrastructure/scene/people/crowd.ts";
 import { clipFor } from "../infrastructure/scene/people/motions.ts";
 import { planPieces } from "../infrastructure/scene/plan/world.ts";
@@ -36,6 +36,7 @@ interface View {
   isDrawn: boolean;
 }
 
+const TOO_SLOW_MS = 200;
 const CHAIR = "models/agent-office/furniture/workstation-chair.glb";
 const LAMP = { x: 1.02, z: 0.18, y: OFFICE_DESK_GEOMETRY.surfaceY };
 const desk: OfficeSpatialObject = {
@@ -166,7 +167,8 @@ export class SharedPresence {
     this.#frame = requestAnimationFrame(this.#run);
     const hasChanged = [...this.#views].some(({ inputs, isDrawn }) => !isDrawn || !inputs.reducedMotion);
     const wait = frameInterval({
-      cost: this.#cost,
+      // A small picture leaves time enough for the rest of the page.
+      cost: this.#cost / 2,
       isDragging: false,
       isAlive: hasChanged,
       hasChanged,
@@ -204,7 +206,7 @@ export class SharedPresence {
       this.#world.setNight(darkMode ? 1 : 0);
     }
     // Where a frame takes long, a run would take a minute.
-    view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > SLOW_MS);
+    view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);
     const { isRunning, chairZ, ...place } = stanceAtDesk(view.figure);
     const clip = isRunning
       ? "Running"

@@ -9,23 +9,18 @@ import { Matrix, RawTexture, Vector3, type Scene } from "../engine.ts";
 import { sampledClip } from "./clips.ts";
 import { ContactShadows } from "./contact-shadow.ts";
 import { HeldThings, type HeldThing, heldWith, placeOf, shapeOf } from "./held-things.ts";
-import { MOVING_CLIPS, STANDING_CLIP, supportedActions } from "./motions.ts";
+import { STANDING_CLIP, supportedActions } from "./motions.ts";
 import { MOST_FIGURES, standsAt } from "./outfit.ts";
-import { POSE_FRAMES_PER_SECOND, PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
+import { PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
+import { newlyPosed, Posing, smooth, type Posed } from "./posing.ts";
 import { dueForPose, type SampledFigure } from "./sampling.ts";
 import { Wardrobe, type Worn } from "./wardrobe.ts";
 
 const [ACTIONS, MORE_ACTIONS] = ["office-actions", "modular-extra-animations"].map(
   (name) => `models/agent-office/${name}.glb`,
 ) as [string, string];
-/** From one clip to the next: as long as the farthest joint needs at this speed, within these limits. */
-const BLEND_METRES_PER_SECOND = 1.5;
-const [SHORTEST_BLEND, LONGEST_BLEND] = [0.24, 0.9];
 /** From the joint of the neck to the crown. */
 const HEAD_METRES = 0.24;
-/** Joints by which one sees how far two poses are apart. */
-const EXTREMES = ["Head", "LeftHand", "RightHand", "LeftFoot", "RightFoot", "LeftLeg", "RightLeg", "Hips"];
-
 export interface FigureFrame extends Point {
   turn: number;
   clip: string;
@@ -40,25 +35,12 @@ export interface FigureFrame extends Point {
 /** A thing that nobody holds. */
 export type LooseThing = readonly [HeldThing, Point];
 type Joints = Readonly<Record<"left" | "right" | "chest", Matrix>>;
-interface Figure extends SampledFigure {
-  row: number;
+interface Figure extends SampledFigure, Posed {
   profileId: string;
-  clip: string;
-  /** The pose from which it goes over to its clip, from then on, for so many seconds. */
-  before: PoseClip | undefined;
-  changedAt: number;
-  blendSeconds: number;
-  phase: number;
-  share?: number | undefined;
-  rate?: number | undefined;
   holds: readonly HeldThing[];
   /** Where its things were seen last in its own frame, and where they were when it began with something else. */
   things: ReadonlyMap<HeldThing, Matrix>;
   thingsBefore: ReadonlyMap<HeldThing, Matrix>;
-  /** How much is left of the pose from before. */
-  left: number;
-  /** How far through its clip it was seen last. */
-  at: number;
   /** Where the joint below the head is, in the frame of the body's mesh. */
   head?: readonly [x: number, y: number, z: number];
   /** What things hang on, likewise. Only known of those who hold something. */
@@ -68,7 +50,7 @@ interface Figure extends SampledFigure {
 /** All residents at once. Their poses are rows of one texture, and who wears the same is drawn in one stroke. */
 export class Crowd {
   readonly #scene: Scene;
-  readonly #assets: SceneAssets;
+  readonly #assets: Pick<SceneAssets, "load">;
   readonly #figures = new Map<string, Figure>();
   readonly #clips = new Map<string, PoseClip>();
   readonly #groups = new Map<string, AnimationGroup>();
@@ -77,21 +59,17 @@ export class Crowd {
   readonly #onAbilities: (abilities: ReadonlyMap<string, readonly string[]>) => void;
   #abilities = "";
   #actions: Promise<void> | undefined;
-  #mixer: PoseMixer | undefined;
-  #poses: Float32Array = new Float32Array();
+  #posing: Posing | undefined;
   #texture: RawTexture | undefined;
   #contact: ContactShadows | undefined;
-  #joints: readonly number[] = [];
   #headIndex = 0;
   #holdingIndices: Readonly<Record<keyof Joints, number>> = { left: 0, right: 0, chest: 0 };
   #isDisposed = false;
-  /** Poses that were really mixed. */
-  posesMixed = 0;
 
   /** `onAbilities` hears what each figure can do, as a whole, whenever that changes. */
   constructor(
     scene: Scene,
-    assets: SceneAssets,
+    assets: Pick<SceneAssets, "load">,
     shadows: ShadowGenerator,
     onAbilities: (abilities: ReadonlyMap<string, readonly string[]>) => void = () => undefined,
   ) {
@@ -117,22 +95,12 @@ export class Crowd {
       if (row >= MOST_FIGURES) break;
       taken.add(row);
       this.#figures.set(id, {
-        row,
+        ...newlyPosed(row, STANDING_CLIP),
         profileId,
-        clip: STANDING_CLIP,
-        before: undefined,
-        changedAt: -Infinity,
-        blendSeconds: 0,
-        // The same person is always at the same point of a breath.
-        phase: (row * 0.377) % 1,
+        distance: 0,
         holds: [],
         things: new Map(),
         thingsBefore: new Map(),
-        left: 0,
-        at: 0,
-        distance: 0,
-        isBusy: true,
-        posedAt: -Infinity,
       });
     }
     this.#tell();
@@ -165,6 +133,12 @@ export class Crowd {
     const group = this.#groups.get(clip);
     return group && (group.to - group.from) / group.targetedAnimations[0]!.animation.framePerSecond;
   }
+
+  /** Poses that were really mixed. */
+  get posesMixed(): number {
+    return this.#posing?.mixed ?? 0;
+  }
+
   get clipNames(): readonly string[] {
     return [...this.#groups.keys()];
   }
@@ -179,12 +153,16 @@ export class Crowd {
       loose = [],
     }: { budget: OfficeRenderBudget; isStill?: boolean; loose?: readonly LooseThing[] },
   ): void {
+    const isWatched = budget.nearAnimationFps > 0;
     const seen: { figure: Figure; worn: Worn; frame: FigureFrame }[] = [];
     for (const [id, figure] of this.#figures) {
       const frame = frames.get(id);
       const worn = frame && this.#wardrobe.wornBy(figure.profileId);
       if (!worn) continue;
-      if (frame.clip !== figure.clip) this.#change(figure, frame, isStill ? undefined : seconds);
+      if (isWatched && frame.clip !== figure.clip) {
+        figure.thingsBefore = figure.things;
+        this.#posing?.change(figure, frame, isStill ? undefined : seconds);
+      }
       const holds = frame.holds ?? heldWith(frame.clip);
       if (holds.length && !figure.joints) figure.isBusy = true;
       Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate, holds });
@@ -192,12 +170,9 @@ export class Crowd {
       seen.push({ figure, worn, frame });
     }
     const posed = seen.filter(({ worn }) => worn.profileId !== undefined).map(({ figure }) => figure);
-    const due =
-      isStill && budget.nearAnimationFps > 0
-        ? posed.filter(({ isBusy }) => isBusy)
-        : dueForPose(posed, budget, seconds);
+    const due = isStill && isWatched ? posed.filter(({ isBusy }) => isBusy) : dueForPose(posed, budget, seconds);
     for (const figure of due) this.#pose(figure, isStill ? 0 : seconds);
-    if (due.length) this.#texture?.update(this.#poses);
+    if (due.length && this.#posing) this.#texture?.update(this.#posing.poses);
 
     const { outfits } = this.#wardrobe;
     for (const outfit of outfits) outfit.begin();
@@ -241,62 +216,15 @@ export class Crowd {
     this.#contact?.dispose();
   }
 
-  /** What was seen last is held and fades into the new clip, also when that one comes in the middle of a change. */
-  #change(figure: Figure, { clip, share, rate }: FigureFrame, seconds: number | undefined): void {
-    const mixer = this.#mixer;
-    const wasSeen = mixer !== undefined && figure.posedAt > -Infinity;
-    if (seconds === undefined || !wasSeen) {
-      Object.assign(figure, { clip, before: undefined, changedAt: -Infinity, blendSeconds: 0, isBusy: true });
-      return;
-    }
-    figure.thingsBefore = figure.things;
-    const places = () => this.#joints.map((joint) => mixer.boneAt(joint));
-    this.#mix(figure, figure.posedAt);
-    const [before, from] = [mixer.held(), places()];
-    Object.assign(figure, { clip, share, rate, before: undefined, changedAt: seconds, isBusy: true });
-    this.#mix(figure, seconds);
-    const farthest = Math.max(
-      ...places().map(([x, y, z], index) => Math.hypot(x - from[index]![0], y - from[index]![1], z - from[index]![2])),
-    );
-    // Bones are counted in centimetres.
-    const needed = farthest / 100 / BLEND_METRES_PER_SECOND;
-    Object.assign(figure, { before, blendSeconds: Math.min(LONGEST_BLEND, Math.max(SHORTEST_BLEND, needed)) });
-  }
-
   #pose(figure: Figure, seconds: number): void {
-    const left = this.#mix(figure, seconds);
-    if (left === undefined) return;
-    figure.left = left;
-    const mixer = this.#mixer!;
-    if (left === 0) figure.before = undefined;
-    Object.assign(figure, { posedAt: seconds, isBusy: left > 0 || MOVING_CLIPS.has(figure.clip) });
+    if (!this.#posing?.pose(figure, seconds)) return;
+    const { mixer } = this.#posing;
     figure.head = mixer.boneAt(this.#headIndex);
-    const { left: leftHand, right, chest } = this.#holdingIndices;
+    const { left, right, chest } = this.#holdingIndices;
+    const frameOf = (index: number) => inMetres(mixer.frameOf(index));
     figure.joints = figure.holds.length
-      ? {
-          left: inMetres(mixer.frameOf(leftHand)),
-          right: inMetres(mixer.frameOf(right)),
-          chest: inMetres(mixer.frameOf(chest)),
-        }
+      ? { left: frameOf(left), right: frameOf(right), chest: frameOf(chest) }
       : undefined;
-  }
-
-  /** Writes a figure's row. Answers how much is left of the pose from before. */
-  #mix(figure: Figure, seconds: number): number | undefined {
-    const { row, clip, before, changedAt, blendSeconds, share, rate = 1, phase } = figure;
-    const mixer = this.#mixer;
-    const now = this.#clip(clip);
-    if (!mixer || !now) return undefined;
-    const left = before ? 1 - Math.min(1, Math.max(0, (seconds - changedAt) / blendSeconds)) : 0;
-    const frame =
-      share === undefined
-        ? ((seconds * rate + phase * 7) * POSE_FRAMES_PER_SECOND) % now.frames
-        : Math.min(now.frames - 1, share * now.frames);
-    const stride = (mixer.bones.length + 1) * 16;
-    mixer.write(now, frame, before ?? now, 0, smooth(left), this.#poses, row * stride);
-    figure.at = frame / now.frames;
-    this.posesMixed++;
-    return left;
   }
 
   async #learn(path: string): Promise<void> {
@@ -311,8 +239,9 @@ export class Crowd {
     const group = this.#groups.get(name);
     // What hasn't come yet may still come.
     if (!group) return name === STANDING_CLIP ? undefined : this.#clip(STANDING_CLIP);
-    if (!this.#mixer) return undefined;
-    const clip = this.#mixer.withSoles(sampledClip(name, group, this.#mixer.bones));
+    const mixer = this.#posing?.mixer;
+    if (!mixer) return undefined;
+    const clip = mixer.withSoles(sampledClip(name, group, mixer.bones));
     this.#clips.set(name, clip);
     return clip;
   }
@@ -322,8 +251,8 @@ export class Crowd {
     await this.#actions;
     if (this.#isDisposed) return undefined;
     const names = (of: readonly { name: string }[]) => of.map(({ name }) => name).join();
-    if (this.#mixer) return names(bones) === names(this.#mixer.bones) ? this.#texture : undefined;
-    const [group] = this.#groups.values();
+    if (this.#posing) return names(bones) === names(this.#posing.mixer.bones) ? this.#texture : undefined;
+    const group = this.#groups.get(STANDING_CLIP);
     const moved = new Set(group?.targetedAnimations.map(({ target }) => (target as TransformNode).name));
     if (
       !moved.size ||
@@ -331,14 +260,13 @@ export class Crowd {
       [...moved].some((name) => !bones.some((bone) => bone.name === name))
     )
       return undefined;
-    this.#mixer = new PoseMixer(bones);
+    this.#posing = new Posing(new PoseMixer(bones), MOST_FIGURES, (name) => this.#clip(name));
     const indexOf = (wanted: string) => bones.findIndex(({ name }) => name === wanted);
-    this.#joints = EXTREMES.map(indexOf);
     this.#headIndex = indexOf("Head");
     this.#holdingIndices = { left: indexOf("LeftHand"), right: indexOf("RightHand"), chest: indexOf("Spine2") };
     const width = (bones.length + 1) * 4;
-    this.#poses = new Float32Array(width * 4 * MOST_FIGURES);
-    this.#texture = RawTexture.CreateRGBATexture(this.#poses, width, MOST_FIGURES, this.#scene, false, false, 1, 1);
+    const { poses } = this.#posing;
+    this.#texture = RawTexture.CreateRGBATexture(poses, width, MOST_FIGURES, this.#scene, false, false, 1, 1);
     return this.#texture;
   };
 
@@ -357,8 +285,6 @@ export class Crowd {
     this.#onAbilities(abilities);
   }
 }
-
-const smooth = (share: number) => share * share * (3 - 2 * share);
 
 /** Things are built in metres, and bones count in centimetres. */
 const hundredfold = Matrix.Scaling(100, 100, 100);

@@ -57,18 +57,18 @@ export class PoseMixer {
       this.#lift(wanted - this.#sole());
     }
     const world = this.#world;
-    for (const [index, { inverse }] of this.bones.entries()) {
+    for (let index = 0; index < this.bones.length; index++) {
+      const { inverse } = this.bones[index]!;
       const own = index * 16;
-      for (let row = 0; row < 4; row++) {
-        const [a, b, c] = [inverse[row * 4]!, inverse[row * 4 + 1]!, inverse[row * 4 + 2]!];
-        const isPlace = row === 3 ? 1 : 0;
-        const target = at + own + row * 4;
-        for (let column = 0; column < 3; column++)
-          out[target + column] =
-            a * world[own + column]! +
-            b * world[own + 4 + column]! +
-            c * world[own + 8 + column]! +
-            isPlace * world[own + 12 + column]!;
+      for (let row = 0; row < 16; row += 4) {
+        const a = inverse[row]!;
+        const b = inverse[row + 1]!;
+        const c = inverse[row + 2]!;
+        const isPlace = row === 12 ? 1 : 0;
+        const target = at + own + row;
+        out[target] = a * world[own]! + b * world[own + 4]! + c * world[own + 8]! + isPlace * world[own + 12]!;
+        out[target + 1] = a * world[own + 1]! + b * world[own + 5]! + c * world[own + 9]! + isPlace * world[own + 13]!;
+        out[target + 2] = a * world[own + 2]! + b * world[own + 6]! + c * world[own + 10]! + isPlace * world[own + 14]!;
         out[target + 3] = isPlace;
       }
     }
@@ -116,17 +116,33 @@ export class PoseMixer {
     for (let at = 13; at < this.#world.length; at += 16) this.#world[at] = this.#world[at]! + by;
   }
 
+  // No tuples from here on: this runs for each bone of each figure in each picture, and they would all be thrown away.
   #mix(from: PoseClip, fromFrame: number, to: PoseClip, toFrame: number, weight: number): void {
     const turns = this.#turns;
     const first = cursor(from, fromFrame, turns.length);
     const second = weight > 0 ? cursor(to, toFrame, turns.length) : first;
+    const [one, other] = [from.rotations, to.rotations];
     for (let at = 0; at < turns.length; at += 4) {
-      let [x, y, z, w] = turnAt(from.rotations, first, at);
+      let x = valueAt(one, first, at);
+      let y = valueAt(one, first, at + 1);
+      let z = valueAt(one, first, at + 2);
+      let w = valueAt(one, first, at + 3);
       if (weight > 0) {
-        const [x2, y2, z2, w2] = turnAt(to.rotations, second, at);
+        const x2 = valueAt(other, second, at);
+        const y2 = valueAt(other, second, at + 1);
+        const z2 = valueAt(other, second, at + 2);
+        const w2 = valueAt(other, second, at + 3);
         // Both signs of a quaternion mean the same turn; the nearer one is the short way.
-        const share = x * x2 + y * y2 + z * z2 + w * w2 < 0 ? -weight : weight;
-        const rest = 1 - weight;
+        const near = x * x2 + y * y2 + z * z2 + w * w2;
+        let share = weight;
+        let rest = 1 - weight;
+        if (near < 0.95 && near > -0.95) {
+          // A straight line between far turns would hurry through its middle.
+          const angle = Math.acos(Math.abs(near));
+          share = Math.sin(weight * angle);
+          rest = Math.sin(rest * angle);
+        }
+        if (near < 0) share = -share;
         x = x * rest + x2 * share;
         y = y * rest + y2 * share;
         z = z * rest + z2 * share;
@@ -147,22 +163,38 @@ export class PoseMixer {
   #stand(): void {
     const world = this.#world;
     const turns = this.#turns;
-    for (const [index, { parent, place }] of this.bones.entries()) {
+    for (let index = 0; index < this.bones.length; index++) {
+      const { parent, place } = this.bones[index]!;
       const own = index * 16;
-      const turn = index * 4;
-      const m = matrixRows(turns[turn]!, turns[turn + 1]!, turns[turn + 2]!, turns[turn + 3]!);
+      const x = turns[index * 4]!;
+      const y = turns[index * 4 + 1]!;
+      const z = turns[index * 4 + 2]!;
+      const w = turns[index * 4 + 3]!;
+      const m0 = 1 - 2 * (y * y + z * z);
+      const m1 = 2 * (x * y + z * w);
+      const m2 = 2 * (z * x - y * w);
+      const m3 = 2 * (x * y - z * w);
+      const m4 = 1 - 2 * (z * z + x * x);
+      const m5 = 2 * (y * z + x * w);
+      const m6 = 2 * (z * x + y * w);
+      const m7 = 2 * (y * z - x * w);
+      const m8 = 1 - 2 * (y * y + x * x);
       if (parent < 0) {
-        for (let row = 0; row < 3; row++)
-          for (let column = 0; column < 3; column++) world[own + row * 4 + column] = m[row * 3 + column]!;
+        world.set([m0, m1, m2, 0, m3, m4, m5, 0, m6, m7, m8, 0], own);
         world.set(this.#hips, own + 12);
         continue;
       }
       const up = parent * 16;
-      const [px, py, pz] = place as [number, number, number];
+      const px = place[0]!;
+      const py = place[1]!;
+      const pz = place[2]!;
       for (let column = 0; column < 3; column++) {
-        const [a, b, c] = [world[up + column]!, world[up + 4 + column]!, world[up + 8 + column]!];
-        for (let row = 0; row < 3; row++)
-          world[own + row * 4 + column] = m[row * 3]! * a + m[row * 3 + 1]! * b + m[row * 3 + 2]! * c;
+        const a = world[up + column]!;
+        const b = world[up + 4 + column]!;
+        const c = world[up + 8 + column]!;
+        world[own + column] = m0 * a + m1 * b + m2 * c;
+        world[own + 4 + column] = m3 * a + m4 * b + m5 * c;
+        world[own + 8 + column] = m6 * a + m7 * b + m8 * c;
         world[own + 12 + column] = px * a + py * b + pz * c + world[up + 12 + column]!;
       }
     }
@@ -181,13 +213,9 @@ function cursor({ frames }: PoseClip, frame: number, stride: number): Cursor {
   const [here, next] = [whole % frames, (whole + 1) % frames];
   return { here: here * stride, next: next * stride, share: frame - whole, hips: here * 3, nextHips: next * 3 };
 }
-const turn: [number, number, number, number] = [0, 0, 0, 1];
-function turnAt(rotations: Float32Array, { here, next, share }: Cursor, at: number) {
-  for (let part = 0; part < 4; part++) {
-    const value = rotations[here + at + part]!;
-    turn[part] = value + (rotations[next + at + part]! - value) * share;
-  }
-  return turn;
+function valueAt(rotations: Float32Array, { here, next, share }: Cursor, at: number): number {
+  const value = rotations[here + at]!;
+  return value + (rotations[next + at]! - value) * share;
 }
 function hipsAt(hips: Float32Array, { hips: here, nextHips: next, share }: Cursor, part: number): number {
   const value = hips[here + part]!;
@@ -197,17 +225,4 @@ function soleAt(soles: Float32Array, frames: number, frame: number): number {
   const whole = Math.floor(frame);
   const value = soles[whole % frames]!;
   return value + (soles[(whole + 1) % frames]! - value) * (frame - whole);
-}
-const rows = new Float32Array(9);
-function matrixRows(x: number, y: number, z: number, w: number): Float32Array {
-  rows[0] = 1 - 2 * (y * y + z * z);
-  rows[1] = 2 * (x * y + z * w);
-  rows[2] = 2 * (z * x - y * w);
-  rows[3] = 2 * (x * y - z * w);
-  rows[4] = 1 - 2 * (z * z + x * x);
-  rows[5] = 2 * (y * z + x * w);
-  rows[6] = 2 * (z * x + y * w);
-  rows[7] = 2 * (y * z - x * w);
-  rows[8] = 1 - 2 * (y * y + x * x);
-  return rows;
 }

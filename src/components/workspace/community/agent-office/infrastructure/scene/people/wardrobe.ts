@@ -22,7 +22,7 @@ export interface Worn {
 /** All figure files. Whoever's own is missing, late or damaged wears the next one, at last the plain body. */
 export class Wardrobe {
   readonly #scene: Scene;
-  readonly #assets: SceneAssets;
+  readonly #assets: Pick<SceneAssets, "load">;
   readonly #shadows: ShadowGenerator;
   readonly #posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>;
   readonly #onChange: () => void;
@@ -38,7 +38,7 @@ export class Wardrobe {
   /** `posesFor` gives the poses for figures with these bones, or nothing when they aren't those of everybody. */
   constructor(
     scene: Scene,
-    assets: SceneAssets,
+    assets: Pick<SceneAssets, "load">,
     shadows: ShadowGenerator,
     posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>,
     onChange: () => void,
@@ -52,12 +52,14 @@ export class Wardrobe {
 
   /** What a profile's wearer is seen in now. Undefined for a moment, in which the own clothes may still come. */
   wornBy(profileId: string): Worn | undefined {
+    const own = this.#outfits.get(profileId);
+    if (own) return { outfit: own, profileId };
+    const waited = performance.now() - (this.#wantedAt.get(profileId) ?? Infinity);
+    if (!this.#settled.has(profileId) && waited < UNSEEN_MS) return undefined;
     for (const candidate of officeCharacterCandidates(profileId)) {
       const outfit = this.#outfits.get(candidate);
       if (outfit) return { outfit, profileId: candidate };
     }
-    const waited = performance.now() - (this.#wantedAt.get(profileId) ?? Infinity);
-    if (!this.#settled.has(profileId) && waited < UNSEEN_MS) return undefined;
     this.#plain ??= this.#keep(new Outfit(plainBody(this.#scene), this.#shadows));
     return { outfit: this.#plain, profileId: undefined };
   }
