@@ -14,7 +14,7 @@ const whole = {
   // Español
   es: false,
   // Français
-  fr: false,
+  fr: true,
   // Italiano
   it: false,
   // 日本語
