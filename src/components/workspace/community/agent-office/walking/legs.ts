@@ -127,10 +127,9 @@ export class Way {
   }
 
   /** Gets up in place, and steps back onto the floor. */
-  leave(surface: Surface, settled: number, activity: string | undefined): void {
+  leave(surface: Surface, settled: number): void {
     if (surface.style !== "stand" && settled > 0.01)
       this.#add("exit", this.place, this.turn, max(LEAST_EXIT_MS, transitionMs(surface) * settled), {
-        activity,
         settledFrom: settled,
       });
     if (surface.beside && surface.style !== "stand") {

@@ -182,7 +182,7 @@ export class Walkers {
     const target = surface?.approach ?? plan.destination;
     const door = this.entrance && !this.isInstant ? this.#doorstep(this.entrance, now) : undefined;
     const corners = door && this.#ways?.findWay(door, target);
-    const start = corners ? door! : (this.#ways?.closest(target) ?? target);
+    const start = corners ? door : (this.#ways?.closest(target) ?? target);
     const way = new Way(copy(start), plan.arrivalRotationY ?? 0, now);
     return this.#along(way, plan, surface, corners || []);
   }
@@ -231,7 +231,7 @@ export class Walkers {
     if (!corners && seat && index < 0) return { ...known, arrivesAt: now + LOST_MS, isLost: true };
     // Who is getting up already goes on with that, whatever was wished before.
     if (isGettingUp) for (const leg of known.legs.slice(index, known.left!.legs)) way.keep(leg);
-    else if (seat) way.leave(seat, stance.settled ?? 0, known.activity);
+    else if (seat) way.leave(seat, stance.settled ?? 0);
     const left = seat && { surface: seat, legs: way.legs.length };
     if (corners) return { ...this.#along(way, plan, surface, corners), left };
     if (!way.legs.length) way.keep(standing(way.place, way.turn, now));

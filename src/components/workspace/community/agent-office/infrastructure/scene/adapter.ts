@@ -1,4 +1,5 @@
 import type { OfficeActiveEvent } from "../../activities/events.ts";
+import { AnimalLife } from "../../animals/animal-life.ts";
 import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
@@ -9,12 +10,13 @@ import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
 import { GivingWay } from "../../walking/giving-way.ts";
 import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
+import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
@@ -23,10 +25,10 @@ import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
+import type { LampHour } from "./night.ts";
+import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { waitingPlayers } from "./people/turns.ts";
-import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -47,6 +49,8 @@ export interface TownSceneCallbacks {
   onLeft(agentId: string): void;
   /** No way leads where the plan wants it. */
   onWayFailed(agentId: string, plan: TownMovementIntent): void;
+  /** What each agent's figure can do, as far as that is known; always all of them. */
+  onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -64,6 +68,9 @@ const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
+/** Beside sky, sun and their return, as many lights as a material takes. */
+const MOST_LAMPS = 4;
+const DUSK = 0.1;
 
 /** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
 export class TownSceneAdapter {
@@ -75,10 +82,12 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
-  readonly #portraits: Portraits;
+  readonly #billiards: BilliardsPlay;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #animals = new AnimalLife();
+  readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers(null);
   readonly #givingWay = new GivingWay();
@@ -137,11 +146,15 @@ export class TownSceneAdapter {
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
-    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows, (abilities) => {
+      callbacks.onAbilities(abilities);
+      this.#ask();
+    });
+    this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
-    this.#portraits = new Portraits(this.#scene, this.#engine);
+    this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -168,12 +181,14 @@ export class TownSceneAdapter {
     this.#roomKey = roomKey;
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
-    world.setNight(this.#night);
+    world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
+    this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -191,6 +206,7 @@ export class TownSceneAdapter {
   setTown(town: Town | undefined): void {
     this.#town = town;
     if (this.#isDisposed) return;
+    this.#animals.setWays(town?.ways?.findWay);
     this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
     if (town && !this.#furnishing) void this.setWorld(town.world);
     this.#ask();
@@ -207,6 +223,7 @@ export class TownSceneAdapter {
       ),
     );
     this.#showScreens();
+    this.#world?.setHour(this.#lampHour);
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
@@ -244,7 +261,7 @@ export class TownSceneAdapter {
     this.#night = nightBlend;
     this.#cars.setNight(darkMode);
     this.#isPainted = false;
-    this.#world?.setNight(nightBlend);
+    this.#world?.setHour(this.#lampHour);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
     this.#ask();
@@ -332,13 +349,6 @@ export class TownSceneAdapter {
     this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
   }
 
-  /** Draws an agent from near into a canvas of its own, until the answer is called. */
-  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
-    const end = this.#portraits.add(agentId, canvas);
-    this.#ask();
-    return end;
-  }
-
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -361,6 +371,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#animalPicture.dispose();
     this.#world?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
@@ -371,6 +382,22 @@ export class TownSceneAdapter {
   #showScreens(): void {
     const shown = workstationScreens(this.#residents.values(), this.#plans, (id) => this.#workstations.get(id));
     this.#world?.screens.show(shown);
+  }
+
+  get #lampHour(): LampHour {
+    // Lamps are lit when dusk begins, and stay as they are while nobody looks.
+    const isDark = this.#night > DUSK;
+    const { maxRealtimeLocalLights } = this.#budgetWhen({ hidden: false, darkMode: isDark });
+    return { night: this.#night, isDark, budget: Math.min(MOST_LAMPS, maxRealtimeLocalLights) };
+  }
+  #budgetWhen({ hidden, darkMode = this.#isDark }: { hidden: boolean; darkMode?: boolean }): OfficeRenderBudget {
+    return officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden,
+    });
   }
 
   #scale(): void {
@@ -422,16 +449,12 @@ export class TownSceneAdapter {
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
     this.#cars.withoutShadows();
+    this.#animalPicture.withoutShadows();
   }
 
   #draw(time: number): void {
     try {
       this.#step(time);
-      if (this.isComplete)
-        this.#portraits.draw(time, this.#cost, (id) => {
-          const stance = this.#walkers.stanceOf(id, this.clock.now());
-          return stance && { ...stance, head: this.#crowd.headOf(id) };
-        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
@@ -475,18 +498,19 @@ export class TownSceneAdapter {
     this.#events.step(now / 1000, this.#isReduced);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const waiting = waitingPlayers(this.#plans, now / 1000);
+    const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
-    const stances = this.#givingWay.seen(
-      new Map(
-        [...this.#residents.keys()].flatMap((id) => {
-          const stance = this.#walkers.stanceOf(id, now);
-          return stance ? [[id, stance]] : [];
-        }),
-      ),
-      now,
-      this.#town?.ways?.aside,
+    const places = new Map(
+      [...this.#residents.keys()].flatMap((id) => {
+        const stance = this.#walkers.stanceOf(id, now);
+        return stance ? [[id, stance]] : [];
+      }),
     );
+    const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
+    // People step aside for each other, and around a cat.
+    for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
+    const stances = this.#givingWay.seen(places, now, this.#town?.ways?.aside);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
@@ -495,31 +519,28 @@ export class TownSceneAdapter {
         activity: stance.activity ?? "",
         state,
         isWalking: stance.isWalking,
-        isThere: stance.activity !== undefined && !waiting.has(id),
+        isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      const { x, y, z, turn, settled, isBackwards } = stance;
-      const isSettling = settled !== undefined && settled > 0 && settled < 1;
-      const more = { rate: isBackwards ? -1 : undefined, settled: isSettling ? settled : undefined };
-      frames.set(id, { x, y, z, turn, clip, distance, ...more });
+      const { x, y, z, turn, isBackwards } = stance;
+      const rate = isBackwards ? -1 : undefined;
+      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
+    for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
     this.#labels.say(
       (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     );
-    const budget = officeRenderBudget({
-      residentCount: this.#residents.size,
-      darkMode: this.#isDark,
-      cameraInteracting: this.#drag?.moved === true,
-      reducedMotion: this.#isReduced,
-      hidden: document.hidden,
+    this.#crowd.draw(frames, now / 1000, {
+      budget: this.#budgetWhen({ hidden: document.hidden }),
+      isStill: this.#isReduced,
+      loose: balls,
     });
-    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
