@@ -4,8 +4,8 @@ import { kernel32, user32 } from "./libraries.ts";
 /** On everything that this application sends in place of a device. */
 export const MARK = 0x544f4c56;
 
-/** A key or a button as the device sent it. What programs send has no device, and neither have some touchpads. */
-export type RawInput = { isMarked: boolean; hasDevice: boolean; time: number } & (
+/** A key or a button as the device sent it, or a program in its place. */
+export type RawInput = { isMarked: boolean; time: number } & (
   | { kind: "down" | "up"; code: number; text?: string }
   | { kind: "wheel" | "click" | "move" }
 );

@@ -96,7 +96,6 @@ export class RawDevices {
     const isOfKeyboard = input.readUInt32LE(0) === IS_KEYBOARD;
     const told = {
       isMarked: input.readUInt32LE(HEAD + (isOfKeyboard ? 12 : 20)) === MARK,
-      hasDevice: input.readBigUInt64LE(8) !== 0n,
       time: messageTime() >>> 0,
     };
     if (!isOfKeyboard) {
