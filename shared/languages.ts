@@ -12,7 +12,7 @@ const whole = {
   // Deutsch
   de: false,
   // Español
-  es: false,
+  es: true,
   // Français
   fr: true,
   // Italiano
