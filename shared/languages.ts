@@ -10,13 +10,13 @@ const whole = {
   // 繁體中文
   "zh-TW": false,
   // Deutsch
-  de: false,
+  de: true,
   // Español
   es: true,
   // Français
   fr: true,
   // Italiano
-  it: false,
+  it: true,
   // 日本語
   ja: false,
   // 한국어

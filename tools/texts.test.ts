@@ -55,13 +55,18 @@ test.each([
   [
     "fr",
     {
+      "a:files_one": "1 fichier",
       "a:files_other": "{{count}} fichiers",
       "a:found_one": "{{count}} trouvé",
       "a:found_other": "{{count}} trouvés",
       "a:b": "Aller {{nom}}",
       "a:old": "Vieux",
     },
-    ["missing a:files_one", "wrong a:b without <x>, without </x>, without {{name}}, with {{nom}}", "unused a:old"],
+    [
+      "wrong a:files_one with 1, also for 0",
+      "wrong a:b without <x>, without </x>, without {{name}}, with {{nom}}",
+      "unused a:old",
+    ],
   ],
   [
     "ko",

@@ -29,19 +29,22 @@ export function readLanguage(language: Language): Texts {
 
 /** What a translation lacks, has too much, or has otherwise than English: "missing  chat:title". */
 export function compareTranslation(language: Language, english: Texts, own: Texts): string[] {
-  const forms = new Intl.PluralRules(language).resolvedOptions().pluralCategories;
+  const plural = new Intl.PluralRules(language);
+  const forms = plural.resolvedOptions().pluralCategories;
   const findings: string[] = [];
   const expected = new Set<string>();
-  const expect = (key: string, text: string, mayLackCount = false) => {
+  /** The text for one may say less than the one for many: "1 file", "this file". */
+  const expect = (key: string, text: string, least = text) => {
     expected.add(key);
     const translated = own.get(key);
     if (!translated) return findings.push(`missing  ${key}  ${text}`);
-    const [wanted, found] = [fixedParts(text), fixedParts(translated)];
-    if (mayLackCount) for (const parts of [wanted, found]) parts.delete("{{count}}");
-    const lost = [...wanted].filter((part) => !found.has(part)).map((part) => `without ${part}`);
-    const added = [...found].filter((part) => !wanted.has(part)).map((part) => `with ${part}`);
-    if (lost.length + added.length) findings.push(`wrong    ${key}  ${[...lost, ...added].join(", ")}: ${translated}`);
-    return 0;
+    const [allowed, needed, found] = [fixedParts(text), fixedParts(least), fixedParts(translated)];
+    const faults = [
+      ...[...needed].filter((part) => !found.has(part)).map((part) => `without ${part}`),
+      ...[...found].filter((part) => !allowed.has(part)).map((part) => `with ${part}`),
+      ...(least !== text && plural.select(0) === "one" && /\b1\b/.test(translated) ? ["with 1, also for 0"] : []),
+    ];
+    return faults.length && findings.push(`wrong    ${key}  ${faults.join(", ")}: ${translated}`);
   };
   for (const [key, text] of english) {
     const stem = key.replace(FORM, "");
@@ -50,7 +53,8 @@ export function compareTranslation(language: Language, english: Texts, own: Text
     else if (stem === key || key.endsWith("_other")) {
       for (const form of forms) {
         // Where whole millions have no form of their own, the usual one serves.
-        if (form !== "many" || own.has(`${stem}_many`)) expect(`${stem}_${form}`, text, form === "one");
+        if (form !== "many" || own.has(`${stem}_many`))
+          expect(`${stem}_${form}`, text, form === "one" ? (english.get(`${stem}_one`) ?? "") : text);
       }
     }
   }

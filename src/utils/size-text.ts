@@ -1,8 +1,13 @@
 import { getCurrentResolvedLanguage, uiLocale } from "#src/i18n/index.ts";
 
-/** "1.5" and "MB" as the user writes them: "1,5 MB" in German, "1,5 Mo" in French. */
-export function sizeText(amount: string | number, unit: string): string {
-  const decimal = (0.5).toLocaleString(uiLocale()).charAt(1);
-  const own = getCurrentResolvedLanguage() === "fr" ? unit.replace("KB", "ko").replace("B", "o") : unit;
-  return `${String(amount).replace(".", decimal)} ${own}`;
-}
+/** A number with its decimals as the user writes it: "1.5" or "1,5". */
+export const decimalText = (value: number, digits: number): string =>
+  value.toLocaleString(uiLocale(), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  });
+
+/** "1.5 GB", "1,5 GB", and in French, where a byte is an octet, "1,5 Go". */
+export const sizeText = (value: number, digits: number, unit: string): string =>
+  `${decimalText(value, digits)} ${getCurrentResolvedLanguage() === "fr" ? unit.replace("KB", "ko").replace("B", "o") : unit}`;

@@ -7,7 +7,7 @@ export function formatBytes(bytes: number, fractionDigits = 1): string {
   if (!Number.isFinite(bytes) || bytes < 0) return "-";
   let [value, unit] = [bytes, 0];
   for (; value >= 1024 && unit < UNITS.length - 1; unit++) value /= 1024;
-  return sizeText(value.toFixed(unit === 0 ? 0 : fractionDigits), UNITS[unit] ?? "");
+  return sizeText(value, unit === 0 ? 0 : fractionDigits, UNITS[unit]!);
 }
 
 export type UptimeLabels = { day: string; hour: string; minute: string };

@@ -93,7 +93,8 @@ export function ApplicationPage() {
 const scripts: Record<string, string> = { "zh-CN": "zh-Hans", "zh-TW": "zh-Hant" };
 function ownName(language: string): string {
   const tag = scripts[language] ?? language;
-  return new Intl.DisplayNames([tag], { type: "language" }).of(tag) ?? language;
+  const name = new Intl.DisplayNames([tag], { type: "language" }).of(tag) ?? language;
+  return name.charAt(0).toLocaleUpperCase(tag) + name.slice(1);
 }
 
 function LanguageSelect() {
