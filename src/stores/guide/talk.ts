@@ -23,6 +23,7 @@ import { isOnboardingApiUnsupportedError } from "#src/services/local-server/doma
 import { getRegion } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
+import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import { olderStep, questionText, readOlderReply } from "./older.ts";
 import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
@@ -43,13 +44,23 @@ export class GuideOverError extends Error {
 export const guideLanguage = (): string => i18n.resolvedLanguage ?? i18n.language;
 
 /** Where the talk of a device with its owner stands. A device that has none yet begins one. */
-export const readGuide = (client: LocalServerClient): Promise<OnboardingTurn> =>
-  client.startOnboardingSession({ language: guideLanguage(), edition: getRegion(), device_sn: client.deviceSn });
+export async function readGuide(client: LocalServerClient): Promise<OnboardingTurn> {
+  const { deviceSn } = client;
+  const asked = { language: guideLanguage(), edition: getRegion(), device_sn: deviceSn };
+  const turn = await client.startOnboardingSession(asked);
+  noteFirstTalk(deviceSn, turn["completed"] === true);
+  return turn;
+}
+
+/** Whether a device has never talked with its owner. Fails for older ones, which have no such talk. */
+export const isFirstTalkDue = async (client: LocalServerClient): Promise<boolean> =>
+  !isFirstTalkFinished(client.deviceSn) && (await readGuide(client))["completed"] !== true;
 
 /** The device then begins anew, and asks all of its questions. */
 export async function forgetGuide(client: LocalServerClient): Promise<void> {
   const { session_id } = await readGuide(client);
   await client.deleteOnboardingSession(session_id);
+  noteFirstTalk(client.deviceSn, false);
 }
 
 /** The owner doesn't want to talk now, nor to be asked again. What was said until then stays. */
@@ -63,6 +74,7 @@ export async function endGuide(client: LocalServerClient): Promise<void> {
     completed: true,
   });
   if (answer["completed"] !== true) throw new Error("onboarding completion was not acknowledged");
+  noteFirstTalk(client.deviceSn, true);
 }
 
 /**
@@ -72,6 +84,7 @@ export async function endGuide(client: LocalServerClient): Promise<void> {
 export async function completeGuide(client: LocalServerClient, id: string): Promise<"completed" | "open" | "unknown"> {
   try {
     await client.completeOnboardingSession(id, { idempotency_key: `complete-${id}` });
+    noteFirstTalk(client.deviceSn, true);
     return "completed";
   } catch (error) {
     if (isOnboardingApiUnsupportedError(error) || httpStatusOf(error) === 404) return "open";

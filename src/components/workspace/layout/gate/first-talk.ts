@@ -4,6 +4,7 @@ import { snKey } from "#shared/device-serial.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { GUIDE_DRAFT, markGuideEntryIntent } from "#src/stores/guide/entry.ts";
+import { isFirstTalkFinished } from "#src/stores/guide/finished.ts";
 import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
@@ -27,11 +28,12 @@ export function FirstTalk(): null {
     await handOver();
     const { deviceSn } = connected;
     const isOpen = () => connected === useConnectionStore.getState().result?.client && isAtRest(router.state.location);
-    if (asked.has(snKey(deviceSn)) || isHandoverOwed(deviceSn) || !isOpen()) return;
-    const { readGuide } = await import("#src/stores/guide/talk.ts");
-    const { completed } = await readGuide(connected);
+    const isKnown = asked.has(snKey(deviceSn)) || isFirstTalkFinished(deviceSn);
+    if (isKnown || isHandoverOwed(deviceSn) || !isOpen()) return;
+    const { isFirstTalkDue } = await import("#src/stores/guide/talk.ts");
+    const isDue = await isFirstTalkDue(connected);
     asked.add(snKey(deviceSn));
-    if (completed === true || !isOpen()) return;
+    if (!isDue || !isOpen()) return;
     markGuideEntryIntent(deviceSn);
     await navigate({ to: "/onboarding/conversation", search: { sn: deviceSn }, replace: true });
   });
