@@ -115,11 +115,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               {t("auth:signOut.action")}
             </Button>
           </div>
-          <SetupRental
-            isOpen={isRenting}
-            onOpen={() => setRenting(true)}
-            onConnected={() => void enter()}
-          />
+          <SetupRental isOpen={isRenting} onOpen={() => setRenting(true)} onConnected={() => void enter()} />
           {demo && devices.length === 0 && account !== demo.identifier && (
             <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
           )}
