@@ -1,8 +1,11 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { speak, SPOKEN_RATE, waveFile } from "#sim/cloud/voice/speaker.ts";
 import { startApplication } from "../support/application.ts";
+import { microphone } from "../support/microphone.ts";
+import { openProfile } from "../support/pages.ts";
 import { enterCode } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
@@ -94,4 +97,37 @@ test("who looks elsewhere is neither heard nor spoken to, and loses no word", as
   // What was said until then isn't lost.
   await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
   expect(await page.getByRole("alert").count()).toBe(0);
+});
+
+test("a button that is held hears as long as it is held, and a blocked microphone says why", async () => {
+  const home = await homeForTest({ pages: "out/pages", port: 0, isNew: true });
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await page.goto("/");
+  await enterCode(page);
+  const button = page.getByRole("button", { name: "Answer aloud" });
+  await button.waitFor();
+  await page.evaluate(microphone, true);
+  const { x, y } = (await button.boundingBox())!;
+  const hold = async (leave: boolean) => {
+    await page.mouse.move(x + 10, y + 10);
+    await page.mouse.down();
+    await page.getByPlaceholder("Let go when you are done").waitFor();
+    await pause(600);
+    if (leave) {
+      await page.mouse.move(x - 200, y + 100, { steps: 5 });
+      await page.getByPlaceholder("Let go to cancel").waitFor();
+    }
+    await page.mouse.up();
+  };
+  await hold(true);
+  await page.getByPlaceholder("Cancelled").waitFor();
+  expect(await page.getByLabel("Your answer").inputValue()).toBe("");
+  await hold(false);
+  await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
+
+  await page.evaluate(microphone, false);
+  await button.focus();
+  await page.keyboard.press("Enter");
+  await page.getByText("The microphone is blocked").waitFor();
+  expect(await page.getByLabel("Your answer").isEditable()).toBe(true);
 });
