@@ -165,6 +165,11 @@ export class GuideVoice {
     }
   }
 
+  /** The button stays pressed, and as long as it does nothing else ends the answer. */
+  hold(): void {
+    if (this.#answer) this.#answer.isHeld = true;
+  }
+
   /** The user has said all. */
   commit(): void {
     const answer = this.#answer;
