@@ -322,6 +322,7 @@ export class GuideTalk {
       );
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
+      this.#lacksUpdates = true;
     }
     let reply = this.#reply ?? (await this.open());
     const rather = t("onboarding:guide.ratherNot");
