@@ -4,7 +4,7 @@ import { pasteCloudActivationCode } from "./activation-code.ts";
 test.each([
   ["", "tolv-clou dren-t007 and more", undefined, undefined, "TOLVCLOUDRENT007"],
   ["TOLVXXXXDRENT007", "clou", 4, 8, "TOLVCLOUDRENT007"],
-  ["TOLVXDRENT007", "cloud host", 4, 5, "TOLVCLOUDRENT007".slice(0, 4) + "CLOU" + "DRENT007"],
+  ["TOLVXDRENT007", "cloud host", 4, 5, "TOLVCLOUDRENT007"],
   ["TOLVCLOUDRENT007", "x", 3, 3, "TOLVCLOUDRENT007"],
   ["TOLV", " - ", 0, 4, ""],
 ])("%s with %s over %s to %s", (code, pasted, start, end, result) => {

@@ -64,6 +64,15 @@ test("whoever holds the button may think in between", async () => {
   await until(() => step() === "workFocus");
 });
 
+test("what a model saves without being told doesn't count, and what was said does", async () => {
+  const { talk, voice, known, step, answerAloud } = await talkAloud();
+  voice.trouble.savesNonsense = true;
+  await talk.open();
+  await answerAloud();
+  await until(() => step() === "workFocus");
+  expect(known()).toMatchObject({ occupation: "The family", workFocus: "" });
+});
+
 test("a line that dies while somebody speaks loses no word", async () => {
   const { card, talk, voice, step, listen } = await talkAloud();
   await talk.open();

@@ -156,7 +156,7 @@ export class GuideTalk {
     this.#history.push({ role: "user", text });
     if (this.#isOver()) throw new GuideOverError();
     if (!understood) return this.answer(text);
-    const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text);
+    const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text) ?? this.miss();
     if (!update) return this.#askOnce(reply, understood.followUp);
     const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
     const { reply: words, next: meant } = understood;
@@ -164,10 +164,7 @@ export class GuideTalk {
     return bridge ? this.#show({ ...next, prompt: bridge }) : next;
   }
 
-  /**
-   * What of an update belongs to the question on show. Names count only if they were said, and a question that stays open
-   * for the second time is let go. Undefined when there is nothing to save.
-   */
+  /** What of an update belongs to the question on show. Names count only if they were said. Undefined for nothing. */
   accept(given: GuideProfileUpdate, said: string): GuideProfileUpdate | undefined {
     const reply = this.#reply;
     if (!reply || reply.step === "done") return undefined;
@@ -184,10 +181,15 @@ export class GuideTalk {
       ...(own && { [step]: own }),
       ...(skipped?.includes(step) && !own && { skipped: [step] }),
     };
-    if (!isEmptyUpdate(update)) return withGuideActivitySkip(update, profile);
+    return isEmptyUpdate(update) ? undefined : withGuideActivitySkip(update, profile);
+  }
+
+  /** An answer has left the question open. The second time it is let go, with the update that says so. */
+  miss(): GuideProfileUpdate | undefined {
+    const step = this.#reply?.step ?? "done";
     const misses = (this.#misses.get(step) ?? 0) + 1;
     this.#misses.set(step, misses);
-    return misses < 2 ? undefined : { skipped: [step] };
+    return misses < 2 || step === "done" ? undefined : { skipped: [step] };
   }
 
   /** Saves what a model has understood. The same again goes under its key, so that the device takes it once. */

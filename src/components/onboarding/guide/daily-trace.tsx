@@ -31,17 +31,21 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
     void record(clientOf(deviceSn) ?? null, accountId(), deviceSn, result);
     onOver();
   };
-  const look = useEffectEvent(async (isHere: () => boolean) => {
+  const isDue = useEffectEvent(() => {
     const client = clientOf(deviceSn);
     const asked = available && client ? isDailyTraceDue(client, accountId()) : Promise.resolve(false);
-    const isDue = await Promise.race([asked, pause(PATIENCE_MS).then(() => false)]);
-    if (!isHere()) return;
-    if (isDue) setOpen(true);
-    else onOver();
+    return Promise.race([asked, pause(PATIENCE_MS).then(() => false)]);
   });
+  const goOn = useEffectEvent(onOver);
   useEffect(() => {
     let isHere = true;
-    void look(() => isHere);
+    const look = async () => {
+      const isNew = await isDue();
+      if (!isHere) return;
+      if (isNew) setOpen(true);
+      else goOn();
+    };
+    void look();
     return () => {
       isHere = false;
     };
