@@ -1,14 +1,27 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
+import { withinTime } from "#shared/within-time.ts";
+import { pause } from "#src/utils/pause.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
-import { LoadAssetContainerAsync, type PBRMaterial, type Scene } from "./engine.ts";
+import { unlessAborted } from "#src/utils/unless-aborted.ts";
+import { Detail } from "./detail.ts";
+import { LoadAssetContainerAsync, PBRMaterial, type Scene } from "./engine.ts";
+
+type Loaded = AssetContainer | undefined;
+/** Whoever needs longer has something plain in their place until then. */
+const PATIENCE_MS = 5000;
+/** After this time a model won't come any more; the next one may. */
+const LOST_MS = 30_000;
 
 /** Models of one scene, each fetched once. One that failed is tried again by whoever asks next. */
 export class SceneAssets {
   readonly #scene: Scene;
-  readonly #loading = new Map<string, Promise<AssetContainer | undefined>>();
-  #isEnded = false;
+  readonly #loading = new Map<string, { soon: Promise<Loaded>; whole: Promise<Loaded> }>();
+  readonly #ending = new AbortController();
   #settled = 0;
   readonly #materials = new Map<string, PBRMaterial>();
+  readonly detail = new Detail();
+  /** Whether anything has come at all. */
+  hasAny = false;
 
   constructor(scene: Scene) {
     this.#scene = scene;
@@ -22,41 +35,98 @@ export class SceneAssets {
     return material;
   }
 
+  /** Its surface without its colour: wood is wood, whether birch or walnut. */
+  surfaceOf(material: PBRMaterial, shines: boolean, tune: (material: PBRMaterial) => void): PBRMaterial {
+    const { metallic, roughness, backFaceCulling } = material;
+    const kind = shines ? "light" : backFaceCulling ? "surface" : "green";
+    const name = `${kind} ${[metallic, roughness].map((value) => value?.toFixed(2)).join(" ")}`;
+    const known = this.#materials.get(name);
+    if (known) return known;
+    const made = new PBRMaterial(name, this.#scene);
+    Object.assign(made, { metallic, roughness, backFaceCulling });
+    tune(made);
+    this.#materials.set(name, made);
+    return made;
+  }
+
   /** Which part of what was asked for has come or failed. */
   get loaded(): number {
     return this.#loading.size ? this.#settled / this.#loading.size : 0;
   }
 
-  load(path: string): Promise<AssetContainer | undefined> {
+  /** The model, however long it takes; undefined when it can't be had. */
+  load(path: string): Promise<Loaded> {
+    return this.#request(path).whole;
+  }
+  /** The model, if it comes at once. */
+  soon(path: string): Promise<Loaded> {
+    return this.#request(path).soon;
+  }
+
+  #request(path: string) {
     const known = this.#loading.get(path);
     if (known) return known;
-    const loading = this.#fetch(path);
-    this.#loading.set(path, loading);
-    void loading.then(() => this.#settled++);
-    return loading;
+    const first = Promise.withResolvers<Loaded>();
+    const timer = setTimeout(() => first.resolve(undefined), PATIENCE_MS);
+    const whole = this.#fetch(path, () => first.resolve(undefined));
+    const request = { whole, soon: first.promise };
+    this.#loading.set(path, request);
+    void whole.then(first.resolve);
+    void first.promise.then(() => {
+      clearTimeout(timer);
+      this.#settled++;
+    });
+    return request;
   }
 
   /** A line that breaks for a moment mustn't leave a hole in the room. */
-  async #fetch(path: string): Promise<AssetContainer | undefined> {
+  async #fetch(path: string, onMiss: () => void): Promise<Loaded> {
+    const { signal } = this.#ending;
     for (const wait of [1000, 4000, 15_000, 0]) {
       try {
-        const container = await LoadAssetContainerAsync(publicAsset(path), this.#scene);
-        if (!this.#isEnded) return container;
-        container.dispose();
-        return undefined;
+        const container = await this.#attempt(path);
+        if (signal.aborted) return undefined;
+        this.hasAny = true;
+        return container;
       } catch (error) {
-        if (this.#isEnded) return undefined;
+        if (signal.aborted) return undefined;
         console.warn("[agent-office] a model didn't come:", path, error);
-        if (wait) await new Promise((resolve) => void setTimeout(resolve, wait));
+        onMiss();
+        if (wait) await pause(wait, signal).catch(() => undefined);
       }
     }
     this.#loading.delete(path);
     return undefined;
   }
 
+  /** What comes after its time, or after the office has gone, leaves nothing behind. */
+  async #attempt(path: string): Promise<AssetContainer> {
+    const { signal } = this.#ending;
+    signal.throwIfAborted();
+    const coming = LoadAssetContainerAsync(publicAsset(path), this.#scene);
+    let isLost = false;
+    void coming.then(
+      (container) => {
+        if (isLost || signal.aborted) container.dispose();
+      },
+      () => undefined,
+    );
+    try {
+      const late = () => new Error(`No answer after ${LOST_MS} ms`);
+      return await withinTime(
+        LOST_MS,
+        unlessAborted(coming, signal, () => new Error("The office is gone")),
+        late,
+      );
+    } catch (error) {
+      isLost = true;
+      throw error;
+    }
+  }
+
   dispose(): void {
-    this.#isEnded = true;
-    for (const loading of this.#loading.values()) void loading.then((container) => container?.dispose());
+    this.#ending.abort();
+    for (const { whole } of this.#loading.values()) void whole.then((container) => container?.dispose());
     this.#loading.clear();
   }
 }

@@ -1,6 +1,7 @@
 import { ArcRotateCamera } from "@babylonjs/core/Cameras/arcRotateCamera.js";
 import { Viewport } from "@babylonjs/core/Maths/math.viewport.js";
 import type { Point } from "../../domain/geometry.ts";
+import type { Detail } from "./detail.ts";
 import { type Engine, Vector3, type Scene } from "./engine.ts";
 
 interface Portrait {
@@ -18,12 +19,14 @@ const EVERY_MS = 120;
 export class Portraits {
   readonly #scene: Scene;
   readonly #engine: Engine;
+  readonly #detail: Detail;
   readonly #shown = new Set<Portrait>();
   #camera: ArcRotateCamera | undefined;
   #drawnAt = -Infinity;
   #next = 0;
 
-  constructor(scene: Scene, engine: Engine) {
+  constructor(scene: Scene, engine: Engine, detail: Detail) {
+    this.#detail = detail;
     this.#scene = scene;
     this.#engine = engine;
   }
@@ -53,7 +56,7 @@ export class Portraits {
     this.#look(stance).viewport = new Viewport(0, 0, across / fullWidth, down / fullHeight);
     this.#scene.activeCamera = this.#camera!;
     try {
-      this.#scene.render(false);
+      this.#detail.fromNear(() => this.#scene.render(false));
     } finally {
       this.#scene.activeCamera = main;
     }

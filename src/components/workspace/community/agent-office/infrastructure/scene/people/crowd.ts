@@ -262,6 +262,7 @@ export class Crowd {
     const material = source.material as PBRMaterial;
     Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
     illustrate(material);
+    this.#assets.detail.add(source);
     this.#shadows.addShadowCaster(source, false);
     this.#wardrobes.set(profileId, { mesh: source, home, back, matrices, rows });
   }

@@ -7,6 +7,7 @@ import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/screens.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { planGround, planRug } from "./ground.ts";
+import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 
 export interface ModelPlacement {
@@ -18,7 +19,6 @@ export interface ModelPlacement {
   rotationY: number;
   scale: readonly [number, number, number];
 }
-type Span = readonly [from: number, to: number];
 /** Furniture, in three kinds: what is built of boxes, what of it shines, and models with their places. */
 export interface PiecesPlan {
   drawn: SolidMesh;
