@@ -116,7 +116,8 @@ test("120 desks are drawn in as many strokes as six, and a lost picture comes ba
   for (const agents of [6, 120]) {
     await show(page, { agents, isReduced: true });
     await isComplete(page);
-    strokes.push(await page.evaluate(() => stage.named("town").length));
+    // Cars and figures come and go; furniture and houses stay.
+    strokes.push(await page.evaluate(() => stage.named("town ").length));
     if (agents === 6) await show(page, null);
   }
   expect(strokes[1]).toBe(strokes[0]);
