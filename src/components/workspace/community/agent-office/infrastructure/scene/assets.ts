@@ -1,4 +1,5 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
+import type { Material } from "@babylonjs/core/Materials/material.js";
 import { withinTime } from "#shared/within-time.ts";
 import { pause } from "#src/utils/pause.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
@@ -18,7 +19,7 @@ export class SceneAssets {
   readonly #loading = new Map<string, { soon: Promise<Loaded>; whole: Promise<Loaded> }>();
   readonly #ending = new AbortController();
   #settled = 0;
-  readonly #materials = new Map<string, PBRMaterial>();
+  readonly #materials = new Map<string, Material>();
   readonly detail = new Detail();
   /** Whether anything has come at all. */
   hasAny = false;
@@ -27,26 +28,28 @@ export class SceneAssets {
     this.#scene = scene;
   }
 
-  /** Birch is the same wood in each model: one material serves them all. */
-  sharedMaterial(material: PBRMaterial): PBRMaterial {
-    const known = this.#materials.get(material.name);
-    if (known) return known;
-    this.#materials.set(material.name, material);
-    return material;
+  /** Made when it is first asked for, and then the same for all: birch is the same wood in each model. */
+  shared<Kind extends Material>(name: string, make: () => Kind): Kind {
+    const known = this.#materials.get(name);
+    if (known) return known as Kind;
+    const made = make();
+    this.#materials.set(name, made);
+    return made;
   }
-
+  sharedMaterial(material: PBRMaterial): PBRMaterial {
+    return this.shared(material.name, () => material);
+  }
   /** Its surface without its colour: wood is wood, whether birch or walnut. */
   surfaceOf(material: PBRMaterial, shines: boolean, tune: (material: PBRMaterial) => void): PBRMaterial {
     const { metallic, roughness, backFaceCulling } = material;
     const kind = shines ? "light" : backFaceCulling ? "surface" : "green";
     const name = `${kind} ${[metallic, roughness].map((value) => value?.toFixed(2)).join(" ")}`;
-    const known = this.#materials.get(name);
-    if (known) return known;
-    const made = new PBRMaterial(name, this.#scene);
-    Object.assign(made, { metallic, roughness, backFaceCulling });
-    tune(made);
-    this.#materials.set(name, made);
-    return made;
+    return this.shared(name, () => {
+      const made = new PBRMaterial(name, this.#scene);
+      Object.assign(made, { metallic, roughness, backFaceCulling });
+      tune(made);
+      return made;
+    });
   }
 
   /** Which part of what was asked for has come or failed. */
@@ -72,7 +75,7 @@ export class SceneAssets {
     const request = { whole, soon: first.promise };
     this.#loading.set(path, request);
     void whole.then(first.resolve);
-    void first.promise.then(() => {
+    void first.promise.finally(() => {
       clearTimeout(timer);
       this.#settled++;
     });
@@ -105,12 +108,8 @@ export class SceneAssets {
     signal.throwIfAborted();
     const coming = LoadAssetContainerAsync(publicAsset(path), this.#scene);
     let isLost = false;
-    void coming.then(
-      (container) => {
-        if (isLost || signal.aborted) container.dispose();
-      },
-      () => undefined,
-    );
+    const tidy = (container: AssetContainer) => (isLost || signal.aborted ? container.dispose() : undefined);
+    void coming.then(tidy, () => undefined);
     try {
       const late = () => new Error(`No answer after ${LOST_MS} ms`);
       return await withinTime(

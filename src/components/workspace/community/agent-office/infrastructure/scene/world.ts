@@ -6,6 +6,7 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
+import { groundShade } from "./ground-shade.ts";
 import { createNightLights } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import { JoinedBodies, type Span } from "./plan/joined.ts";
@@ -122,6 +123,9 @@ export function buildWorld(
     new Sparse(lit, plan.lit.positions, spansOf("lit")),
     new Sparse(ground, plan.ground.positions, new Map([...plan.rugSpans].map(([id, span]) => [id, [span]]))),
   ];
+  const shade = groundShade(scene, assets, plan.models);
+  borrowed.add(shade.mesh);
+  sparse.push(new Sparse(shade.mesh, shade.positions, shade.spans));
   const night = createNightLights(scene, plan);
   const screens = new WorkstationScreens(scene, plan.screens);
   const lamps = new Set<PBRMaterial>();
@@ -151,15 +155,19 @@ export function buildWorld(
     borrowed.delete(mesh);
   };
 
+  const take = (mesh: Mesh) => {
+    borrowed.add(mesh);
+    const material = mesh.material as PBRMaterial;
+    // The pole of a lamp is too thin for a shadow: that of its shade alone would lie there like a stain.
+    if (shinesAtNight(material)) light(material);
+    else shadows.addShadowCaster(mesh, false);
+  };
   const copy = (container: AssetContainer, path: string, placements: readonly ModelPlacement[]) => {
     const options = { name: `town ${path}`, matrices: place(placements), isStatic: true };
     const copies = instancedCopies(container, assets, options, tune);
     copiesOf.set(placements, copies);
     for (const mesh of copies) {
-      const material = mesh.material as PBRMaterial;
-      if (shinesAtNight(material)) light(material);
-      shadows.addShadowCaster(mesh, false);
-      borrowed.add(mesh);
+      take(mesh);
     }
   };
   const standIn = async (path: string, placements: readonly ModelPlacement[]) => {
@@ -212,9 +220,7 @@ export function buildWorld(
       mesh.sideOrientation = PBRMaterial.CounterClockWiseSideOrientation;
       Object.assign(mesh, { material, receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
       mesh.freezeWorldMatrix();
-      if (shinesAtNight(material)) light(material);
-      shadows.addShadowCaster(mesh, false);
-      borrowed.add(mesh);
+      take(mesh);
       const pieces = new Sparse(mesh, data.positions, spans);
       pieces.hide(hidden);
       sparse.push(pieces);

@@ -40,9 +40,9 @@ test("joined bodies stand in their places and colours, and each can be found aga
   bodies.add("cup", triangle, quarterTurnAt(5), [1, 0.5, 0]);
   bodies.add("bowl", { ...triangle, colors: [0.5, 0.5, 0.5, 1, 1, 1, 1, 1, 1] }, quarterTurnAt(9), [1, 0.5, 0]);
   const { positions, normals, colors, indices, spans } = bodies.join();
-  expect([...positions.slice(9)]).toEqual([9, 2, 0, 9, 2, -1, 10, 2, 0]);
-  expect([...normals.slice(0, 3)]).toEqual([0, 1, 0]);
-  expect([...colors.slice(8, 20)]).toEqual([1, 0.5, 0, 1, 0.5, 0.25, 0, 1, 1, 0.5, 0, 1]);
+  expect(Array.from(positions.subarray(9))).toEqual([9, 2, 0, 9, 2, -1, 10, 2, 0]);
+  expect(Array.from(normals.subarray(0, 3))).toEqual([0, 1, 0]);
+  expect(Array.from(colors.subarray(8, 20))).toEqual([1, 0.5, 0, 1, 0.5, 0.25, 0, 1, 1, 0.5, 0, 1]);
   expect([...indices]).toEqual([0, 1, 2, 3, 4, 5]);
   expect([...spans]).toEqual([
     ["cup", [[0, 9]]],
