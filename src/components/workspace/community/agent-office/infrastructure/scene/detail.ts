@@ -32,20 +32,7 @@ export class Detail {
 
   see(pixelsPerMetre: number): void {
     // A little more on the way back, or a camera at the border would switch all the time.
-    this.#set(pixelsPerMetre < COARSE_BELOW * (this.#isCoarse ? 1.1 : 1));
-  }
-  /** For a picture within the picture. */
-  fromNear(draw: () => void): void {
-    const isCoarse = this.#isCoarse;
-    this.#set(false);
-    try {
-      draw();
-    } finally {
-      this.#set(isCoarse);
-    }
-  }
-
-  #set(isCoarse: boolean): void {
+    const isCoarse = pixelsPerMetre < COARSE_BELOW * (this.#isCoarse ? 1.1 : 1);
     if (isCoarse === this.#isCoarse) return;
     this.#isCoarse = isCoarse;
     for (const mesh of this.#bodies.keys()) this.#show(mesh);

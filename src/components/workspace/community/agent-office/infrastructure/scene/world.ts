@@ -7,7 +7,7 @@ import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
 import { groundShade } from "./ground-shade.ts";
-import { createNightLights } from "./night.ts";
+import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import { JoinedBodies, type Span } from "./plan/joined.ts";
 import { SolidBuilder, type SolidMesh } from "./plan/solids.ts";
@@ -18,8 +18,7 @@ export interface StandingWorld {
   /** Each piece is there, if only as a plain block. */
   ready: Promise<void>;
   screens: WorkstationScreens;
-  /** From 0 by day to 1 at night. */
-  setNight(blend: number): void;
+  setHour(hour: LampHour): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
   hide(ids: ReadonlySet<string>): void;
   dispose(): void;
@@ -126,7 +125,7 @@ export function buildWorld(
   const shade = groundShade(scene, assets, plan.models);
   borrowed.add(shade.mesh);
   sparse.push(new Sparse(shade.mesh, shade.positions, shade.spans));
-  const night = createNightLights(scene, plan);
+  const roomLights = createRoomLights(scene, plan);
   const screens = new WorkstationScreens(scene, plan.screens);
   const lamps = new Set<PBRMaterial>();
   let [isDisposed, dark] = [false, 0];
@@ -230,12 +229,12 @@ export function buildWorld(
   return {
     screens,
     ready: standAll(),
-    setNight(blend) {
-      dark = blend;
+    setHour(hour) {
+      dark = hour.night;
       lamps.forEach(shine);
-      litMaterial.emissiveIntensity = 0.12 + 0.75 * blend;
-      night.set(blend);
-      screens.setNight(blend);
+      litMaterial.emissiveIntensity = 0.12 + 0.75 * dark;
+      roomLights.set(hour);
+      screens.setNight(dark);
     },
     hide(ids) {
       const touched = (id: string) => hidden.has(id) !== ids.has(id);
@@ -250,7 +249,7 @@ export function buildWorld(
     },
     dispose() {
       isDisposed = true;
-      night.dispose();
+      roomLights.dispose();
       screens.dispose();
       for (const mesh of [...own, ...borrowed]) drop(mesh);
     },
