@@ -8,7 +8,7 @@ import { Detail } from "./detail.ts";
 import { LoadAssetContainerAsync, PBRMaterial, type Scene } from "./engine.ts";
 
 type Loaded = AssetContainer | undefined;
-/** Whoever needs longer has something plain in their place until then. */
+/** When for so long nothing at all has come, something plain stands in the place of what is missing. */
 const PATIENCE_MS = 5000;
 /** After this time a model won't come any more; the next one may. */
 const LOST_MS = 30_000;
@@ -69,17 +69,30 @@ export class SceneAssets {
   #request(path: string) {
     const known = this.#loading.get(path);
     if (known) return known;
-    const first = Promise.withResolvers<Loaded>();
-    const timer = setTimeout(() => first.resolve(undefined), PATIENCE_MS);
-    const whole = this.#fetch(path, () => first.resolve(undefined));
-    const request = { whole, soon: first.promise };
-    this.#loading.set(path, request);
-    void whole.then(first.resolve);
-    void first.promise.finally(() => {
-      clearTimeout(timer);
+    const { promise: soon, resolve } = Promise.withResolvers<Loaded>();
+    const settle = (container?: AssetContainer) => {
+      if (!this.#awaited.delete(settle)) return;
       this.#settled++;
-    });
+      this.#wait();
+      resolve(container);
+    };
+    this.#awaited.add(settle);
+    this.#wait();
+    const whole = this.#fetch(path, settle);
+    void whole.then(settle);
+    const request = { whole, soon };
+    this.#loading.set(path, request);
     return request;
+  }
+  /** Those who don't want to wait for ever. */
+  readonly #awaited = new Set<() => void>();
+  #patience: ReturnType<typeof setTimeout> | undefined;
+  #wait(): void {
+    clearTimeout(this.#patience);
+    const giveUp = () => {
+      for (const settle of this.#awaited) settle();
+    };
+    if (this.#awaited.size) this.#patience = setTimeout(giveUp, PATIENCE_MS);
   }
 
   /** A line that breaks for a moment mustn't leave a hole in the room. */
@@ -125,6 +138,7 @@ export class SceneAssets {
 
   dispose(): void {
     this.#ending.abort();
+    for (const settle of this.#awaited) settle();
     for (const { whole } of this.#loading.values()) void whole.then((container) => container?.dispose());
     this.#loading.clear();
   }
