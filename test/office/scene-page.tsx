@@ -78,6 +78,7 @@ const stage = {
     EngineStore.Instances.flatMap(({ scenes }) => scenes.flatMap(({ meshes }) => meshes))
       .filter((mesh) => mesh.isEnabled() && mesh.getTotalIndices() > 0 && mesh.name.includes(part))
       .map(({ name }) => name),
+  engine: () => EngineStore.Instances[0],
   count(): SceneCounts {
     const engines = EngineStore.Instances;
     const scenes = engines.flatMap((engine) => engine.scenes);

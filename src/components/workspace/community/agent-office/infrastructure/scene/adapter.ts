@@ -402,7 +402,8 @@ export class TownSceneAdapter {
 
   #scale(): void {
     const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
-    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
+    // Much larger pixels would save little more, and look like a mistake.
+    this.#engine.setHardwareScalingLevel(Math.max(this.#isSlow ? 1.25 : 0, 1 / quality));
   }
 
   /** Something is new: the next frame shows it. */
