@@ -106,6 +106,8 @@ export class SharedPresence {
       lit: nothing,
       ground: nothing,
       rugSpans: new Map(),
+      floor: [4, 4] as const,
+      streetLamps: [],
       lights: [ceiling],
       lamps: [],
     };
@@ -203,7 +205,7 @@ export class SharedPresence {
       this.#isDark = darkMode;
       this.#light.set(darkMode ? 22 : 12.25);
       this.#scene.clearColor = new Color4(0, 0, 0, 0);
-      this.#world.setNight(darkMode ? 1 : 0);
+      this.#world.setHour({ night: darkMode ? 1 : 0, isDark: darkMode, budget: 1 });
     }
     // Where a frame takes long, a run would take a minute.
     view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);
