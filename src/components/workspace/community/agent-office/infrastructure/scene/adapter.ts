@@ -12,6 +12,7 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
 import { GivingWay } from "../../walking/giving-way.ts";
 import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
@@ -207,6 +208,7 @@ export class TownSceneAdapter {
     this.#town = town;
     if (this.#isDisposed) return;
     this.#animals.setWays(town?.ways?.findWay);
+    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
     this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
     if (town && !this.#furnishing) void this.setWorld(town.world);
     this.#ask();

@@ -106,11 +106,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       onWayFailed: (id, { interactionSlotId, surfaceArrival, destination, sessionId }) => {
         if (sessionId === undefined) return;
         keeper.wayFailed(id, interactionSlotId ?? `${destination.x}:${destination.z}`);
-        runtime.markResidentWayFailed(id);
-        const { world: stands, ways } = keeper.town ?? {};
-        const isShut =
-          surfaceArrival && ways && !ways.isReachable(safeOriginsOf(stands!.room), surfaceArrival.approach);
-        if (isShut && interactionSlotId !== undefined) runtime.blockPlace(interactionSlotId);
+        const { world: stands, ways: found } = keeper.town ?? {};
+        const seat = surfaceArrival?.approach;
+        const isShut = seat && found ? !found.isReachable(safeOriginsOf(stands!.room), seat) : false;
+        runtime.markResidentWayFailed(id, isShut);
       },
       onAbilities: (all) => {
         setAbilities(all);
