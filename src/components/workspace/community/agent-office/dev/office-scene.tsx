@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
@@ -25,6 +25,8 @@ export function OfficeSceneSpecimen() {
   const [isStill, setStill] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
   const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
+  /** For a program that sends somebody somewhere, and takes pictures of it. */
+  useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({

@@ -12,9 +12,10 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
-import { givingWay } from "../../walking/giving-way.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
+import { GivingWay } from "../../walking/giving-way.ts";
+import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
-import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
@@ -47,6 +48,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** No way leads where the plan wants it. */
+  onWayFailed(agentId: string, plan: TownMovementIntent): void;
   /** What each agent's figure can do, as far as that is known; always all of them. */
   onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
@@ -87,7 +90,8 @@ export class TownSceneAdapter {
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
-  readonly #walkers = new Walkers();
+  readonly #walkers = new Walkers(null);
+  readonly #givingWay = new GivingWay();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -99,7 +103,7 @@ export class TownSceneAdapter {
   #furnishing: Furnishing | undefined;
   /** Tells whoever lays something over the picture that it may have moved. */
   readonly drawn = new Listeners<[]>();
-  #ways: TownWays | undefined;
+  #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
@@ -199,12 +203,15 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
-  setWays(ways: TownWays | undefined): void {
-    this.#ways?.dispose();
-    this.#ways = ways;
-    if (this.#isDisposed) return ways?.dispose();
-    this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
-    this.#animals.setWays(ways?.findWay);
+  /** Room, furniture and ways together: nobody walks through what one sees. The ways stay their owner's. */
+  setTown(town: Town | undefined): void {
+    this.#town = town;
+    if (this.#isDisposed) return;
+    this.#animals.setWays(town?.ways?.findWay);
+    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
+    this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
+    if (town && !this.#furnishing) void this.setWorld(town.world);
+    this.#ask();
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -368,7 +375,6 @@ export class TownSceneAdapter {
     this.#belts.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
-    this.#ways?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
     this.#scene.dispose();
@@ -484,8 +490,9 @@ export class TownSceneAdapter {
 
   #step(time: number): void {
     const now = this.clock.now();
-    for (const { agentId, plan } of this.#walkers.arrivals(now)) {
-      if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
+    for (const { agentId, plan, isLost } of this.#walkers.arrivals(now)) {
+      if (isLost) this.#callbacks.onWayFailed(agentId, plan);
+      else if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
@@ -505,21 +512,23 @@ export class TownSceneAdapter {
     this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
-    const stances = givingWay(places);
+    const stances = this.#givingWay.seen(places, now, this.#town?.ways?.aside);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
       if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
-        activity: plan.activity,
+        activity: stance.activity ?? "",
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
+        isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance, ...players.get(id) });
+      const { x, y, z, turn, isBackwards } = stance;
+      const rate = isBackwards ? -1 : undefined;
+      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
