@@ -68,6 +68,16 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={() => {
+            scene?.dispatchToDesk(`agent-${working}`);
+            setWorking(working + 1);
+          }}
+        >
+          give work
+        </Button>
         <Button size="sm" variant={isStill ? "default" : "outline"} onClick={() => setStill(!isStill)}>
           less motion
         </Button>
