@@ -5,7 +5,6 @@ import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
-import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { isEditable } from "#src/utils/editable.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { TownSceneAdapter } from "./infrastructure/scene/adapter.ts";
@@ -70,11 +69,6 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   useEffect(() => {
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);
-
-  useEffect(
-    () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchToDesk(agentId)) : undefined),
-    [scene],
-  );
 
   useViewKeys(scene, isActive);
 

@@ -143,14 +143,6 @@ export class Walkers {
     Object.assign(walk, { legs: way.legs, surface, left: undefined });
   }
 
-  /** Is at the end of its way at once. */
-  hurry(agentId: string, now: number): void {
-    const walk = this.#walks.get(agentId);
-    if (!walk || walk.isLost || !this.#onTheWay.has(walk)) return;
-    const { to, turn } = walk.legs.at(-1)!;
-    Object.assign(walk, { legs: [standing(to, turn, now)], left: undefined, arrivesAt: now + 1 });
-  }
-
   nextArrivalAt(): number {
     let next = Infinity;
     for (const { arrivesAt } of this.#onTheWay) if (arrivesAt < next) next = arrivesAt;

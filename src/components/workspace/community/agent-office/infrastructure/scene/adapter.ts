@@ -29,7 +29,6 @@ import { OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
-import { DispatchEffects } from "./people/dispatch-effect.ts";
 import { clipFor } from "./people/motions.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
@@ -67,8 +66,6 @@ export interface TownSceneOptions {
 const FAILING_MS = 3000;
 /** Behind the loading sign a picture now and then is enough; the models have the time. */
 const WHILE_LOADING_MS = 500;
-/** Whoever hasn't begun by then walks to the desk. */
-const DISPATCH_PATIENCE_MS = 8000;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
@@ -87,10 +84,6 @@ export class TownSceneAdapter {
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
   readonly #billiards: BilliardsPlay;
-  readonly #effects: DispatchEffects;
-  /** Whose work was accepted a moment ago. */
-  readonly #dispatched = new Map<string, { since: number; from?: Point }>();
-  #selected: string | null = null;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
@@ -159,7 +152,6 @@ export class TownSceneAdapter {
       this.#ask();
     });
     this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
-    this.#effects = new DispatchEffects(this.#scene);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
@@ -252,34 +244,10 @@ export class TownSceneAdapter {
 
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
-    const now = this.clock.now();
-    this.#walkers.follow(plans, now);
-    for (const [id, plan] of plans) this.#dispatch(id, plan, now);
+    this.#walkers.follow(plans, this.clock.now());
     this.#hide();
     this.#showScreens();
     this.#ask();
-  }
-
-  /** Somebody was given work: as soon as it begins, its figure is at its desk, without the way. */
-  dispatchToDesk(agentId: string): void {
-    if (this.#residents.has(agentId) && this.isComplete) this.#dispatched.set(agentId, { since: this.clock.now() });
-  }
-  #dispatch(id: string, { activity, phase }: TownMovementIntent, now: number): void {
-    const called = this.#dispatched.get(id);
-    const here = this.#walkers.stanceOf(id, now);
-    if (!called || !here) return;
-    const isCalled = activity === "desk" && phase === "approaching";
-    if (isCalled || now - called.since > DISPATCH_PATIENCE_MS) this.#dispatched.delete(id);
-    if (this.#isReduced || (!isCalled && phase !== "leaving")) return;
-    // Whoever does something else leaves that first.
-    const { from = here } = called;
-    called.from = from;
-    this.#walkers.hurry(id, now);
-    if (!isCalled) return;
-    const to = this.#walkers.stanceOf(id, now)!;
-    const accent = this.#residents.get(id)?.accent ?? "#5CC878";
-    if (Math.hypot(to.x - from.x, to.z - from.z) > 1) this.#effects.begin(id, from, to, accent, now / 1000);
-    if (id === this.#selected) this.focusResident(id);
   }
 
   /** What happens in the office right now. */
@@ -372,7 +340,6 @@ export class TownSceneAdapter {
 
   /** Whose window was used last: its name stands out. */
   setSelected(agentId: string | null): void {
-    this.#selected = agentId;
     this.#labels.select(agentId);
   }
 
@@ -403,7 +370,6 @@ export class TownSceneAdapter {
     this.#furnishing?.dispose();
     this.#labels.dispose();
     this.#crowd.dispose();
-    this.#effects.dispose();
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
@@ -547,7 +513,6 @@ export class TownSceneAdapter {
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
     const stances = this.#givingWay.seen(places, now, this.#town?.ways?.aside);
-    const scales = this.#effects.update(now / 1000);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
@@ -563,7 +528,7 @@ export class TownSceneAdapter {
       const distance = this.#camera?.distanceOf(stance) ?? 0;
       const { x, y, z, turn, isBackwards } = stance;
       const rate = isBackwards ? -1 : undefined;
-      frames.set(id, { x, y, z, turn, clip, distance, rate, scale: scales.get(id), ...players.get(id) });
+      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);

@@ -26,8 +26,6 @@ export interface FigureFrame extends Point {
   turn: number;
   clip: string;
   distance: number;
-  /** Smaller than it is, while it appears. */
-  scale?: number | undefined;
   /** What it has in the hands, where that doesn't follow from the clip. */
   holds?: readonly HeldThing[] | undefined;
   /** How far through its clip it is, where that follows what happens and not the clock. */
