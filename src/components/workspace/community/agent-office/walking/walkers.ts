@@ -143,6 +143,16 @@ export class Walkers {
     Object.assign(walk, { legs: way.legs, surface, left: undefined });
   }
 
+  /** Whoever is on the way to furniture is there at once. Gives back where it was. */
+  hurry(agentId: string, now: number): Stance | undefined {
+    const walk = this.#walks.get(agentId);
+    if (!walk?.surface || walk.isLost || !this.#onTheWay.has(walk)) return undefined;
+    const before = this.stanceOf(agentId, now);
+    const { destination, rotationY } = walk.surface;
+    Object.assign(walk, { legs: [standing(destination, rotationY, now)], left: undefined, arrivesAt: now });
+    return before;
+  }
+
   nextArrivalAt(): number {
     let next = Infinity;
     for (const { arrivesAt } of this.#onTheWay) if (arrivesAt < next) next = arrivesAt;

@@ -22,6 +22,7 @@ import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
@@ -64,6 +65,8 @@ export interface TownSceneOptions {
 }
 
 const FAILING_MS = 3000;
+/** Until then whoever got a task has left what it did. */
+const DISPATCH_NEWS_MS = 20_000;
 /** Behind the loading sign a picture now and then is enough; the models have the time. */
 const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
@@ -92,6 +95,9 @@ export class TownSceneAdapter {
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers(null);
   readonly #givingWay = new GivingWay();
+  readonly #dispatches: DispatchEffects;
+  /** Who has just been given a task, and until when that is news. */
+  readonly #dispatched = new Map<string, number>();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -155,6 +161,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -245,9 +252,30 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#takeToDesks();
     this.#hide();
     this.#showScreens();
     this.#ask();
+  }
+
+  /** The user has just given somebody a task: it doesn't stroll to its desk. */
+  dispatchResidentToDesk(agentId: string): void {
+    this.#dispatched.set(agentId, this.clock.now() + DISPATCH_NEWS_MS);
+    this.#takeToDesks();
+  }
+  #takeToDesks(): void {
+    const now = this.clock.now();
+    for (const [id, until] of this.#dispatched) {
+      const plan = this.#plans.get(id);
+      const resident = this.#residents.get(id);
+      if (now > until || !resident) this.#dispatched.delete(id);
+      else if (plan?.activity === "desk" && plan.phase === "approaching") {
+        this.#dispatched.delete(id);
+        const from = this.#isReduced ? undefined : this.#walkers.hurry(id, now);
+        if (from) this.#dispatches.begin(id, from, plan.destination, resident.accent, now / 1000);
+        this.#ask();
+      }
+    }
   }
 
   /** What happens in the office right now. */
@@ -373,6 +401,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
     this.#light.dispose();
@@ -498,6 +527,7 @@ export class TownSceneAdapter {
     this.#camera?.step(time);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
+    this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
@@ -528,7 +558,8 @@ export class TownSceneAdapter {
       const distance = this.#camera?.distanceOf(stance) ?? 0;
       const { x, y, z, turn, isBackwards } = stance;
       const rate = isBackwards ? -1 : undefined;
-      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
+      const scale = this.#dispatches.scaleOf(id);
+      frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);

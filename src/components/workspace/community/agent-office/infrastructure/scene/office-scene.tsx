@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
 import { useOfficeEvents } from "../../activities/use-office-events.ts";
@@ -135,6 +136,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   }, [runtime, clock, keeper]);
 
   useEffect(() => onScene?.(scene), [scene, onScene]);
+  useEffect(
+    () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchResidentToDesk(agentId)) : undefined),
+    [scene],
+  );
   useEffect(() => {
     onRuntime?.(runtime);
     return () => onRuntime?.(null);

@@ -26,6 +26,8 @@ export interface FigureFrame extends Point {
   turn: number;
   clip: string;
   distance: number;
+  /** While it appears: how large it is already. */
+  scale?: number | undefined;
   /** What it has in the hands, where that doesn't follow from the clip. */
   holds?: readonly HeldThing[] | undefined;
   /** How far through its clip it is, where that follows what happens and not the clock. */
