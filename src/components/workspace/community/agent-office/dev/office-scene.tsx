@@ -72,7 +72,7 @@ export function OfficeSceneSpecimen() {
           size="sm"
           variant="outline"
           onClick={() => {
-            scene?.dispatchToDesk(`agent-${working}`);
+            scene?.dispatchResidentToDesk(`agent-${working}`);
             setWorking(working + 1);
           }}
         >
