@@ -127,6 +127,7 @@ export class TownSceneAdapter {
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
   #cost = 0;
+  #lastCost = 0;
   #isSlow = false;
   #reported = new Map<string, number>();
   /** Which part of room and residents has come, from 0 to 1. */
@@ -188,7 +189,10 @@ export class TownSceneAdapter {
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
     const before = this.#world;
-    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
+    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
+      this.#light.shadows.getShadowMap()?.resetRefreshCounter();
+      this.#ask();
+    });
     world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
@@ -433,7 +437,8 @@ export class TownSceneAdapter {
 
   #scale(): void {
     const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
-    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
+    // Much larger pixels would save little more, and look like a mistake.
+    this.#engine.setHardwareScalingLevel(Math.max(this.#isSlow ? 1.25 : 0, 1 / quality));
   }
 
   /** Something is new: the next frame shows it. */
@@ -457,7 +462,8 @@ export class TownSceneAdapter {
     });
     if (interval === Infinity) return;
     // A frame that comes a moment early is better than one that waits for the next.
-    const wait = this.isComplete ? interval : Math.max(interval, WHILE_LOADING_MS);
+    const isLoading = !this.#isFurnished || !this.#isPeopled;
+    const wait = isLoading ? Math.max(interval, WHILE_LOADING_MS, 4 * this.#lastCost) : interval;
     if (time - this.#drawnAt >= wait - 4) {
       this.#drawnAt = time;
       this.#hasChanged = false;
@@ -469,6 +475,7 @@ export class TownSceneAdapter {
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
+    this.#lastCost = latest;
     // The first frames also prepare everything.
     if (this.framesDrawn < 6 || !this.isComplete) return;
     this.#cost = meanCost(this.#cost, latest);
@@ -492,7 +499,7 @@ export class TownSceneAdapter {
       this.drawn.tell();
       // What isn't compiled yet is left out without a word: a town that stands still would stay black.
       if (!this.#isPainted) {
-        this.#isPainted = this.#scene.isReady();
+        this.#isPainted = this.#isCompiled();
         this.#hasChanged = true;
       } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
@@ -502,6 +509,12 @@ export class TownSceneAdapter {
     } catch (error) {
       this.#report(error, time);
     }
+  }
+
+  /** The engine itself would also wait for a model that may never come. */
+  #isCompiled(): boolean {
+    // Each is asked, for the question also begins the work.
+    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
@@ -525,6 +538,7 @@ export class TownSceneAdapter {
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
+    if (this.#camera) this.#assets.detail.see(this.#camera.sharpness);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
     this.#dispatches.update(now / 1000);

@@ -44,6 +44,9 @@ export class Outfit {
       mesh.bakedVertexAnimationManager = manager;
       mesh.thinInstanceRegisterAttribute(ROW, 4);
       mesh.thinInstanceSetBuffer(ROW, this.#rows, 4, false);
+      // The poses say where the bones are: the engine needn't reckon them again for each frame.
+      mesh.skeleton?.prepare(true);
+      if (mesh.skeleton) mesh.skeleton.prepare = () => undefined;
     }
     mesh.thinInstanceCount = 0;
     Object.assign(mesh, { alwaysSelectAsActiveMesh: true, receiveShadows: true, isPickable: false });

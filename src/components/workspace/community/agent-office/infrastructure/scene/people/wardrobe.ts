@@ -13,6 +13,8 @@ const LATE_MS = 8000;
 /** So often somebody who can't have the own clothes asks for them again. */
 const AGAIN_MS = 60_000;
 
+type FigureFiles = Pick<SceneAssets, "load"> & Partial<Pick<SceneAssets, "detail">>;
+
 export interface Worn {
   outfit: Outfit;
   /** Undefined for the plain body. */
@@ -22,7 +24,7 @@ export interface Worn {
 /** All figure files. Whoever's own is missing, late or damaged wears the next one, at last the plain body. */
 export class Wardrobe {
   readonly #scene: Scene;
-  readonly #assets: Pick<SceneAssets, "load">;
+  readonly #assets: FigureFiles;
   readonly #shadows: ShadowGenerator;
   readonly #posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>;
   readonly #onChange: () => void;
@@ -38,7 +40,7 @@ export class Wardrobe {
   /** `posesFor` gives the poses for figures with these bones, or nothing when they aren't those of everybody. */
   constructor(
     scene: Scene,
-    assets: Pick<SceneAssets, "load">,
+    assets: FigureFiles,
     shadows: ShadowGenerator,
     posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>,
     onChange: () => void,
@@ -129,6 +131,7 @@ export class Wardrobe {
     container.addAllToScene();
     for (const group of container.animationGroups) group.stop();
     this.#outfits.set(profileId, this.#keep(new Outfit(body, this.#shadows, poses)));
+    this.#assets.detail?.add(body);
     this.#onChange();
   }
 
