@@ -10,7 +10,7 @@ import { navigationCells, townWalkableTriangles } from "../navigation/walkable.t
 import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import type { Point } from "../domain/geometry.ts";
 import { watching } from "./watching.ts";
-import type { TownLayout } from "../domain/layout-record.ts";
+import type { TownLayout, TownLayoutObject } from "../domain/layout-record.ts";
 import { officePersonalitiesForAgents, type OfficePersonality } from "../domain/personalities.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { OfficeAgentState } from "../domain/office-agent.ts";
@@ -48,8 +48,11 @@ export interface Days {
   isRough: boolean;
   /** Furniture beside what every office has. */
   more?: readonly string[];
+  pieces?: readonly TownLayoutObject[];
   /** With these everybody walks on real floor, and is looked at every second. */
   findWays?: (world: TownSpatialProjection) => TownWays;
+  /** Nobody knows beforehand which seats are shut off. */
+  isBlind?: boolean;
 }
 
 /** Without a worker: here nobody waits for a picture. */
@@ -63,7 +66,7 @@ export function findWaysAtOnce({ room, spatialObjects, noTargetZones }: TownSpat
 }
 
 /** The office in fast motion: from one thing that happens to the next, and after each a look at everybody. */
-export function live({ agents: count, days, seed, isRough, more = [], findWays }: Days) {
+export function live({ agents: count, days, seed, isRough, more = [], pieces = [], findWays, isBlind = false }: Days) {
   const below: Random = randomFrom(seed);
   const chance = () => below(1_000_000) / 1_000_000;
   const room = officeRoomLayout(Math.max(6, count));
@@ -72,6 +75,7 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
     ...usual,
     objects: [
       ...usual.objects,
+      ...pieces,
       // In a row on the lawn: nobody asks here how one gets there.
       ...more.map((definitionId, index) => ({
         id: definitionId,
@@ -127,7 +131,7 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
     };
     const resources = projectTownActivityResources({ layout, catalog: OFFICE_FURNITURE_CATALOG });
     const looked = resources.map((one) => {
-      const reachable = ways?.isReachable(safeOrigins, one.approach) ?? true;
+      const reachable = isBlind || (ways?.isReachable(safeOrigins, one.approach) ?? true);
       return { ...one, reachable, ...(reachable ? {} : { status: "blocked" as const }) };
     });
     state = moveIntoOffice(state, context, layoutResourceKey(layout), looked);
@@ -212,6 +216,7 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
 
   furnish(whole);
   greet();
+  [walkers.door] = safeOrigins;
   walkers.entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
   let nextGreeting = 0;
   let nextRefurnishing = isRough ? 3 * HOUR : Infinity;
@@ -233,7 +238,9 @@ export function live({ agents: count, days, seed, isRough, more = [], findWays }
       if (isLost) lost++;
       if (luck < 2) continue;
       const before = state.residents.get(agentId)!;
-      if (luck < 5 || isLost) ({ state } = residentWayFailed(state, context, agentId, now));
+      const seat = plan.surfaceArrival?.approach;
+      const isShut = isLost && seat && ways && !ways.isReachable(safeOrigins, seat);
+      if (luck < 5 || isLost) ({ state } = residentWayFailed(state, context, agentId, now, isShut));
       else if (plan.phase === "leaving") ({ state } = residentLeft(state, context, agentId, now));
       else ({ state } = residentArrived(state, context, agentId, plan.interactionSlotId, now));
       const { history } = state.residents.get(agentId)!;

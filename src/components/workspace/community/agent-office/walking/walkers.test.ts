@@ -144,3 +144,16 @@ test("with less motion, and before anybody knows the ways, everybody is where th
     expect([room.stance.x, room.stance.settled, room.told]).toEqual([12, 1, ["at chair-3:seat"]]);
   }
 });
+
+test("who is sent for is there at once, and only then", () => {
+  const room = new Room();
+  room.sitOn(0);
+  expect(room.walkers.hurry("a", room.now)).toBeUndefined();
+  room.wish(to(slot(3)));
+  room.pass(2000);
+  const before = room.stance;
+  expect(room.walkers.hurry("a", room.now)).toEqual(before);
+  expect(room.stance).toMatchObject({ x: 12, settled: 1 });
+  room.pass(50);
+  expect(room.told).toEqual(["at chair-3:seat"]);
+});

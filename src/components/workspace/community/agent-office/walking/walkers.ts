@@ -63,6 +63,8 @@ export class Walkers {
   isInstant = false;
   /** Before anybody looks, everybody is put where they belong. Later ones come in here. */
   entrance: Point | undefined;
+  /** Floor from which every place is within reach. */
+  door: Point | undefined;
   #slots: ReadonlyMap<string, TownInteractionSlot> = new Map();
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
@@ -139,6 +141,16 @@ export class Walkers {
     // From here it leaves, not from where it began.
     const surface = walk.surface && { ...walk.surface, approach: corners.at(-1) ?? copy(place) };
     Object.assign(walk, { legs: way.legs, surface, left: undefined });
+  }
+
+  /** Whoever is on the way to furniture is there at once. Gives back where it was. */
+  hurry(agentId: string, now: number): Stance | undefined {
+    const walk = this.#walks.get(agentId);
+    if (!walk?.surface || walk.isLost || !this.#onTheWay.has(walk)) return undefined;
+    const before = this.stanceOf(agentId, now);
+    const { destination, rotationY } = walk.surface;
+    Object.assign(walk, { legs: [standing(destination, rotationY, now)], left: undefined, arrivesAt: now });
+    return before;
   }
 
   nextArrivalAt(): number {
@@ -228,6 +240,11 @@ export class Walkers {
     // Beside the seat that it leaves is far enough.
     const isThere = seat !== undefined && !surface && apart(floor, target) < LEFT;
     const corners = isThere ? [] : this.#ways.findWay(floor, target);
+    if (!corners && this.door && !this.#ways.findWay(floor, this.door)) {
+      // Shut in by a wall, where nobody could ever help: it comes in anew.
+      const fromDoor = this.#ways.findWay(this.door, target);
+      if (fromDoor) return this.#along(new Way(copy(this.door), stance.turn, now), plan, surface, fromDoor);
+    }
     if (!corners && seat && index < 0) return { ...known, arrivesAt: now + LOST_MS, isLost: true };
     // Who is getting up already goes on with that, whatever was wished before.
     if (isGettingUp) for (const leg of known.legs.slice(index, known.left!.legs)) way.keep(leg);
@@ -259,7 +276,7 @@ export class Walkers {
     way.walk(corners, plan.activity);
     const approach = copy(way.place);
     if (surface) way.arrive(surface, plan.activity);
-    else if (plan.arrivalRotationY !== undefined) way.face(plan.arrivalRotationY);
+    else if (plan.arrivalRotationY !== undefined && plan.phase !== "leaving") way.face(plan.arrivalRotationY);
     if (!way.legs.length) way.keep(standing(way.place, way.turn, way.at));
     return {
       legs: way.legs,

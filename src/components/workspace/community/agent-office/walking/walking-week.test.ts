@@ -14,3 +14,28 @@ test.each([
   },
   60_000,
 );
+
+test("who finds a seat shut off does something else, and nobody tries it again", async () => {
+  await init();
+  const wall = Array.from({ length: 30 }, (_, index) => ({
+    id: `wall-${index}`,
+    definitionId: "catalog:partition-wall-white",
+    position: { x: index * 1.44 - 21, y: 0, z: -0.95 },
+    rotationY: 0,
+  }));
+  const { faults, lost, done } = live({
+    agents: 6,
+    days: 0.5,
+    seed: 2,
+    isRough: false,
+    isBlind: true,
+    pieces: wall,
+    findWays: findWaysAtOnce,
+  });
+  // Whoever was behind the wall when it came is let out, once.
+  expect(faults.filter((fault) => !fault.includes("jumps"))).toEqual([]);
+  expect(new Set(faults.map((fault) => fault.split(" ")[1])).size).toBe(faults.length);
+  // Each of the seats behind the wall once.
+  expect([lost > 5, lost < 40]).toEqual([true, true]);
+  expect([...done.values()].flat().length).toBeGreaterThan(100);
+});

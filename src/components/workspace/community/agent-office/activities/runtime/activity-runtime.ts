@@ -6,7 +6,6 @@ import type { TownActionResolution } from "../choice.ts";
 import { createTownFreeActionTargetResolver, type TownActivityNavigationPort } from "../free-targets.ts";
 import type { TownMovementIntent } from "../movement.ts";
 import {
-  blockTownActivityResource,
   projectTownActivityResources,
   resolveTownActivityResourceReachability,
   type TownActivityReachabilityPort,
@@ -103,14 +102,6 @@ export class TownActivityRuntime {
     this.#commit((state) => moveIntoOffice(state, this.#context, key, resources));
   }
 
-  /** Nobody tries a place again to which no way leads, as long as the office stays as it is. */
-  blockPlace(resourceId: string): void {
-    this.#commit((state) => {
-      const { resources } = blockTownActivityResource(state.resources, resourceId, "unreachable");
-      return { ...state, resources };
-    });
-  }
-
   setResidents(residents: readonly TownActivityRuntimeResident[]): void {
     const key = residentInputKey(residents);
     if (key === this.#state.plannedResidentRosterKey) return;
@@ -133,8 +124,8 @@ export class TownActivityRuntime {
     this.#report((state, now) => residentArrived(state, this.#context, residentId, interactionSlotId, now));
   markResidentLeft = (residentId: string): boolean =>
     this.#report((state, now) => residentLeft(state, this.#context, residentId, now));
-  markResidentWayFailed = (residentId: string): boolean =>
-    this.#report((state, now) => residentWayFailed(state, this.#context, residentId, now));
+  markResidentWayFailed = (residentId: string, isShut = false): boolean =>
+    this.#report((state, now) => residentWayFailed(state, this.#context, residentId, now, isShut));
 
   /** What the user wishes somebody to do. */
   requestAction(residentId: string, actionId: string, source = "user"): TownActionResolution {

@@ -12,6 +12,7 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
 import { GivingWay } from "../../walking/giving-way.ts";
 import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
@@ -21,6 +22,7 @@ import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
@@ -63,6 +65,8 @@ export interface TownSceneOptions {
 }
 
 const FAILING_MS = 3000;
+/** Until then whoever got a task has left what it did. */
+const DISPATCH_NEWS_MS = 20_000;
 /** Behind the loading sign a picture now and then is enough; the models have the time. */
 const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
@@ -91,6 +95,9 @@ export class TownSceneAdapter {
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers(null);
   readonly #givingWay = new GivingWay();
+  readonly #dispatches: DispatchEffects;
+  /** Who has just been given a task, and until when that is news. */
+  readonly #dispatched = new Map<string, number>();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -155,6 +162,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -211,6 +219,7 @@ export class TownSceneAdapter {
     this.#town = town;
     if (this.#isDisposed) return;
     this.#animals.setWays(town?.ways?.findWay);
+    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
     this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
     if (town && !this.#furnishing) void this.setWorld(town.world);
     this.#ask();
@@ -247,9 +256,30 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#takeToDesks();
     this.#hide();
     this.#showScreens();
     this.#ask();
+  }
+
+  /** The user has just given somebody a task: it doesn't stroll to its desk. */
+  dispatchResidentToDesk(agentId: string): void {
+    this.#dispatched.set(agentId, this.clock.now() + DISPATCH_NEWS_MS);
+    this.#takeToDesks();
+  }
+  #takeToDesks(): void {
+    const now = this.clock.now();
+    for (const [id, until] of this.#dispatched) {
+      const plan = this.#plans.get(id);
+      const resident = this.#residents.get(id);
+      if (now > until || !resident) this.#dispatched.delete(id);
+      else if (plan?.activity === "desk" && plan.phase === "approaching") {
+        this.#dispatched.delete(id);
+        const from = this.#isReduced ? undefined : this.#walkers.hurry(id, now);
+        if (from) this.#dispatches.begin(id, from, plan.destination, resident.accent, now / 1000);
+        this.#ask();
+      }
+    }
   }
 
   /** What happens in the office right now. */
@@ -375,6 +405,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
     this.#light.dispose();
@@ -510,6 +541,7 @@ export class TownSceneAdapter {
     if (this.#camera) this.#assets.detail.see(this.#camera.sharpness);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
+    this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
@@ -540,7 +572,8 @@ export class TownSceneAdapter {
       const distance = this.#camera?.distanceOf(stance) ?? 0;
       const { x, y, z, turn, isBackwards } = stance;
       const rate = isBackwards ? -1 : undefined;
-      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
+      const scale = this.#dispatches.scaleOf(id);
+      frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);

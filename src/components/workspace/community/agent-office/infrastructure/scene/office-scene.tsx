@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
 import { useOfficeEvents } from "../../activities/use-office-events.ts";
@@ -106,11 +107,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       onWayFailed: (id, { interactionSlotId, surfaceArrival, destination, sessionId }) => {
         if (sessionId === undefined) return;
         keeper.wayFailed(id, interactionSlotId ?? `${destination.x}:${destination.z}`);
-        runtime.markResidentWayFailed(id);
-        const { world: stands, ways } = keeper.town ?? {};
-        const isShut =
-          surfaceArrival && ways && !ways.isReachable(safeOriginsOf(stands!.room), surfaceArrival.approach);
-        if (isShut && interactionSlotId !== undefined) runtime.blockPlace(interactionSlotId);
+        const { world: stands, ways: found } = keeper.town ?? {};
+        const seat = surfaceArrival?.approach;
+        const isShut = seat && found ? !found.isReachable(safeOriginsOf(stands!.room), seat) : false;
+        runtime.markResidentWayFailed(id, isShut);
       },
       onAbilities: (all) => {
         setAbilities(all);
@@ -136,6 +136,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   }, [runtime, clock, keeper]);
 
   useEffect(() => onScene?.(scene), [scene, onScene]);
+  useEffect(
+    () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchResidentToDesk(agentId)) : undefined),
+    [scene],
+  );
   useEffect(() => {
     onRuntime?.(runtime);
     return () => onRuntime?.(null);
