@@ -1,3 +1,5 @@
+import { AROUND_OWN_NAME } from "#shared/said-name.ts";
+
 /** What older devices are told about the names, in the words that they keep. These texts reach them and must stay. */
 const USER_NAME_PREFIX = "User name: ";
 const ASSISTANT_NAME_PREFIX = "Assistant name: ";
@@ -47,14 +49,7 @@ const without = (answer: string, patterns: readonly RegExp[]) =>
 /** People answer in sentences; what nothing is left of was the name itself. */
 const nameIn = (answer: string, patterns: readonly RegExp[]) => cut(without(answer, patterns)) || cut(answer);
 
-export const userNameIn = (answer: string): string =>
-  nameIn(answer, [
-    /^(?:你可以|請|请)?(?:叫|称呼|稱呼)我\s*/,
-    /^我[是叫]\s*/,
-    /^(?:you can )?call me\s+/i,
-    /^i(?: a|['’])m\s+/i,
-    /[。！!，,.\s]+$/,
-  ]);
+export const userNameIn = (answer: string): string => nameIn(answer, AROUND_OWN_NAME);
 
 export const assistantNameIn = (answer: string): string =>
   nameIn(answer, [/^(?:我想|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*/, /^(?:你叫|就叫)\s*/, /[吧呀啊。！!，,.\s]+$/]);

@@ -139,6 +139,13 @@ test.each([
   ["I’m Robin.", "Robin"],
   ["我是", "我是"],
   ["Immanuel", "Immanuel"],
+  ["Ich heiße Jana.", "Jana"],
+  ["Je m’appelle Léa", "Léa"],
+  ["¡Me llamo Ana!", "Ana"],
+  ["Chiamami Leo!", "Leo"],
+  ["Sonora", "Sonora"],
+  ["ハナと呼んでください。", "ハナ"],
+  ["저는 민지예요.", "민지"],
   [`${"👩‍🌾".repeat(3)}${"x".repeat(30)}`, `${"👩‍🌾".repeat(3)}${"x".repeat(15)}`],
 ])("somebody who says %s is called %s", (answer, name) => expect(userNameIn(answer)).toBe(name));
 
