@@ -14,7 +14,7 @@ const whole = {
   // Español
   es: false,
   // Français
-  fr: false,
+  fr: true,
   // Italiano
   it: true,
   // 日本語

@@ -1,5 +1,5 @@
 /** What people say around their name when somebody asks for it, in the languages of the interface. */
-export const AROUND_OWN_NAME: readonly RegExp[] = [
+const AROUND_OWN_NAME: readonly RegExp[] = [
   /^(?:你可以|請|请)?(?:叫|称呼|稱呼)我\s*/,
   /^我[是叫]\s*/,
   /^(?:you can )?call me\s+/i,
@@ -14,3 +14,6 @@ export const AROUND_OWN_NAME: readonly RegExp[] = [
   /(?:(?:이?라고 (?:불러 ?(?:주세요|줘요?)|해요|합니다)|이에요|예요|입니다)[.!]?)$/,
   /[。！!，,.\s]+$/,
 ];
+
+export const withoutIntroduction = (answer: string): string =>
+  AROUND_OWN_NAME.reduce((left, around) => left.replace(around, ""), answer.trim()).trim();

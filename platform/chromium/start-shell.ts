@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
+import { desktopServices } from "../desktop-services.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
 import { computerSound } from "../linux/computer-sound.ts";
@@ -158,9 +159,7 @@ export const startShell: StartShell = async (options) => {
   const [displays, desktop, secrets, port] = await Promise.all([
     start,
     // Without a display the user's own settings and panels are left alone.
-    process.platform === "linux" && !headless
-      ? import("../linux/services.ts").then(({ linuxServices }) => linuxServices(options.name, log))
-      : {},
+    headless ? {} : desktopServices(options.name, log),
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {

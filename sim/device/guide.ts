@@ -12,7 +12,7 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
-import { AROUND_OWN_NAME } from "#shared/said-name.ts";
+import { withoutIntroduction } from "#shared/said-name.ts";
 import type { Reply } from "../http/serve.ts";
 import { agentHomesOf } from "./agents/agent-homes.ts";
 import { type Device, keptFor } from "./device.ts";
@@ -76,8 +76,6 @@ export const guideOf = keptFor(() => new Guide());
 export const questionOf = ({ profile: known, deferred, completed }: GuideSession): Question | "done" =>
   completed ? "done" : (QUESTIONS.find((one) => known[one] === "" && !deferred.includes(one)) ?? "done");
 
-const nameIn = (answer: string) =>
-  AROUND_OWN_NAME.reduce((left, around) => left.replace(around, ""), answer.trim()).trim();
 const canBeName = (name: string) => name !== "" && Array.from(name).length <= LONGEST_NAME && !/[<>@]/.test(name);
 
 /** Takes what was said. False for a name that can't be one; then nothing has changed. */
@@ -87,7 +85,7 @@ export function learn(known: GuideSession, given: Record<string, unknown>, skipp
     const value = given[question];
     if (typeof value !== "string" || !value.trim()) continue;
     const isName = question === "userName" || question === "assistantName";
-    const said = isName ? nameIn(value) : value.trim().slice(0, LONGEST_ANSWER);
+    const said = isName ? withoutIntroduction(value) : value.trim().slice(0, LONGEST_ANSWER);
     if (isName && !canBeName(said)) return false;
     next[question] = said;
   }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { isWhole } from "#shared/languages.ts";
 import { formattingLocale, languages } from "./languages.ts";
 import en from "./locales/en/index.ts";
+import "./agent.ts";
 import { ensureLocaleLoaded, i18n } from "./schedule.ts";
 import { withEnglishMeetingFallback } from "./tables.ts";
 
@@ -21,6 +22,16 @@ test.each([
   await ensureLocaleLoaded("zh-CN");
   const texts = (["zh-CN", "en"] as const).map((lng) => i18n.t("chat:composer.write", { lng, agent }));
   expect(texts).toEqual([chinese, english]);
+});
+
+test.each([
+  ["Anna", "Réglages d’Anna", "Qui est Anna, sa façon de parler et de travailler."],
+  ["Élodie", "Réglages d’Élodie", "Qui est Élodie, sa façon de parler et de travailler."],
+  ["Tolv", "Réglages de Tolv", "Qui est Tolv, sa façon de parler et de travailler."],
+])("French shortens its words before %s where the name has a vowel", async (name, ...texts) => {
+  await ensureLocaleLoaded("fr");
+  const shown = (["agent:settingsOf", "agent:soul.intro"] as const).map((key) => i18n.t(key, { lng: "fr", name }));
+  expect(shown).toEqual(texts);
 });
 
 test("amounts are written as the user writes them", async () => {

@@ -10,4 +10,4 @@ export const decimalText = (value: number, digits: number): string =>
 
 /** "1.5 GB", "1,5 GB", and in French, where a byte is an octet, "1,5 Go". */
 export const sizeText = (value: number, digits: number, unit: string): string =>
-  `${decimalText(value, digits)} ${getCurrentResolvedLanguage() === "fr" ? unit.replace("B", "o") : unit}`;
+  `${decimalText(value, digits)} ${getCurrentResolvedLanguage() === "fr" ? unit.replace("KB", "ko").replace("B", "o") : unit}`;

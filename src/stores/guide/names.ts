@@ -1,5 +1,3 @@
-import { AROUND_OWN_NAME } from "#shared/said-name.ts";
-
 /** What older devices are told about the names, in the words that they keep. These texts reach them and must stay. */
 const USER_NAME_PREFIX = "User name: ";
 const ASSISTANT_NAME_PREFIX = "Assistant name: ";
@@ -43,16 +41,6 @@ export function withNames(context: Context, { userName, assistantName, isUserNam
     openQuestions: isUserNameDeferred ? [...open.slice(1 - MOST_FACTS), DEFERRED_USER_NAME] : open,
   };
 }
-
-const without = (answer: string, patterns: readonly RegExp[]) =>
-  patterns.reduce((left, pattern) => left.replace(pattern, ""), answer.trim()).trim();
-/** People answer in sentences; what nothing is left of was the name itself. */
-const nameIn = (answer: string, patterns: readonly RegExp[]) => cut(without(answer, patterns)) || cut(answer);
-
-export const userNameIn = (answer: string): string => nameIn(answer, AROUND_OWN_NAME);
-
-export const assistantNameIn = (answer: string): string =>
-  nameIn(answer, [/^(?:我想|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*/, /^(?:你叫|就叫)\s*/, /[吧呀啊。！!，,.\s]+$/]);
 
 /** Many accounts go by an address or a number. Nobody wants to be called that. */
 export function nicknameFrom(name: string | undefined): string | undefined {
