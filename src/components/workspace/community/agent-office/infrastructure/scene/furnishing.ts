@@ -3,6 +3,7 @@ import { projectTownLayout } from "../../application/projection.ts";
 import { turnedOffset, type Point } from "../../domain/geometry.ts";
 import type { TownLayoutObject, TownLayoutRug } from "../../domain/layout-record.ts";
 import { groupOf } from "../../editing/draft.ts";
+import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { selectionAt, type TownSight } from "../../editing/pieces.ts";
 import type { SceneAssets } from "./assets.ts";
@@ -39,6 +40,8 @@ export interface FurnishingOptions {
   sightAt: (x: number, y: number) => TownSight | undefined;
   /** These pieces aren't seen at their old places. */
   hide: (ids: ReadonlySet<string>) => void;
+  /** These pieces are somewhere else for now. */
+  carry: (objects: readonly OfficeSpatialObject[]) => void;
   /** Something in the picture has changed. */
   ask: () => void;
 }
@@ -83,7 +86,7 @@ export class Furnishing {
   readonly show = (): void => {
     this.#shownAt = performance.now();
     this.#findMoved();
-    const { editor, hide, ask } = this.#options;
+    const { editor, hide, carry, ask } = this.#options;
     const { carried, selection } = editor.state;
     const shown = carried?.selection ?? selection;
     const piece =
@@ -93,6 +96,9 @@ export class Furnishing {
       this.#piece.hide();
       hide(new Set());
     }
+    const { catalog } = editor.office;
+    const away = carried?.objects.length ? { ...editor.layout, objects: [...carried.objects], rugs: [] } : undefined;
+    carry(away ? projectTownLayout({ layout: away, catalog, room: editor.room }).spatialObjects : []);
     ask();
   };
 
