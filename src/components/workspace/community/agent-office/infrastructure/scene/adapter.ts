@@ -316,6 +316,7 @@ export class TownSceneAdapter {
             this.#inHand = ids;
             this.#hide();
           },
+          night: () => this.#night,
           carry: (objects) => this.#carryLights(objects),
           ask: () => this.#ask(),
         })

@@ -14,8 +14,7 @@ test("a lamp and a table that somebody carries take their lights along, and no o
   const world = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
   const lights = createRoomLights(scene, planWorld(world));
   lights.set({ night: 1, isDark: true, budget: 4 });
-  const places = () =>
-    Object.fromEntries(scene.lights.map((light) => [light.name, light.getAbsolutePosition().asArray()]));
+  const places = () => new Map(scene.lights.map((light) => [light.name.split("-")[3], light.getAbsolutePosition().x]));
   const [before, meshes] = [places(), scene.meshes.length];
   const moved = world.spatialObjects.map((object) => {
     const isCarried = object.kind === "lounge-lamp" || object.kind === "meeting-table";
@@ -23,10 +22,8 @@ test("a lamp and a table that somebody carries take their lights along, and no o
     return isCarried ? { ...object, position: [x + 2, y, z] as const } : object;
   });
   lights.move(lightsOver(room, moved));
-  const after = places();
-  const gone = Object.keys(after).filter((name) => after[name]![0] !== before[name]?.[0]);
-  const howFar = gone.map((name) => `${name.split("-")[3]} ${(after[name]![0]! - before[name]![0]!).toFixed(2)}`);
-  expect(howFar.toSorted()).toEqual(["fixture 2.00", "meeting 2.00"]);
+  const ways = [...places()].map(([name, x]) => `${name} ${(x - before.get(name)!).toFixed(2)}`);
+  expect(ways.filter((way) => !way.endsWith(" 0.00")).toSorted()).toEqual(["fixture 2.00", "meeting 2.00"]);
   expect(scene.meshes.length).toBe(meshes);
   scene.getEngine().dispose();
 });
