@@ -7,7 +7,7 @@ import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
 import { groundShade } from "./ground-shade.ts";
-import { createRoomLights, type LampHour, type RoomLights } from "./night.ts";
+import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import { JoinedBodies, type Span } from "./plan/joined.ts";
 import { SolidBuilder, type SolidMesh } from "./plan/solids.ts";
@@ -19,7 +19,7 @@ export interface StandingWorld {
   ready: Promise<void>;
   screens: WorkstationScreens;
   setHour(hour: LampHour): void;
-  moveLights: RoomLights["move"];
+  moveLights(lights: WorldPlan["lights"]): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
   hide(ids: ReadonlySet<string>): void;
   dispose(): void;
@@ -231,7 +231,7 @@ export function buildWorld(
 
   return {
     screens,
-    moveLights: roomLights.move,
+    moveLights: (moved) => roomLights.move(moved),
     ready: standAll(),
     setHour(hour) {
       dark = hour.night;
