@@ -149,10 +149,11 @@ export const startShell: StartShell = async (options) => {
     save: saveDialog(
       async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, offeredName(name)),
       message,
-      locale,
+      () => ownDialogs.locale,
     ),
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
     chooseFolder: folderDialog(ownDialogs),
+    speak: (language) => void (ownDialogs.locale = language),
   };
 
   const start = chromium.displays();

@@ -44,6 +44,7 @@ import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
 import { feedback, feedbackOf, feedbackPages } from "./feedback.ts";
+import { acceptVoices } from "./voice/accept.ts";
 import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
@@ -185,10 +186,13 @@ export async function startCloud(options: CloudOptions) {
   };
 
   const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
+  listener.server.on("upgrade", acceptVoices(cloud, world));
   return {
     region,
     url: listener.url,
     outbox,
+    /** Who talks with it aloud, and what goes wrong there. */
+    voice: cloud.voice,
     /** Seconds by which the cloud's clock runs ahead. */
     get clockOffset() {
       return clockOffset;
@@ -224,6 +228,11 @@ export async function startCloud(options: CloudOptions) {
     },
     /** An account as the cloud knows it, to look at. */
     account: (identifier: string) => cloud.accounts.find(identifier),
+    /** Accounts that have none, by what they sign in with. */
+    withoutDevices: () =>
+      state.accounts
+        .filter(({ id }) => !state.bindings.some(({ owner }) => owner === id))
+        .map(({ email, phone, username }) => email ?? phone ?? username),
     isPassword: (identifier: string, password: string) => {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);
@@ -327,6 +336,8 @@ export async function startCloud(options: CloudOptions) {
       const binding = cloud.devices.bindingOf(sn);
       if (binding) cloud.devices.unbind(binding);
     },
+    /** What a device has told the cloud of itself. */
+    reported: (sn: string) => cloud.devices.known(sn),
     reportDevice: (device: KnownDevice) => cloud.devices.report(device),
     acceptBindToken: (token: string, sn: string) => cloud.devices.acceptBindToken(token, sn),
     checkBearer: (bearer: string | undefined, sn: string): BearerCheck =>

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
@@ -42,10 +43,12 @@ test("the first talk goes on after a reload and ends in a chat that knows the us
 
 test("a spoken answer that doesn't get through stays, and goes with the next try", async () => {
   const { device, page } = await newcomer();
-  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/turns`, { status: 500 });
+  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/realtime-updates`, { status: 500 });
   await page.evaluate(microphone, true);
-  await page.getByRole("button", { name: "Dictate" }).click();
-  await page.getByRole("button", { name: "Stop listening" }).click();
+  await page.getByRole("button", { name: "Answer aloud" }).click();
+  await page.getByText("Listening. Say it").waitFor();
+  await pause(700);
+  await page.getByRole("button", { name: "Done speaking" }).click();
   await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
   await page.getByLabel("Your answer").focus();
   await page.keyboard.press("Enter");
@@ -96,4 +99,21 @@ test("in the application one is asked about the memory at the end of the talk, o
     ({ method, path }) => method === "PUT" && path.endsWith("daily-trace"),
   );
   expect(told).toHaveLength(1);
+});
+
+test("who has skipped the talk is asked about the memory at the next start, once", async () => {
+  const home = await homeForTest({ isNew: true });
+  const application = await startApplication(temporaryFolder(), home.settings);
+  const page = await application.page();
+  await enterCode(page);
+  await page.getByRole("button", { name: "Skip for now" }).click();
+  await composerOf(page).waitFor();
+  await expect.poll(() => home.devices[0]?.guide.session?.completed).toBe(true);
+  await page.reload();
+  await page.getByRole("button", { name: "Not now" }).click();
+  await composerOf(page).waitFor();
+  await expect.poll(() => home.devices[0]?.guide.trace).toBe("skipped");
+  await page.reload();
+  await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).waitFor();
+  expect(page.url()).toContain("workspace/chat");
 });
