@@ -11,6 +11,9 @@ const programs: Record<string, string> = {
   pactl: "pulseaudio-utils",
   xterm: "xterm",
   zsh: "zsh",
+  // A small Windows. The other one has nothing but its 64-bit part.
+  wine: "wine",
+  "../lib/wine/wine64": "wine64",
   // The voice of the simulated cloud.
   "espeak-ng": "espeak-ng",
   // Brings what programs show to assistive ones. It lies beside the folders that are searched.

@@ -1,8 +1,11 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
 import { beginOfficeEvent } from "../activities/event-schedule.ts";
+import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
+import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
@@ -19,7 +22,11 @@ export function OfficeSceneSpecimen() {
   const [hour, setHour] = useState(12);
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
+  const [isStill, setStill] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
+  /** For a program that sends somebody somewhere, and takes pictures of it. */
+  useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -34,7 +41,14 @@ export function OfficeSceneSpecimen() {
     [count, working],
   );
   const stationCount = officeStationCountForAgents(agents);
-  const layout = useMemo(() => townDefaultLayoutV1(stationCount), [stationCount]);
+  const layout = useMemo(() => {
+    const usual = townDefaultLayoutV1(stationCount);
+    const { roomDepth } = officeRoomLayout(stationCount);
+    // What not every office has.
+    const id = "catalog:billiards-table";
+    const table = { id, definitionId: id, position: { x: -1, y: OFFICE_FLOOR_Y, z: roomDepth / 2 - 2 }, rotationY: 0 };
+    return { ...usual, objects: [...usual.objects, table] };
+  }, [stationCount]);
   const range = (label: string, value: number, most: number, set: (value: number) => void, step = 1) => (
     <label className="flex items-center gap-2">
       {value} {label}
@@ -54,6 +68,29 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={() => {
+            scene?.dispatchResidentToDesk(`agent-${working}`);
+            setWorking(working + 1);
+          }}
+        >
+          give work
+        </Button>
+        <Button size="sm" variant={isStill ? "default" : "outline"} onClick={() => setStill(!isStill)}>
+          less motion
+        </Button>
+        <select
+          value=""
+          aria-label="everybody"
+          onChange={({ target }) => agents.forEach(({ id }) => runtime?.requestAction(id, target.value))}
+        >
+          <option value="">everybody…</option>
+          {TOWN_OFFICE_ACTIONS.map(({ id }) => (
+            <option key={id}>{id}</option>
+          ))}
+        </select>
         {OFFICE_RANDOM_EVENTS.map((event) => (
           <Button
             key={event.id}
@@ -78,10 +115,11 @@ export function OfficeSceneSpecimen() {
             layout={layout}
             stationCount={stationCount}
             hour={hour}
-            isReduced={false}
+            isReduced={isStill}
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
             onScene={setScene}
+            onRuntime={setRuntime}
             onFailure={(error) => console.error(error)}
           />
         )}

@@ -1,4 +1,5 @@
 import type { OfficeActiveEvent } from "../../activities/events.ts";
+import { AnimalLife } from "../../animals/animal-life.ts";
 import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
@@ -9,24 +10,27 @@ import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
-import { givingWay } from "../../walking/giving-way.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
+import { GivingWay } from "../../walking/giving-way.ts";
+import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
-import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
+import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
+import type { LampHour } from "./night.ts";
+import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { waitingPlayers } from "./people/turns.ts";
-import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -45,6 +49,10 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** No way leads where the plan wants it. */
+  onWayFailed(agentId: string, plan: TownMovementIntent): void;
+  /** What each agent's figure can do, as far as that is known; always all of them. */
+  onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -57,11 +65,16 @@ export interface TownSceneOptions {
 }
 
 const FAILING_MS = 3000;
+/** Until then whoever got a task has left what it did. */
+const DISPATCH_NEWS_MS = 20_000;
 /** Behind the loading sign a picture now and then is enough; the models have the time. */
 const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
+/** Beside sky, sun and their return, as many lights as a material takes. */
+const MOST_LAMPS = 4;
+const DUSK = 0.1;
 
 /** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
 export class TownSceneAdapter {
@@ -73,12 +86,18 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
-  readonly #portraits: Portraits;
+  readonly #billiards: BilliardsPlay;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #animals = new AnimalLife();
+  readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
-  readonly #walkers = new Walkers();
+  readonly #walkers = new Walkers(null);
+  readonly #givingWay = new GivingWay();
+  readonly #dispatches: DispatchEffects;
+  /** Who has just been given a task, and until when that is news. */
+  readonly #dispatched = new Map<string, number>();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -90,7 +109,7 @@ export class TownSceneAdapter {
   #furnishing: Furnishing | undefined;
   /** Tells whoever lays something over the picture that it may have moved. */
   readonly drawn = new Listeners<[]>();
-  #ways: TownWays | undefined;
+  #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
@@ -108,6 +127,7 @@ export class TownSceneAdapter {
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
   #cost = 0;
+  #lastCost = 0;
   #isSlow = false;
   #reported = new Map<string, number>();
   /** Which part of room and residents has come, from 0 to 1. */
@@ -134,11 +154,16 @@ export class TownSceneAdapter {
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
-    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows, (abilities) => {
+      callbacks.onAbilities(abilities);
+      this.#ask();
+    });
+    this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
-    this.#portraits = new Portraits(this.#scene, this.#engine);
+    this.#dispatches = new DispatchEffects(this.#scene);
+    this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -164,13 +189,18 @@ export class TownSceneAdapter {
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
     const before = this.#world;
-    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
-    world.setNight(this.#night);
+    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
+      this.#light.shadows.getShadowMap()?.resetRefreshCounter();
+      this.#ask();
+    });
+    world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
+    this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -184,11 +214,15 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
-  setWays(ways: TownWays | undefined): void {
-    this.#ways?.dispose();
-    this.#ways = ways;
-    if (this.#isDisposed) return ways?.dispose();
-    this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
+  /** Room, furniture and ways together: nobody walks through what one sees. The ways stay their owner's. */
+  setTown(town: Town | undefined): void {
+    this.#town = town;
+    if (this.#isDisposed) return;
+    this.#animals.setWays(town?.ways?.findWay);
+    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
+    this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
+    if (town && !this.#furnishing) void this.setWorld(town.world);
+    this.#ask();
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -202,6 +236,7 @@ export class TownSceneAdapter {
       ),
     );
     this.#showScreens();
+    this.#world?.setHour(this.#lampHour);
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
@@ -221,9 +256,30 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#takeToDesks();
     this.#hide();
     this.#showScreens();
     this.#ask();
+  }
+
+  /** The user has just given somebody a task: it doesn't stroll to its desk. */
+  dispatchResidentToDesk(agentId: string): void {
+    this.#dispatched.set(agentId, this.clock.now() + DISPATCH_NEWS_MS);
+    this.#takeToDesks();
+  }
+  #takeToDesks(): void {
+    const now = this.clock.now();
+    for (const [id, until] of this.#dispatched) {
+      const plan = this.#plans.get(id);
+      const resident = this.#residents.get(id);
+      if (now > until || !resident) this.#dispatched.delete(id);
+      else if (plan?.activity === "desk" && plan.phase === "approaching") {
+        this.#dispatched.delete(id);
+        const from = this.#isReduced ? undefined : this.#walkers.hurry(id, now);
+        if (from) this.#dispatches.begin(id, from, plan.destination, resident.accent, now / 1000);
+        this.#ask();
+      }
+    }
   }
 
   /** What happens in the office right now. */
@@ -239,7 +295,7 @@ export class TownSceneAdapter {
     this.#night = nightBlend;
     this.#cars.setNight(darkMode);
     this.#isPainted = false;
-    this.#world?.setNight(nightBlend);
+    this.#world?.setHour(this.#lampHour);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
     this.#ask();
@@ -327,13 +383,6 @@ export class TownSceneAdapter {
     this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
   }
 
-  /** Draws an agent from near into a canvas of its own, until the answer is called. */
-  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
-    const end = this.#portraits.add(agentId, canvas);
-    this.#ask();
-    return end;
-  }
-
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -356,8 +405,9 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#dispatches.dispose();
+    this.#animalPicture.dispose();
     this.#world?.dispose();
-    this.#ways?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
     this.#scene.dispose();
@@ -369,9 +419,26 @@ export class TownSceneAdapter {
     this.#world?.screens.show(shown);
   }
 
+  get #lampHour(): LampHour {
+    // Lamps are lit when dusk begins, and stay as they are while nobody looks.
+    const isDark = this.#night > DUSK;
+    const { maxRealtimeLocalLights } = this.#budgetWhen({ hidden: false, darkMode: isDark });
+    return { night: this.#night, isDark, budget: Math.min(MOST_LAMPS, maxRealtimeLocalLights) };
+  }
+  #budgetWhen({ hidden, darkMode = this.#isDark }: { hidden: boolean; darkMode?: boolean }): OfficeRenderBudget {
+    return officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden,
+    });
+  }
+
   #scale(): void {
     const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
-    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
+    // Much larger pixels would save little more, and look like a mistake.
+    this.#engine.setHardwareScalingLevel(Math.max(this.#isSlow ? 1.25 : 0, 1 / quality));
   }
 
   /** Something is new: the next frame shows it. */
@@ -395,7 +462,8 @@ export class TownSceneAdapter {
     });
     if (interval === Infinity) return;
     // A frame that comes a moment early is better than one that waits for the next.
-    const wait = this.isComplete ? interval : Math.max(interval, WHILE_LOADING_MS);
+    const isLoading = !this.#isFurnished || !this.#isPeopled;
+    const wait = isLoading ? Math.max(interval, WHILE_LOADING_MS, 4 * this.#lastCost) : interval;
     if (time - this.#drawnAt >= wait - 4) {
       this.#drawnAt = time;
       this.#hasChanged = false;
@@ -407,6 +475,7 @@ export class TownSceneAdapter {
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
+    this.#lastCost = latest;
     // The first frames also prepare everything.
     if (this.framesDrawn < 6 || !this.isComplete) return;
     this.#cost = meanCost(this.#cost, latest);
@@ -418,23 +487,19 @@ export class TownSceneAdapter {
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
     this.#cars.withoutShadows();
+    this.#animalPicture.withoutShadows();
   }
 
   #draw(time: number): void {
     try {
       this.#step(time);
-      if (this.isComplete)
-        this.#portraits.draw(time, this.#cost, (id) => {
-          const stance = this.#walkers.stanceOf(id, this.clock.now());
-          return stance && { ...stance, head: this.#crowd.headOf(id) };
-        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
       this.drawn.tell();
       // What isn't compiled yet is left out without a word: a town that stands still would stay black.
       if (!this.#isPainted) {
-        this.#isPainted = this.#scene.isReady();
+        this.#isPainted = this.#isCompiled();
         this.#hasChanged = true;
       } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
@@ -444,6 +509,12 @@ export class TownSceneAdapter {
     } catch (error) {
       this.#report(error, time);
     }
+  }
+
+  /** The engine itself would also wait for a model that may never come. */
+  #isCompiled(): boolean {
+    // Each is asked, for the question also begins the work.
+    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
@@ -461,55 +532,62 @@ export class TownSceneAdapter {
 
   #step(time: number): void {
     const now = this.clock.now();
-    for (const { agentId, plan } of this.#walkers.arrivals(now)) {
-      if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
+    for (const { agentId, plan, isLost } of this.#walkers.arrivals(now)) {
+      if (isLost) this.#callbacks.onWayFailed(agentId, plan);
+      else if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
+    if (this.#camera) this.#assets.detail.see(this.#camera.sharpness);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
+    this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const waiting = waitingPlayers(this.#plans, now / 1000);
+    const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
-    const stances = givingWay(
-      new Map(
-        [...this.#residents.keys()].flatMap((id) => {
-          const stance = this.#walkers.stanceOf(id, now);
-          return stance ? [[id, stance]] : [];
-        }),
-      ),
+    const places = new Map(
+      [...this.#residents.keys()].flatMap((id) => {
+        const stance = this.#walkers.stanceOf(id, now);
+        return stance ? [[id, stance]] : [];
+      }),
     );
+    const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
+    // People step aside for each other, and around a cat.
+    for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
+    const stances = this.#givingWay.seen(places, now, this.#town?.ways?.aside);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
       if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
-        activity: plan.activity,
+        activity: stance.activity ?? "",
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
+        isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
+      const { x, y, z, turn, isBackwards } = stance;
+      const rate = isBackwards ? -1 : undefined;
+      const scale = this.#dispatches.scaleOf(id);
+      frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
+    for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
     this.#labels.say(
       (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     );
-    const budget = officeRenderBudget({
-      residentCount: this.#residents.size,
-      darkMode: this.#isDark,
-      cameraInteracting: this.#drag?.moved === true,
-      reducedMotion: this.#isReduced,
-      hidden: document.hidden,
+    this.#crowd.draw(frames, now / 1000, {
+      budget: this.#budgetWhen({ hidden: document.hidden }),
+      isStill: this.#isReduced,
+      loose: balls,
     });
-    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {

@@ -1,5 +1,5 @@
 import { OFFICE_RESTROOM_CROSSWALK_DEPTH } from "../../../domain/dimensions.ts";
-import { turnedOffset, type TownWorldArea } from "../../../domain/geometry.ts";
+import { turnedOffset, type Triple, type TownWorldArea } from "../../../domain/geometry.ts";
 import {
   officeExteriorForecourtLayout,
   officeExteriorFrontCommercialLot,
@@ -13,6 +13,7 @@ import {
   officeRugSurfaceStyle,
   townImmutableRoad,
   townImmutableRoadAreas,
+  type TownImmutableRoad,
 } from "../../../domain/surfaces.ts";
 import type { TownSpatialProjection } from "../../../application/projection.ts";
 import type { SolidBuilder } from "./solids.ts";
@@ -20,13 +21,13 @@ import type { SolidBuilder } from "./solids.ts";
 // What one walks and drives on, from the town's lawn up to the office's rugs, as one mesh of coloured pieces.
 
 const colours = {
-  lawn: "#B3C79C",
-  pavement: "#D3CFC1",
-  seam: "#BDB9AB",
-  road: "#A9B5B5",
+  lawn: "#9CB084",
+  pavement: "#BFBCB0",
+  seam: "#A5A296",
+  road: "#94A0A2",
   line: "#F4F2EA",
-  floor: "#E9D3AC",
-  lot: "#C8C6BB",
+  floor: "#E1C9A0",
+  lot: "#B5B3A8",
 };
 const area = (centerX: number, centerZ: number, width: number, depth: number, rotationY = 0): TownWorldArea => ({
   centerX,
@@ -68,13 +69,48 @@ function boards(
   }
 }
 
+/** Tiles that are laid a quarter turn to their neighbours, so that the light catches every other one. */
+function carpet(builder: SolidBuilder, whole: TownWorldArea, y: number, colour: string): void {
+  const [across, along] = [whole.width, whole.depth].map((length) => Math.max(1, Math.round(length / CARPET_TILE)));
+  const [wide, deep] = [whole.width / across!, whole.depth / along!];
+  for (let tile = 0; tile < across! * along!; tile++) {
+    const [column, row] = [tile % across!, Math.floor(tile / across!)];
+    const { x, z } = turnedOffset(
+      (column + 0.5) * wide - whole.width / 2,
+      (row + 0.5) * deep - whole.depth / 2,
+      whole.rotationY,
+    );
+    const shade = (column + row) % 2 ? 0.94 : 0.985;
+    builder.flat(area(whole.centerX + x, whole.centerZ + z, wide, deep, whole.rotationY), y, colour, shade);
+  }
+}
+const CARPET_TILE = 0.75;
+
 export function planRug(builder: SolidBuilder, rug: TownSpatialProjection["rugs"][number], y = 0.018): void {
   const { styleId, position, rotationY, width, depth } = rug;
   const { color } = officeRugSurfaceStyle(styleId, false);
   const zone = officeFloorZoneOfRug(styleId);
   const place = area(position.x, position.z, width, depth, rotationY);
   if (zone === "gym" || zone === "restroom") boards(builder, place, y, color, [0.9, 0.9], 0.05);
-  else builder.flat(place, y, color);
+  else carpet(builder, place, y, color);
+}
+
+/** The straight pieces, and between them bends without gaps. */
+function street(builder: SolidBuilder, road: TownImmutableRoad, y: number, colour: string): void {
+  for (const piece of townImmutableRoadAreas(road).slice(0, 3)) builder.flat(piece, y, colour);
+  const { tangentX, rearZ, frontZ, radius, width } = road;
+  const [inner, outer, parts] = [Math.max(0, radius - width / 2), radius + width / 2, 24];
+  for (const [middle, start] of [
+    [rearZ + radius, -Math.PI / 2],
+    [frontZ - radius, 0],
+  ] as const)
+    for (let part = 0; part < parts; part++) {
+      const at = (far: number, index: number): Triple => {
+        const angle = start + ((part + index) / parts) * (Math.PI / 2);
+        return [tangentX + far * Math.cos(angle), y, middle + far * Math.sin(angle)];
+      };
+      builder.face([at(inner, 0), at(inner, 1), at(outer, 1), at(outer, 0)], [0, 1, 0], colour);
+    }
 }
 
 export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
@@ -92,12 +128,8 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
   );
 
   const road = townImmutableRoad(room);
-  const pavement = townImmutableRoadAreas({
-    ...road,
-    leftEndX: road.leftEndX - 50,
-    width: road.width + 2 * exterior.sidewalkDepth,
-  });
-  for (const piece of pavement) builder.flat(piece, -0.02, colours.pavement);
+  const pavement = { ...road, leftEndX: road.leftEndX - 50, width: road.width + 2 * exterior.sidewalkDepth };
+  street(builder, pavement, -0.02, colours.pavement);
   const seams = Math.floor((road.tangentX - road.leftEndX) / 2);
   for (const z of [road.frontZ, road.rearZ])
     for (let index = 0; index < seams; index++)
@@ -106,8 +138,7 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
         -0.016,
         colours.seam,
       );
-  for (const piece of townImmutableRoadAreas({ ...road, leftEndX: road.leftEndX - 50 }))
-    builder.flat(piece, -0.011, colours.road);
+  street(builder, { ...road, leftEndX: road.leftEndX - 50 }, -0.011, colours.road);
   for (const { position, rotationY, length, width: wide } of officeExteriorRoadCenterMarkings(exterior, 0))
     builder.flat(area(position[0], position[2], length, wide, rotationY), 0.004, colours.line);
 

@@ -1,0 +1,65 @@
+import { UserActed } from "../desktop/driver-desktop.ts";
+import type { InputGuard } from "./input.ts";
+import type { XServer } from "./x-server.ts";
+
+type RawEvents = {
+  EventMask: Record<string, number>;
+  AllMasterDevices: number;
+  XISelectEvents: (window: number, wish: object) => void;
+};
+const [KEY_DOWN, KEY_UP, BUTTON_DOWN, BUTTON_UP, MOVE] = [2, 3, 4, 5, 6];
+const NAMES: Record<number, string> = {
+  [KEY_DOWN]: "XIRawKeyPress",
+  [KEY_UP]: "XIRawKeyRelease",
+  [BUTTON_DOWN]: "XIRawButtonPress",
+  [BUTTON_UP]: "XIRawButtonRelease",
+  [MOVE]: "XIRawMotion",
+};
+
+/** Hears all that keyboards and mice send, with the X server's own time. */
+export async function onRawInput(
+  server: XServer,
+  hear: (event: { name: string; detail: number; time: number }) => void,
+): Promise<void> {
+  const input = (await server.extension("xinput")) as unknown as RawEvents;
+  const wanted = ["RawKeyPress", "RawKeyRelease", "RawButtonPress", "RawButtonRelease", "RawMotion"];
+  const mask = wanted.reduce((all, name) => all | (input.EventMask[name] ?? 0), 0);
+  server.on(({ name, detail, time }) => {
+    if (typeof name === "string" && name.startsWith("XIRaw"))
+      hear({ name, detail: Number(detail), time: Number(time) });
+  });
+  input.XISelectEvents(server.root, { deviceId: input.AllMasterDevices, mask });
+  await server.ask("GetInputFocus");
+}
+
+/**
+ * Counts what is sent, and finds out by what comes back whether somebody else has touched mouse or keyboard meanwhile.
+ * The server answers in order, so nothing depends on how busy this computer is.
+ */
+export async function guardInput(server: XServer): Promise<InputGuard & { times: () => [from: number, to: number] }> {
+  const sent = new Map<string, number>();
+  let [from, to] = [0, 0];
+  let isTouched = false;
+  const keyOf = (name: string, detail: number) => (name === "XIRawMotion" ? name : `${name} ${detail}`);
+  await onRawInput(server, ({ name, detail, time }) => {
+    const key = keyOf(name, detail);
+    const left = sent.get(key) ?? 0;
+    if (left === 0) {
+      isTouched = true;
+      return;
+    }
+    sent.set(key, left - 1);
+    from ||= time;
+    to = time;
+  });
+  return {
+    sends(kind, detail) {
+      const key = keyOf(NAMES[kind] ?? "", detail);
+      sent.set(key, (sent.get(key) ?? 0) + 1);
+    },
+    check() {
+      if (isTouched) throw new UserActed("the user acts");
+    },
+    times: () => [from, to],
+  };
+}
