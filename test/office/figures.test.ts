@@ -5,6 +5,7 @@ import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import { NullEngine } from "@babylonjs/core/Engines/nullEngine.js";
 import { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
 import { DirectionalLight } from "@babylonjs/core/Lights/directionalLight.js";
+import type { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -264,4 +265,40 @@ test("of 120 the near ones move most often, far ones seldom, and a hidden page c
   expect(tenSeconds("Coffee Sip", true, 20)).toBe(0);
   const bodies = scene.meshes.filter((mesh) => mesh.skeleton && mesh.isEnabled());
   expect(bodies.map((mesh) => (mesh as unknown as { thinInstanceCount: number }).thinInstanceCount)).toEqual([60, 60]);
+});
+
+test("in the hands is what belongs to the clip, there it is held, and afterwards nothing", async () => {
+  const { scene, crowd } = await crowdWith(async (name) => fileOf(name));
+  await crowd.setFigures(new Map([["a", "humanoid-model-4"]]));
+  let seconds = 0;
+  const held = (clip: string) => {
+    const frame = { x: 3, y: 0, z: 5, turn: 1, clip, distance: 0 };
+    // Until the change is over.
+    for (let step = 0; step < 60; step++) crowd.draw(new Map([["a", frame]]), (seconds += 1 / 30), { budget: watched });
+    return scene.meshes.flatMap((mesh) => {
+      if (!mesh.name.startsWith("held ") || !mesh.isEnabled()) return [];
+      const [matrix] = (mesh as Mesh).thinInstanceGetWorldMatrices();
+      const { x, y, z } = matrix!.getTranslation();
+      // Nobody's arms are longer.
+      return [`${mesh.name.slice(5)}${Math.hypot(x - 3, z - 5) < 0.75 && y < 2.2 ? "" : " is lost"}`];
+    });
+  };
+  const clips = [
+    "Coffee Sip",
+    "Walking",
+    "Eating Rice",
+    "Cue Resting",
+    "Billiards Shot",
+    "Barbell Lift",
+    "Desk Typing",
+  ];
+  expect(Object.fromEntries(clips.map((clip) => [clip, held(clip)]))).toEqual({
+    "Coffee Sip": ["cup"],
+    Walking: [],
+    "Eating Rice": ["bowl", "chopsticks"],
+    "Cue Resting": ["cue"],
+    "Billiards Shot": ["cue"],
+    "Barbell Lift": ["barbell"],
+    "Desk Typing": [],
+  });
 });
