@@ -8,6 +8,7 @@ import { DirectionalLight } from "@babylonjs/core/Lights/directionalLight.js";
 import type { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { TOWN_OFFICE_ACTIONS } from "#src/components/workspace/community/agent-office/activities/actions.ts";
 import {
   LoadAssetContainerAsync,
   Scene,
@@ -231,7 +232,8 @@ test("who can't have the own figure gets the next one, at last the plain body, a
       ],
     }
   `);
-  expect(Object.values(told.at(-1)!).map((actions) => actions.length > 10)).toEqual([true, true, true, true, true]);
+  const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
+  expect(told.at(-1)).toEqual(Object.fromEntries(Object.keys(wanted).map((id) => [id, everything])));
 });
 
 test("without any figure, and without clips, everybody is a plain body that can do nothing", async () => {

@@ -89,6 +89,7 @@ export class SharedPresence {
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width: 16, height: 16 });
     this.#engine = new Engine(canvas, true, { alpha: true, stencil: false, powerPreference: "low-power" });
+    this.#engine.onContextRestoredObservable.add(() => this.#again());
     const scene = new Scene(this.#engine);
     this.#scene = scene;
     scene.useRightHandedSystem = true;
