@@ -5,12 +5,12 @@ import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import { NullEngine } from "@babylonjs/core/Engines/nullEngine.js";
 import { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
 import { DirectionalLight } from "@babylonjs/core/Lights/directionalLight.js";
-import type { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { TOWN_OFFICE_ACTIONS } from "#src/components/workspace/community/agent-office/activities/actions.ts";
 import {
   LoadAssetContainerAsync,
+  Mesh,
   Scene,
   Vector3,
 } from "#src/components/workspace/community/agent-office/infrastructure/scene/engine.ts";
@@ -278,8 +278,8 @@ test("in the hands is what belongs to the clip, there it is held, and afterwards
     // Until the change is over.
     for (let step = 0; step < 60; step++) crowd.draw(new Map([["a", frame]]), (seconds += 1 / 30), { budget: watched });
     return scene.meshes.flatMap((mesh) => {
-      if (!mesh.name.startsWith("held ") || !mesh.isEnabled()) return [];
-      const [matrix] = (mesh as Mesh).thinInstanceGetWorldMatrices();
+      if (!(mesh instanceof Mesh) || !mesh.name.startsWith("held ") || !mesh.isEnabled()) return [];
+      const [matrix] = mesh.thinInstanceGetWorldMatrices();
       const { x, y, z } = matrix!.getTranslation();
       // Nobody's arms are longer.
       return [`${mesh.name.slice(5)}${Math.hypot(x - 3, z - 5) < 0.75 && y < 2.2 ? "" : " is lost"}`];
