@@ -40,7 +40,7 @@ test("where the system asks first, nothing begins before its user has allowed it
   await renderInRouter(<MemoryPage />);
   await userEvent.click(screen.getByRole("button", { name: "Start noting" }));
   const begin = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "Start noting" }).at(-1)!;
-  expect([begin().disabled, asked]).toEqual([true, []]);
+  await waitFor(() => expect([begin().disabled, asked]).toEqual([true, []]));
   usePortableMemoryStore.setState({
     snapshot: { ...off, permissions: { ...off.permissions, accessibility: "granted" } },
   });
