@@ -1,4 +1,5 @@
 import type { OfficeActiveEvent } from "../../activities/events.ts";
+import { AnimalLife } from "../../animals/animal-life.ts";
 import type { TownMovementIntent, TownResident } from "../../activities/movement.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
@@ -9,12 +10,13 @@ import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
-import { officeRenderBudget, officeRenderQuality } from "../../performance/render-budget.ts";
+import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
 import { givingWay } from "../../walking/giving-way.ts";
 import { Walkers } from "../../walking/walkers.ts";
 import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
+import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
@@ -23,10 +25,10 @@ import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
+import type { LampHour } from "./night.ts";
+import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { waitingPlayers } from "./people/turns.ts";
-import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -45,6 +47,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** What each agent's figure can do, as far as that is known; always all of them. */
+  onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -62,6 +66,9 @@ const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 const DRAG_PIXELS = 4;
+/** Beside sky, sun and their return, as many lights as a material takes. */
+const MOST_LAMPS = 4;
+const DUSK = 0.1;
 
 /** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
 export class TownSceneAdapter {
@@ -73,10 +80,12 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
-  readonly #portraits: Portraits;
+  readonly #billiards: BilliardsPlay;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #animals = new AnimalLife();
+  readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers();
   readonly #listening = new AbortController();
@@ -134,11 +143,15 @@ export class TownSceneAdapter {
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
-    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows, (abilities) => {
+      callbacks.onAbilities(abilities);
+      this.#ask();
+    });
+    this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
-    this.#portraits = new Portraits(this.#scene, this.#engine);
+    this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -165,12 +178,14 @@ export class TownSceneAdapter {
     this.#roomKey = roomKey;
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
-    world.setNight(this.#night);
+    world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
     this.#furnishing?.show();
     this.#events.setWorld(projection);
+    this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -189,6 +204,7 @@ export class TownSceneAdapter {
     this.#ways = ways;
     if (this.#isDisposed) return ways?.dispose();
     this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
+    this.#animals.setWays(ways?.findWay);
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -202,6 +218,7 @@ export class TownSceneAdapter {
       ),
     );
     this.#showScreens();
+    this.#world?.setHour(this.#lampHour);
     this.#scale();
     this.#ask();
     await this.#crowd.setFigures(
@@ -239,7 +256,7 @@ export class TownSceneAdapter {
     this.#night = nightBlend;
     this.#cars.setNight(darkMode);
     this.#isPainted = false;
-    this.#world?.setNight(nightBlend);
+    this.#world?.setHour(this.#lampHour);
     this.#light.shadows.getShadowMap()?.resetRefreshCounter();
     this.#scale();
     this.#ask();
@@ -327,13 +344,6 @@ export class TownSceneAdapter {
     this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
   }
 
-  /** Draws an agent from near into a canvas of its own, until the answer is called. */
-  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
-    const end = this.#portraits.add(agentId, canvas);
-    this.#ask();
-    return end;
-  }
-
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -356,6 +366,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#animalPicture.dispose();
     this.#world?.dispose();
     this.#ways?.dispose();
     this.#light.dispose();
@@ -367,6 +378,22 @@ export class TownSceneAdapter {
   #showScreens(): void {
     const shown = workstationScreens(this.#residents.values(), this.#plans, (id) => this.#workstations.get(id));
     this.#world?.screens.show(shown);
+  }
+
+  get #lampHour(): LampHour {
+    // Lamps are lit when dusk begins, and stay as they are while nobody looks.
+    const isDark = this.#night > DUSK;
+    const { maxRealtimeLocalLights } = this.#budgetWhen({ hidden: false, darkMode: isDark });
+    return { night: this.#night, isDark, budget: Math.min(MOST_LAMPS, maxRealtimeLocalLights) };
+  }
+  #budgetWhen({ hidden, darkMode = this.#isDark }: { hidden: boolean; darkMode?: boolean }): OfficeRenderBudget {
+    return officeRenderBudget({
+      residentCount: this.#residents.size,
+      darkMode,
+      cameraInteracting: this.#drag?.moved === true,
+      reducedMotion: this.#isReduced,
+      hidden,
+    });
   }
 
   #scale(): void {
@@ -418,16 +445,12 @@ export class TownSceneAdapter {
     this.#light.shadows.getShadowMap()!.refreshRate = 0;
     this.#crowd.setShadows(false);
     this.#cars.withoutShadows();
+    this.#animalPicture.withoutShadows();
   }
 
   #draw(time: number): void {
     try {
       this.#step(time);
-      if (this.isComplete)
-        this.#portraits.draw(time, this.#cost, (id) => {
-          const stance = this.#walkers.stanceOf(id, this.clock.now());
-          return stance && { ...stance, head: this.#crowd.headOf(id) };
-        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
@@ -470,16 +493,19 @@ export class TownSceneAdapter {
     this.#events.step(now / 1000, this.#isReduced);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const waiting = waitingPlayers(this.#plans, now / 1000);
+    const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
-    const stances = givingWay(
-      new Map(
-        [...this.#residents.keys()].flatMap((id) => {
-          const stance = this.#walkers.stanceOf(id, now);
-          return stance ? [[id, stance]] : [];
-        }),
-      ),
+    const places = new Map(
+      [...this.#residents.keys()].flatMap((id) => {
+        const stance = this.#walkers.stanceOf(id, now);
+        return stance ? [[id, stance]] : [];
+      }),
     );
+    const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
+    // People step aside for each other, and around a cat.
+    for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
+    const stances = givingWay(places);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
@@ -488,28 +514,26 @@ export class TownSceneAdapter {
         activity: plan.activity,
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
+        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
+      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
+    for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
     this.#labels.say(
       (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     );
-    const budget = officeRenderBudget({
-      residentCount: this.#residents.size,
-      darkMode: this.#isDark,
-      cameraInteracting: this.#drag?.moved === true,
-      reducedMotion: this.#isReduced,
-      hidden: document.hidden,
+    this.#crowd.draw(frames, now / 1000, {
+      budget: this.#budgetWhen({ hidden: document.hidden }),
+      isStill: this.#isReduced,
+      loose: balls,
     });
-    this.#crowd.draw(frames, now / 1000, { budget, isStill: this.#isReduced });
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {

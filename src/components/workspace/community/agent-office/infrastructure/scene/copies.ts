@@ -28,13 +28,17 @@ export function instancedCopies(
     mesh.thinInstanceSetBuffer("matrix", matrices, 16, isStatic);
     Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
     mesh.freezeWorldMatrix();
-    const scene = mesh.getScene();
-    const material = assets.sharedMaterial(source.material as PBRMaterial);
-    mesh.material = material;
-    if (!scene.materials.includes(material)) {
-      scene.addMaterial(material);
-      tune(material);
-    }
+    lent(mesh, source.material as PBRMaterial, assets, tune);
     return [mesh];
   });
+}
+
+/** Gives a mesh the material that all of this name share. `tune` prepares one that is new in the scene. */
+export function lent(mesh: Mesh, own: PBRMaterial, assets: SceneAssets, tune: (material: PBRMaterial) => void): void {
+  const scene = mesh.getScene();
+  const material = assets.sharedMaterial(own);
+  mesh.material = material;
+  if (scene.materials.includes(material)) return;
+  scene.addMaterial(material);
+  tune(material);
 }

@@ -1,71 +1,122 @@
 import { SpotLight } from "@babylonjs/core/Lights/spotLight.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
+import { OFFICE_WALL_HEIGHT } from "../../domain/dimensions.ts";
 import type { OfficeZoneLight } from "../../domain/room-layout.ts";
 import { linear, look } from "../look/light.ts";
 import { Mesh, Vector3, VertexData, type Scene } from "./engine.ts";
 import type { WorldPlan } from "./plan/world.ts";
+import { officeRealtimeLightIntensityScale, townZoneLightPlan } from "./plan/zone-lights.ts";
 
-/** How many lamps light the room itself. A material takes its first lights up to its limit; the rest would never shine. */
-const MOST_LIGHTS = 4;
 const GLOW_SIDES = 28;
+/** So far below its fixture a lamp begins to shine. */
+const DROP = 0.28;
+/** What a lamp still adds to a room that is full of sun. */
+const BY_DAY = 0.07;
 
-/** Where people are first. */
-const order = ({ id }: OfficeZoneLight) =>
-  id.startsWith("work") ? 0 : id === "meeting" ? 1 : id === "lounge" ? 2 : id === "gym" ? 3 : 4;
-const strength = ({ id }: OfficeZoneLight) => (id.startsWith("work") ? 0.76 : id.startsWith("meeting") ? 0.9 : 1);
-
-export interface NightLights {
-  /** From 0 by day to 1 at night. */
-  set(blend: number): void;
+/** How far from 0 by day to 1 at night it is, which of the two counts, and how many lamps may be lights. */
+export interface LampHour {
+  night: number;
+  isDark: boolean;
+  budget: number;
+}
+export interface RoomLights {
+  set(hour: LampHour): void;
   dispose(): void;
 }
 
-/** Lamps over the zones, and the glow below those in the street. */
-export function createNightLights(scene: Scene, { lights, lamps }: WorldPlan): NightLights {
-  const chosen = [...lights].sort((left, right) => order(left) - order(right));
-  const zones = chosen.slice(0, MOST_LIGHTS).map((placement) => {
-    const [x, , z] = placement.position;
-    // Down on the floor: a wall beside it would glare.
-    const light = new SpotLight(`zone-${placement.id}`, new Vector3(x, 3, z), Vector3.Down(), 2.1, 1.4, scene);
-    Object.assign(light, { diffuse: linear(placement.color), range: placement.distance, intensity: 0 });
-    light.specular.scaleInPlace(0.2);
-    return { light, full: placement.intensity * strength(placement) * look.zoneScale };
-  });
-  const others = chosen
-    .slice(MOST_LIGHTS)
-    .map(({ position, glowRadius }) => [position[0], position[2], glowRadius] as const);
-  const glow = glowMesh(scene, [...lamps, ...others]);
+/** Lamps over the zones and those that somebody has put up, and the glow below all that have no light of their own. */
+export function createRoomLights(scene: Scene, { lights, streetLamps, floor }: WorldPlan): RoomLights {
+  let shown: { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; glow: Mesh } | undefined;
+  const clear = () => {
+    for (const { light } of shown?.spots ?? []) light.dispose();
+    shown?.glow.dispose(false, true);
+  };
+  const build = (key: string, isDark: boolean, budget: number) => {
+    clear();
+    const real = new Set(townZoneLightPlan(lights, budget, isDark).realtimeIds);
+    const spots = lights
+      .filter(({ id }) => real.has(id))
+      .map((placement) => ({ placement, light: spot(scene, placement) }));
+    return { key, spots, glow: glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor) };
+  };
   return {
-    set(blend) {
-      for (const { light, full } of zones) {
-        light.intensity = full * blend;
-        light.setEnabled(blend > 0);
+    set({ night, isDark, budget }) {
+      const key = `${isDark}:${budget}`;
+      if (shown?.key !== key) shown = build(key, isDark, budget);
+      for (const { light, placement } of shown.spots) {
+        const { id, intensity } = placement;
+        const full =
+          intensity * officeRealtimeLightIntensityScale(id, isDark) * look.zoneScale * heightOf(placement) ** 2;
+        light.intensity = full * (BY_DAY + (1 - BY_DAY) * night);
       }
-      glow.setEnabled(blend > 0);
-      glow.visibility = blend;
+      shown.glow.setEnabled(night > 0);
+      shown.glow.visibility = night;
     },
-    dispose() {
-      for (const { light } of zones) light.dispose();
-      glow.dispose(false, true);
-    },
+    dispose: clear,
   };
 }
 
-/** Round pools of light on the floor, without a light. */
-function glowMesh(scene: Scene, pools: readonly (readonly [x: number, z: number, radius: number])[]): Mesh {
+/** A light over a wide floor hangs higher, as if it were many. In metres, measured by that of a small room. */
+const heightOf = ({ position, glowRadius }: OfficeZoneLight) => Math.max(1, (glowRadius * 0.62) / position[1]);
+
+function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
+  const { id, position, color, distance } = placement;
+  const high = heightOf(placement);
+  // Down on the floor: a wall beside it would glare.
+  const from = new Vector3(position[0], (position[1] - DROP) * high, position[2]);
+  const light = new SpotLight(`town-zone-light-${id}`, from, Vector3.Down(), 2.1, 1.4, scene);
+  Object.assign(light, { diffuse: linear(color), range: distance * high });
+  light.specular = light.diffuse.scale(0.2);
+  return light;
+}
+
+/** What all lamps together give the office after dark: warm boards, and a warm wall behind them. */
+const WARMTH = { colour: "#FFC98A", floor: 0.085, wall: [0.2, 0.05] } as const;
+
+/** Round pools of light on the floor, without a light: all in one stroke, with the warmth of the room. */
+function glowMesh(
+  scene: Scene,
+  pools: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[],
+  [width, depth]: readonly [number, number],
+): Mesh {
   const data = new VertexData();
   const [positions, normals, colors, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
-  const [red, green, blue] = linear("#FFD9A0").asArray();
-  for (const [x, z, radius] of pools) {
-    const middle = positions.length / 3;
-    positions.push(x, 0.024, z);
+  const vertex = (x: number, y: number, z: number, colour: string, alpha: number) => {
+    positions.push(x, y, z);
     normals.push(0, 1, 0);
-    colors.push(red, green, blue, 0.5);
+    colors.push(...linear(colour).asArray(), alpha);
+    return positions.length / 3 - 1;
+  };
+  const { colour: warm, floor, wall } = WARMTH;
+  const [right, back, front] = [width / 2, -depth / 2 + 0.1, depth / 2];
+  for (const corners of [
+    [
+      [-right, 0.023, front, floor],
+      [right, 0.023, front, floor],
+      [right, 0.023, back, floor],
+      [-right, 0.023, back, floor],
+    ],
+    [
+      [-right, 0.023, back, wall[0]],
+      [right, 0.023, back, wall[0]],
+      [right, OFFICE_WALL_HEIGHT, back, wall[1]],
+      [-right, OFFICE_WALL_HEIGHT, back, wall[1]],
+    ],
+  ] as const) {
+    const [a, b, c, d] = corners.map(([x, y, z, alpha]) => vertex(x, y, z, warm, alpha)) as [
+      number,
+      number,
+      number,
+      number,
+    ];
+    indices.push(a, b, c, a, c, d);
+  }
+  for (const { position, color, glowRadius } of pools) {
+    const [x, , z] = position;
+    const middle = vertex(x, 0.024, z, color, 0.5);
     for (let side = 0; side < GLOW_SIDES; side++) {
       const angle = (side / GLOW_SIDES) * 2 * Math.PI;
-      positions.push(x + Math.cos(angle) * radius, 0.024, z + Math.sin(angle) * radius);
-      normals.push(0, 1, 0);
-      colors.push(red, green, blue, 0);
+      vertex(x + Math.cos(angle) * glowRadius, 0.024, z + Math.sin(angle) * glowRadius, color, 0);
       indices.push(middle, middle + 1 + side, middle + 1 + ((side + 1) % GLOW_SIDES));
     }
   }

@@ -4,7 +4,7 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
-import { createNightLights } from "./night.ts";
+import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import type { SolidMesh } from "./plan/solids.ts";
 import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
@@ -14,8 +14,7 @@ export interface StandingWorld {
   /** The models have come, or never will. */
   ready: Promise<void>;
   screens: WorkstationScreens;
-  /** From 0 by day to 1 at night. */
-  setNight(blend: number): void;
+  setHour(hour: LampHour): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
   hide(ids: ReadonlySet<string>): void;
   dispose(): void;
@@ -64,7 +63,7 @@ export function buildWorld(
   shadows.addShadowCaster(drawn, false);
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
   const meshes: Mesh[] = [ground, drawn, lit];
-  const night = createNightLights(scene, plan);
+  const roomLights = createRoomLights(scene, plan);
   const screens = new WorkstationScreens(scene, plan.screens);
   const lamps: PBRMaterial[] = [];
   let [isDisposed, dark] = [false, 0];
@@ -112,12 +111,12 @@ export function buildWorld(
   return {
     screens,
     ready: Promise.all([...plan.models].map(stand)).then(() => undefined),
-    setNight(blend) {
-      dark = blend;
+    setHour(hour) {
+      dark = hour.night;
       lamps.forEach(shine);
-      litMaterial.emissiveIntensity = 0.12 + 0.75 * blend;
-      night.set(blend);
-      screens.setNight(blend);
+      litMaterial.emissiveIntensity = 0.12 + 0.75 * dark;
+      roomLights.set(hour);
+      screens.setNight(dark);
     },
     hide(ids) {
       const touched = (id: string) => hidden.has(id) !== ids.has(id);
@@ -148,7 +147,7 @@ export function buildWorld(
     },
     dispose() {
       isDisposed = true;
-      night.dispose();
+      roomLights.dispose();
       screens.dispose();
       for (const mesh of meshes) {
         shadows.removeShadowCaster(mesh, false);

@@ -1,5 +1,5 @@
 import { OFFICE_RESTROOM_CROSSWALK_DEPTH } from "../../../domain/dimensions.ts";
-import { turnedOffset, type TownWorldArea } from "../../../domain/geometry.ts";
+import { turnedOffset, type Triple, type TownWorldArea } from "../../../domain/geometry.ts";
 import {
   officeExteriorForecourtLayout,
   officeExteriorFrontCommercialLot,
@@ -13,6 +13,7 @@ import {
   officeRugSurfaceStyle,
   townImmutableRoad,
   townImmutableRoadAreas,
+  type TownImmutableRoad,
 } from "../../../domain/surfaces.ts";
 import type { TownSpatialProjection } from "../../../application/projection.ts";
 import type { SolidBuilder } from "./solids.ts";
@@ -77,6 +78,24 @@ export function planRug(builder: SolidBuilder, rug: TownSpatialProjection["rugs"
   else builder.flat(place, y, color);
 }
 
+/** The straight pieces, and between them bends without gaps. */
+function street(builder: SolidBuilder, road: TownImmutableRoad, y: number, colour: string): void {
+  for (const piece of townImmutableRoadAreas(road).slice(0, 3)) builder.flat(piece, y, colour);
+  const { tangentX, rearZ, frontZ, radius, width } = road;
+  const [inner, outer, parts] = [Math.max(0, radius - width / 2), radius + width / 2, 24];
+  for (const [middle, start] of [
+    [rearZ + radius, -Math.PI / 2],
+    [frontZ - radius, 0],
+  ] as const)
+    for (let part = 0; part < parts; part++) {
+      const at = (far: number, index: number): Triple => {
+        const angle = start + ((part + index) / parts) * (Math.PI / 2);
+        return [tangentX + far * Math.cos(angle), y, middle + far * Math.sin(angle)];
+      };
+      builder.face([at(inner, 0), at(inner, 1), at(outer, 1), at(outer, 0)], [0, 1, 0], colour);
+    }
+}
+
 export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
   const exterior = officeExteriorLayout(room);
   const terrain = officeExteriorTerrainLayout(exterior);
@@ -92,12 +111,8 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
   );
 
   const road = townImmutableRoad(room);
-  const pavement = townImmutableRoadAreas({
-    ...road,
-    leftEndX: road.leftEndX - 50,
-    width: road.width + 2 * exterior.sidewalkDepth,
-  });
-  for (const piece of pavement) builder.flat(piece, -0.02, colours.pavement);
+  const pavement = { ...road, leftEndX: road.leftEndX - 50, width: road.width + 2 * exterior.sidewalkDepth };
+  street(builder, pavement, -0.02, colours.pavement);
   const seams = Math.floor((road.tangentX - road.leftEndX) / 2);
   for (const z of [road.frontZ, road.rearZ])
     for (let index = 0; index < seams; index++)
@@ -106,8 +121,7 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
         -0.016,
         colours.seam,
       );
-  for (const piece of townImmutableRoadAreas({ ...road, leftEndX: road.leftEndX - 50 }))
-    builder.flat(piece, -0.011, colours.road);
+  street(builder, { ...road, leftEndX: road.leftEndX - 50 }, -0.011, colours.road);
   for (const { position, rotationY, length, width: wide } of officeExteriorRoadCenterMarkings(exterior, 0))
     builder.flat(area(position[0], position[2], length, wide, rotationY), 0.004, colours.line);
 

@@ -4,10 +4,12 @@ import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
-import type { ScreenPlace } from "../screens/screens.ts";
+import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
+import { planGarden } from "./garden.ts";
 import { planGround, planRug } from "./ground.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
+import { fixtureLights } from "./zone-lights.ts";
 
 export interface ModelPlacement {
   /** Whose piece it is. */
@@ -34,13 +36,18 @@ export interface PiecesPlan {
 export interface WorldPlan extends PiecesPlan {
   ground: SolidMesh;
   rugSpans: ReadonlyMap<string, Span>;
+  /** Over the zones of the room, and those that somebody has put up. */
   lights: readonly OfficeZoneLight[];
-  /** Lamps that light the ground below them. */
-  lamps: readonly (readonly [x: number, z: number, radius: number])[];
+  /** Width and depth of the office, around the middle of the town. */
+  floor: readonly [width: number, depth: number];
+  streetLamps: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[];
 }
 
-export function planPieces(objects: readonly OfficeSpatialObject[], walls: readonly Solid[] = []): PiecesPlan {
-  const drawn = new SolidBuilder();
+export function planPieces(
+  objects: readonly OfficeSpatialObject[],
+  walls: readonly Solid[] = [],
+  drawn = new SolidBuilder(),
+): PiecesPlan {
   const lit = new SolidBuilder();
   drawn.add(walls, { x: 0, y: 0, z: 0 });
   const models = new Map<string, ModelPlacement[]>();
@@ -76,21 +83,22 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }));
   const ground = new SolidBuilder();
   planGround(ground, room);
+  const drawn = new SolidBuilder();
+  planGarden(ground, drawn, room);
   const rugSpans = new Map<string, Span>();
   for (const rug of rugs) {
     const from = ground.end;
     planRug(ground, rug);
     rugSpans.set(rug.id, [from, ground.end]);
   }
-  const shining: Record<string, number> = { "street-light": 3.2, "lounge-lamp": 1.9 };
   return {
-    ...planPieces(spatialObjects, walls),
+    ...planPieces(spatialObjects, walls, drawn),
     ground: ground.mesh,
     rugSpans,
-    lights: townGreyboxZoneLightPlacements(room, spatialObjects),
-    lamps: spatialObjects.flatMap(({ kind, position: [x, , z] }) => {
-      const radius = shining[kind];
-      return radius === undefined ? [] : [[x, z, radius] as const];
-    }),
+    floor: [room.roomWidth, room.roomDepth],
+    lights: [...townGreyboxZoneLightPlacements(room, spatialObjects), ...fixtureLights(spatialObjects)],
+    streetLamps: spatialObjects
+      .filter(({ kind }) => kind === "street-light")
+      .map(({ position }) => ({ position, color: "#FFD9A0", glowRadius: 3.2 })),
   };
 }

@@ -33,7 +33,7 @@ const rows = [68, 92, 54, 80, 62, 88, 46, 74];
 const painters: Readonly<Record<MonitorScreen, (brush: Brush, frame: number) => void>> = {
   standby(brush) {
     brush.fill("paper");
-    brush.box("line", 48, 30, 32, 12, 6);
+    brush.box("line", 0, 62, 128, 10);
   },
   thinking(brush, frame) {
     brush.fill("petrol");

@@ -1,23 +1,13 @@
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTexture.js";
-import { turnedOffset } from "../../../domain/geometry.ts";
 import { Mesh, VertexData, type Scene } from "../engine.ts";
 import { MONITOR_SCREENS, type MonitorPair, type MonitorScreen } from "./kinds.ts";
 import { CELL, MONITOR_FRAMES, paintScreen } from "./painting.ts";
+import { ScreenPets } from "./pets.ts";
+import { beforeScreen, CORNERS, directionOfScreen, SCREEN, type ScreenPlace } from "./places.ts";
 
-/** A workstation's desk, with its number. */
-export interface ScreenPlace {
-  workstation: number;
-  x: number;
-  y: number;
-  z: number;
-  rotationY: number;
-}
-const [ACROSS, HIGH] = [0.56, 0.32];
-/** The two fronts of a desk's monitors, which lean towards each other. */
-const fronts = [-1, 1].map((side) => ({ x: side * 0.307, y: 1.09, z: -0.244, turn: side * -0.2 }));
 const QUIET: MonitorPair = ["standby", "standby"];
-const FRAMES_PER_SECOND = 5;
+const FRAMES_PER_SECOND = 1000 / 180;
 
 /** All screens of the office in one stroke. What they show only moves over one picture, painted once. */
 export class WorkstationScreens {
@@ -27,13 +17,17 @@ export class WorkstationScreens {
   readonly #places: readonly ScreenPlace[];
   readonly #uvs: Float32Array;
   readonly #positions: Float32Array;
+  readonly #pets: ScreenPets;
   #shown: ReadonlyMap<number, MonitorPair> = new Map();
-  #frame = -1;
+  #key = "";
+  #frame = 0;
 
   constructor(scene: Scene, places: readonly ScreenPlace[]) {
     this.#places = places;
     const size = { width: CELL.width * MONITOR_FRAMES, height: CELL.height * MONITOR_SCREENS.length };
     this.#texture = new DynamicTexture("town-screens", size, scene, true);
+    // What plays moves along its row, and begins again at its end.
+    this.#texture.wrapU = 1;
     const context = this.#texture.getContext() as CanvasRenderingContext2D;
     for (const [row, screen] of MONITOR_SCREENS.entries())
       for (let frame = 0; frame < MONITOR_FRAMES; frame++)
@@ -43,18 +37,12 @@ export class WorkstationScreens {
     const data = new VertexData();
     const [positions, normals, indices]: [number[], number[], number[]] = [[], [], []];
     for (const place of places)
-      for (const front of fronts) {
+      for (const monitor of [0, 1] as const) {
         const first = positions.length / 3;
-        const normal = turnedOffset(0, 1, place.rotationY + front.turn);
-        for (const [across, up] of [
-          [-1, -1],
-          [1, -1],
-          [1, 1],
-          [-1, 1],
-        ] as const) {
-          const corner = turnedOffset((across * ACROSS) / 2, 0, front.turn);
-          const { x, z } = turnedOffset(front.x + corner.x, front.z + corner.z, place.rotationY);
-          positions.push(place.x + x, place.y + front.y + (up * HIGH) / 2, place.z + z);
+        const normal = directionOfScreen(place, monitor);
+        for (const [across, up] of CORNERS) {
+          const corner = [(across * SCREEN.width) / 2, (up * SCREEN.height) / 2, 0] as const;
+          positions.push(...beforeScreen(place, monitor, corner));
           normals.push(normal.x, 0, normal.z);
         }
         indices.push(first, first + 1, first + 2, first, first + 2, first + 3);
@@ -73,13 +61,14 @@ export class WorkstationScreens {
     Object.assign(this.#mesh, { material: this.#material, isPickable: false, alwaysSelectAsActiveMesh: true });
     this.#mesh.freezeWorldMatrix();
     this.#mesh.setEnabled(places.length > 0);
+    this.#pets = new ScreenPets(scene, places);
     this.setNight(0);
-    this.#write(0);
+    this.#write();
   }
 
   /** In a dark room they shine as bright as the eye likes it. */
   setNight(blend: number): void {
-    this.#texture.level = 0.62 + 0.5 * blend;
+    this.#texture.level = 0.85 + 0.27 * blend;
   }
 
   /** Those of desks that somebody moves right now, by their place in the list. */
@@ -88,39 +77,45 @@ export class WorkstationScreens {
     const size = this.#positions.length / this.#places.length;
     const all = this.#positions.map((value, index) => (places.has(Math.floor(index / size)) ? 0 : value));
     this.#mesh.setVerticesData("position", all);
+    this.#pets.hide(places);
   }
 
   show(shown: ReadonlyMap<number, MonitorPair>): void {
-    const key = (pairs: ReadonlyMap<number, MonitorPair>) => [...pairs].join(";");
-    if (key(shown) === key(this.#shown)) return;
+    const key = [...shown].join(";");
+    if (key === this.#key) return;
+    this.#key = key;
     this.#shown = shown;
-    this.#write(Math.max(0, this.#frame));
+    this.#write();
   }
 
-  /** Moves all that plays to this moment. A few times a second is enough for a screen. */
+  /** Moves all that plays to this moment, however many screens there are. */
   update(seconds: number, isStill: boolean): void {
     const frame = isStill ? 0 : Math.floor(seconds * FRAMES_PER_SECOND) % MONITOR_FRAMES;
-    if (frame !== this.#frame && (this.#shown.size > 0 || this.#frame < 0)) this.#write(frame);
+    if (frame === this.#frame) return;
+    this.#frame = frame;
+    this.#texture.uOffset = frame / MONITOR_FRAMES;
+    this.#pets.play(frame);
   }
 
-  #write(frame: number): void {
-    this.#frame = frame;
+  #write(): void {
     let at = 0;
     const rows = MONITOR_SCREENS.length;
     for (const { workstation } of this.#places)
       for (const screen of this.#shown.get(workstation) ?? QUIET) {
         // Not all at the same moment of their work.
-        const { left, right, top, bottom } = cell(screen, (frame + workstation * 3) % MONITOR_FRAMES, rows);
+        const { left, right, top, bottom } = cell(screen, (Math.max(0, workstation) * 3) % MONITOR_FRAMES, rows);
         this.#uvs.set([left, bottom, right, bottom, right, top, left, top], at);
         at += 8;
       }
     this.#mesh.updateVerticesData("uv", this.#uvs);
+    this.#pets.show(this.#shown);
   }
 
   dispose(): void {
     this.#mesh.dispose();
     this.#material.dispose();
     this.#texture.dispose();
+    this.#pets.dispose();
   }
 }
 
