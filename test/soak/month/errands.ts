@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { withinTime } from "#shared/within-time.ts";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { ask, composerOf } from "../../support/sign-in.ts";
 import type { Held } from "./held.ts";
@@ -102,7 +103,7 @@ async function app(life: Life): Promise<Trace[]> {
   await page.getByRole("button", { name: /^A plant diary/ }).waitFor();
   await ask(page, `${name} for the family`);
   const { holds } = life.home.world;
-  await holds.held("building an app");
+  await withinTime(60_000, holds.held("building an app"), () => new Error("the wish didn't reach the device"));
   holds.release("building an app");
   await page.frameLocator(`iframe[title="${name}"]`).getByText("It runs since").waitFor();
   const wish = `Make the titles orange, day ${life.day}`;

@@ -6,6 +6,7 @@ import type { Page } from "playwright-core";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { type Home, startHome } from "#sim/home.ts";
 import { launchApplication, type Launched } from "../../support/launch-application.ts";
+import { HOST_OPTIONS, openReadings } from "../readings.ts";
 import { type Held, heldIn } from "./held.ts";
 import { composerOf, signIn } from "../../support/sign-in.ts";
 
@@ -50,7 +51,9 @@ export class Life {
 
   async start(): Promise<void> {
     const settings = { ...this.home.settings, MORVANE_MICROPHONE: "beep" };
-    this.#application = await launchApplication(join(this.#folder, "computer"), settings);
+    this.#application = await launchApplication(join(this.#folder, "computer"), settings, {
+      nodeOptions: HOST_OPTIONS,
+    });
     const giveUp = Date.now() + PATIENCE_MS;
     while (!(this.#page = this.#application.pages().find((page) => page.url().includes("/index.html")))) {
       if (Date.now() > giveUp) throw new Error("the application shows no window");
@@ -106,6 +109,15 @@ export class Life {
       if (Date.now() > giveUp) throw new Error(`never true: ${what}`);
       await pause(100);
     }
+  }
+
+  /** How many MB host and page hold while nothing is open. */
+  async memory(): Promise<number> {
+    await this.open("New chat");
+    const readings = await openReadings(this.application.browser, this.page, this.application.log());
+    const held = [await readings.page.memory(), await readings.host.memory()];
+    readings.close();
+    return held.reduce((sum, megabytes) => sum + megabytes);
   }
 
   /** Everything that the home does by itself on a day happens meanwhile. */

@@ -1,12 +1,14 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { parseArgs } from "node:util";
 import { randomFrom } from "../../support/random.ts";
-import { check, checkNone, say } from "../report.ts";
+import { check, checkNone, isAllRight, say } from "../report.ts";
 import { errands, type Trace } from "./errands.ts";
 import { Life } from "./life.ts";
 import { nights, troubles } from "./troubles.ts";
 
 const ERRANDS_A_DAY = 2;
+const MOST_GROWTH = 1.3;
 /** Nobody does these twice a month. */
 const RARE = ["messenger", "upgrade", "stolenLaptop", "guest", "snapshot"] as const;
 const EVERY_WEEK = ["talk", "record", "paper", "album", "app", "task"] as const;
@@ -41,7 +43,7 @@ const missing = (life: Life, traces: readonly Trace[]): string[] => {
  * A family lives in the application for a month: days go by as fast as they can be played, with lost lines, power cuts,
  * restarts and a guest. Tells what was lost or doubled.
  */
-export async function playMonth(days: number, seed: number): Promise<void> {
+async function playMonth(days: number, seed: number): Promise<void> {
   const life = await Life.begin();
   const random = randomFrom(seed + 1);
   const oneOf = <T extends object>(all: T): [string, T[keyof T]] => {
@@ -49,6 +51,7 @@ export async function playMonth(days: number, seed: number): Promise<void> {
     return entries[random(entries.length)] as [string, T[keyof T]];
   };
   const traces: Trace[] = [];
+  let firstEvening = 0;
   try {
     for (const today of planMonth(days, seed)) {
       for (const name of today) {
@@ -66,6 +69,7 @@ export async function playMonth(days: number, seed: number): Promise<void> {
           await ending
         )();
       }
+      firstEvening ||= await life.memory();
       const [night, pass] = oneOf(nights);
       say(`         ${night}`);
       await pass(life);
@@ -77,8 +81,18 @@ export async function playMonth(days: number, seed: number): Promise<void> {
     checkNone(missing(life, traces), `all ${traces.length} things of ${days} days are there once`);
     const unknown = life.home.world.journal.unknown.map(({ method, path }) => `${method} ${path}`);
     checkNone(unknown, "nothing asked that the home doesn't know");
+    const now = await life.memory();
+    const change = `${firstEvening.toFixed(1)} → ${now.toFixed(1)} MB`;
+    check(now <= MOST_GROWTH * firstEvening, `memory, from the first evening to the last: ${change}`);
     check(life.application.log().length < 1_000_000, "the application's log stays short");
   } finally {
     await life.end();
   }
 }
+
+const given = parseArgs({
+  allowPositionals: true,
+  options: { days: { type: "string", default: "28" }, seed: { type: "string", default: "1" } },
+}).values;
+await playMonth(Number(given.days), Number(given.seed));
+process.exit(isAllRight() ? 0 : 1);
