@@ -220,6 +220,7 @@ async function guest(life: Life): Promise<Trace[]> {
   const seen = await page.locator("body").innerText();
   if (/Robin|heating|lake/i.test(seen)) throw new Error(`a guest sees what belongs to the family: ${seen}`);
   await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Sign out" }).click();
   await life.signInAgain();
   return [];
 }

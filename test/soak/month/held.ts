@@ -16,18 +16,20 @@ type Cloud = {
 
 /** What device and cloud have written down, whatever any client believes. */
 export function heldIn(folder: string) {
-  const read = <T>(file: string): T | undefined => {
+  const read = (file: string): unknown => {
     try {
-      return JSON.parse(readFileSync(file, "utf8")) as T;
+      return JSON.parse(readFileSync(file, "utf8"));
     } catch {
       // Nothing was written yet, or it is being written right now.
       return undefined;
     }
   };
   return {
-    device: read<Device>(join(folder, "device-1.json")),
-    cloud: read<Cloud>(join(folder, "cloud-Global.json")),
-    albums: read<Albums>(join(folder, globSync("files/*1/.albums*", { cwd: folder })[0] ?? "none"))?.albums ?? [],
+    device: read(join(folder, "device-1.json")) as Device | undefined,
+    cloud: read(join(folder, "cloud-Global.json")) as Cloud | undefined,
+    albums:
+      (read(join(folder, globSync("files/*1/.albums*", { cwd: folder })[0] ?? "none")) as Albums | undefined)?.albums ??
+      [],
     file: (path: string): string | undefined => {
       const [found] = globSync(`files/*1/${path}`, { cwd: folder });
       return found && readFileSync(join(folder, found), "utf8");

@@ -3,8 +3,10 @@ import type { Life } from "./life.ts";
 
 const A_WHILE_MS = 1500;
 
+type Ending = () => void | Promise<void>;
+
 /** What goes wrong in a house while somebody does something. Each answers how it ends. */
-export const troubles = {
+export const troubles: Record<string, (life: Life) => Ending | Promise<Ending>> = {
   "a quiet day": () => () => {},
   "the line is lost for a moment": async ({ device }: Life) => {
     await pause(A_WHILE_MS);
@@ -23,8 +25,7 @@ export const troubles = {
     const back = ["GET", "POST"].map((method) => home.world.cuts.next(`${method} /api/v1/*`, "lost-answer"));
     return () => back.forEach((end) => end());
   },
-} satisfies Record<string, (life: Life) => Ending | Promise<Ending>>;
-type Ending = () => void | Promise<void>;
+};
 
 /** What happens between two days. */
 export const nights = {
