@@ -80,5 +80,13 @@ export const specimenRoutes = import.meta.env.DEV
           "OfficeSceneSpecimen",
         ),
       }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/office-world",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/community/agent-office/dev/office-world.tsx"),
+          "OfficeWorldSpecimen",
+        ),
+      }),
     ]
   : [];

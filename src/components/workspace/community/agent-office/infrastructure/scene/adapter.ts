@@ -6,6 +6,7 @@ import type { TownSpatialProjection } from "../../application/projection.ts";
 import { officeCharacterProfileForSelection } from "../../domain/character-profiles.ts";
 import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
+import { nearestMeetingRoomIndex } from "../../domain/surfaces.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
@@ -27,6 +28,7 @@ import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
+import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
 import { waitingPlayers } from "./people/turns.ts";
 import { Portraits } from "./portraits.ts";
@@ -101,6 +103,7 @@ export class TownSceneAdapter {
   #ways: TownWays | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
+  #meetingRoomAt: (z: number) => number = () => 0;
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isDark = false;
@@ -172,6 +175,7 @@ export class TownSceneAdapter {
     const roomKey = JSON.stringify(room);
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
+    this.#meetingRoomAt = (z) => nearestMeetingRoomIndex(z, room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
     world.setHour(this.#lampHour);
@@ -501,6 +505,7 @@ export class TownSceneAdapter {
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const waiting = waitingPlayers(this.#plans, now / 1000);
+    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(
       [...this.#residents.keys()].flatMap((id) => {
@@ -524,6 +529,7 @@ export class TownSceneAdapter {
         isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
         seconds: now / 1000,
         phase: stableUnit(id),
+        isSpeaking: speakers.some(({ agentId }) => agentId === id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
       frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
@@ -533,8 +539,16 @@ export class TownSceneAdapter {
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
+    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
+      const at = frames.get(agentId);
+      return at ? [{ id: `meeting-speaker:${room}`, label, x: at.x, y: at.y + 2.3, z: at.z }] : [];
+    });
     this.#labels.say(
-      (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+      [...talk, ...(around?.emotes ?? [])].map(({ id, label, ...place }) => ({
+        id,
+        label,
+        point: this.#onScreen(place, 0),
+      })),
     );
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
