@@ -25,7 +25,7 @@ import { Engine, Scene } from "./engine.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
-import { OfficeLabels } from "./labels.ts";
+import { LABEL_HEIGHT, OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
@@ -541,15 +541,15 @@ export class TownSceneAdapter {
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
     const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
       const at = frames.get(agentId);
-      return at ? [{ id: `meeting-speaker:${room}`, label, x: at.x, y: at.y + 2.3, z: at.z }] : [];
+      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
+      // Over the name.
+      return point ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: point.y - LABEL_HEIGHT } }] : [];
     });
-    this.#labels.say(
-      [...talk, ...(around?.emotes ?? [])].map(({ id, label, ...place }) => ({
-        id,
-        label,
-        point: this.#onScreen(place, 0),
-      })),
-    );
+    const cries = around?.emotes ?? [];
+    this.#labels.say([
+      ...talk,
+      ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    ]);
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
       isStill: this.#isReduced,

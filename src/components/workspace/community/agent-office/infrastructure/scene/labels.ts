@@ -7,7 +7,7 @@ export interface LabelContent {
 }
 /** More names than this hide the office that they belong to. */
 export const MOST_LABELS = 15;
-const LABEL_HEIGHT = 27;
+export const LABEL_HEIGHT = 27;
 interface Label {
   root: HTMLElement;
   lamp: HTMLElement;
