@@ -147,7 +147,7 @@ export class TownSceneAdapter {
     this.#labels = new OfficeLabels(labels);
     this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
-    this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#portraits = new Portraits(this.#scene, this.#engine);
@@ -513,7 +513,9 @@ export class TownSceneAdapter {
         return stance ? [[id, stance]] : [];
       }),
     );
+    const stray = this.#events.cat;
     const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    if (stray) animals.push(stray);
     this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
