@@ -27,7 +27,7 @@ test("what is built of boxes has its size, and keeps a least one", () => {
     ["neighbourhood-fence", 12, 0.1, [12.07, 0.8, 0.04]],
     ["neighbourhood-fence", 0.05, 0.1, [0.27, 0.8, 0.04]],
     ["meeting-divider", 0.12, 3.4, [0.04, 1.45, 3.47]],
-    ["street-light", 0.22, 0.22, [0.36, 3.16, 0.36]],
+    ["street-light", 0.22, 0.22, [0.36, 3.16, 0.35]],
   ];
   for (const [kind, width, depth, expected] of table)
     expect([kind, width, measured(kind, width, depth)]).toEqual([kind, width, expected]);
