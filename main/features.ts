@@ -29,3 +29,4 @@ export { network } from "./network/network.ts";
 export { webService } from "./web-service/feature.ts";
 export { transferTasks } from "./transfer-tasks/feature.ts";
 export { meetingRecording } from "./meeting-recording/feature.ts";
+export { realtimeVoice } from "./realtime-voice/feature.ts";

@@ -131,8 +131,8 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });
   const quit = new Quit(shell, refreshLock, log);
-  const relaunch = new Relaunch(shell, quit, locale);
-  const menus = serveSystemMenus(serve, { shell, main, log, locale, settings });
+  const relaunch = new Relaunch(shell, quit, () => menus.tray.locale);
+  const menus: SystemMenus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   notices.doors.conversation = menus.showRequest;
   const launches = new Launches(main, log);
 

@@ -14,6 +14,8 @@ export type Dialogs = {
   choose(question: ChooseQuestion): Promise<string[]>;
   /** Answers the path of an existing folder, or undefined when the user cancelled. */
   chooseFolder(question: FolderQuestion): Promise<string | undefined>;
+  /** The language of what the dialogs say by themselves. */
+  speak?(locale: string): void;
 };
 
 export type MessageQuestion = {

@@ -7,6 +7,7 @@ import { startHome } from "#sim/home.ts";
 import { readHomeOptions } from "#sim/home-options.ts";
 import { ensureBrowser } from "./browser.ts";
 import { build, root } from "./build.ts";
+import { ensureSystemPrograms } from "./system-programs.ts";
 import "./refusals.mjs";
 
 const usage = `Options of npm start and npm run web, after "--":
@@ -118,6 +119,9 @@ const home = isReal
       process.stderr.write(`--port: another program uses ${options.port}\n`);
       process.exit(1);
     });
+
+// The home's assistant speaks with it. Until it is there, or where it can't be, one hears tones.
+if (home && process.platform === "linux") void ensureSystemPrograms(["espeak-ng"]);
 
 const sayReady = (more: object = {}) => {
   if (home && !home.isKept)

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { hasProgram } from "#platform/find-program.ts";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
-/** What tests need of the system beside a browser, and the packages that bring it. Without one its tests are left out. */
+/** What tests and the simulated home need of the system beside a browser, and the packages that bring it. Without one its tests are left out. */
 const programs: Record<string, string> = {
   Xvfb: "xvfb",
   openbox: "openbox",
@@ -11,6 +11,11 @@ const programs: Record<string, string> = {
   pactl: "pulseaudio-utils",
   xterm: "xterm",
   zsh: "zsh",
+  // A small Windows. The other one has nothing but its 64-bit part.
+  wine: "wine",
+  "../lib/wine/wine64": "wine64",
+  // The voice of the simulated cloud.
+  "espeak-ng": "espeak-ng",
   // Brings what programs show to assistive ones. It lies beside the folders that are searched.
   "../libexec/at-spi-bus-launcher": "at-spi2-core",
 };
@@ -45,8 +50,8 @@ export async function aptAsRoot(): Promise<string[] | undefined> {
 }
 
 /** Brings what is missing, where the system lets itself be changed. */
-export async function ensureSystemPrograms(): Promise<void> {
-  const missing = () => Object.keys(programs).filter((program) => !hasProgram(program));
+export async function ensureSystemPrograms(wanted = Object.keys(programs)): Promise<void> {
+  const missing = () => wanted.filter((program) => !hasProgram(program));
   if (!missing().length) return;
   await oneAtATime("browser", async () => {
     const packages = missing().map((program) => programs[program] ?? program);

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { compareTexts, notBrought } from "./texts.ts";
+import { compareTranslation } from "./translations.ts";
 
 const tables = {
   common: { retry: "Try again", old: "Old", unread_one: "One", unread_other: "More" },
@@ -29,4 +30,53 @@ test.each([
   expect(notBrought({ photos: { title: "", a: "" }, files: { a: { b: "", c_one: "" }, d: "" } }, source)).toEqual(
     expected,
   );
+});
+
+const english = new Map(
+  Object.entries({
+    "a:files_one": "1 file",
+    "a:files_other": "{{count}} files",
+    "a:found": "{{count}} found",
+    "a:b": "<x>Go</x> {{name}}",
+  }),
+);
+test.each([
+  [
+    "de",
+    {
+      "a:files_one": "1 Datei",
+      "a:files_other": "{{count}} Dateien",
+      "a:found": "{{count}} da",
+      "a:b": "{{name}}: <x>Los</x>",
+    },
+    [],
+  ],
+  ["ja", { "a:files_other": "{{count}}件", "a:found": "{{count}}件", "a:b": "<x>へ</x>{{name}}" }, []],
+  [
+    "fr",
+    {
+      "a:files_one": "1 fichier",
+      "a:files_other": "{{count}} fichiers",
+      "a:found_one": "{{count}} trouvé",
+      "a:found_other": "{{count}} trouvés",
+      "a:b": "Aller {{nom}}",
+      "a:old": "Vieux",
+    },
+    [
+      "wrong a:files_one with 1, also for 0",
+      "wrong a:b without <x>, without </x>, without {{name}}, with {{nom}}",
+      "unused a:old",
+    ],
+  ],
+  [
+    "ko",
+    { "a:files_one": "1개", "a:files_other": "파일", "a:found": "", "a:b": "<x>가기</x> {{name}}" },
+    ["wrong a:files_other without {{count}}", "missing a:found", "unused a:files_one"],
+  ],
+] as const)("what a translation has to have: %s", (language, own, expected) => {
+  const findings = compareTranslation(language, english, new Map(Object.entries(own)));
+  const inShort = findings.map((line) =>
+    /^(\w+) +(\S+)(?: {2}(with.*): )?/.exec(line)?.slice(1).filter(Boolean).join(" "),
+  );
+  expect(inShort).toEqual(expected);
 });

@@ -3,6 +3,8 @@ import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
+import { isWhole, type Language, languages } from "#shared/languages.ts";
+import { compareTranslation, readLanguage, sameAsEnglish } from "./translations.ts";
 
 type Finding = { missing: string[]; unused: string[] };
 
@@ -84,7 +86,22 @@ export function notBrought(later: Readonly<Record<string, object>>, source: stri
   });
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+/**
+ * While English texts still change, their translations may come later, and only Simplified Chinese keeps up. Afterwards
+ * this is false, and whatever a language lacks fails the check.
+ */
+const MAY_COME_LATER = true;
+
+/** "npm run texts -- de": all that is left to do in one language. */
+function tellLanguage(language: Language): void {
+  const [english, own] = [readLanguage("en"), readLanguage(language)];
+  const findings = compareTranslation(language, english, own);
+  for (const line of [...sameAsEnglish(english, own), ...findings]) process.stdout.write(`${line}\n`);
+  process.stdout.write(`${own.size} texts in "${language}", ${findings.length} to mend\n`);
+  process.exitCode = findings.length ? 1 : 0;
+}
+
+function tellAll(): void {
   const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
   const sources = files.map((file) => readFileSync(file, "utf8"));
   const { missing, unused } = compareTexts(en, sources);
@@ -99,9 +116,29 @@ if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
   const without = files.flatMap((file, at) =>
     notBrought(later, sources[at] ?? "").map((namespace) => `${file} needs src/i18n/${namespace}.ts`),
   );
+  const english = readLanguage("en");
+  const translations = languages
+    .filter((language) => language !== "en" && isWhole(language))
+    .map((language) => ({ language, findings: compareTranslation(language, english, readLanguage(language)) }))
+    .filter(({ findings }) => findings.length);
+  const stops = ({ language }: { language: Language }) => !MAY_COME_LATER || language === "zh-CN";
+
   for (const key of missing) process.stdout.write(`missing  ${key}\n`);
   for (const file of without) process.stdout.write(`without  ${file}\n`);
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
-  process.stdout.write(`${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused\n`);
-  process.exitCode = missing.length + without.length ? 1 : 0;
+  for (const { language, findings } of translations.filter(stops))
+    for (const finding of findings) process.stdout.write(`${language.padEnd(5)}  ${finding}\n`);
+  const late = translations.map(({ language, findings }) => `, ${findings.length} to mend in ${language}`);
+  process.stdout.write(
+    `${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused${late.join("")}\n`,
+  );
+  const isWrong =
+    missing.length + without.length > 0 || translations.some(stops) || (!MAY_COME_LATER && unused.length > 0);
+  process.exitCode = isWrong ? 1 : 0;
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+  const asked = languages.find((language) => language === process.argv[2]);
+  if (asked) tellLanguage(asked);
+  else tellAll();
 }

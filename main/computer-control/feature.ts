@@ -1,4 +1,5 @@
 import { browserHostCalls, pcFileHostCalls } from "#shared/bridge/computer-calls.ts";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { PCFileHostStatus } from "#shared/pc-node.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Feature } from "../host.ts";
@@ -14,7 +15,6 @@ import { ownerOf } from "./partition.ts";
 import { ComputerQuestions } from "./questions.ts";
 import { serveDesktop } from "./desktop/serve.ts";
 import { serveTasks } from "./tasks/serve.ts";
-import { computerTexts } from "./texts.ts";
 
 /** Lets the agents of a device act on this computer, as far as the user has let them. */
 export const computerControl: Feature = (host) => {
@@ -76,7 +76,7 @@ export const computerControl: Feature = (host) => {
     return files.status(partition);
   };
   const chooseFolder = async (): Promise<Opened | undefined> => {
-    const texts = computerTexts(tray.locale);
+    const texts = hostTexts(tray.locale).computer;
     const path = await questions.chooseFolder(texts.files.choose);
     if (path === undefined) return undefined;
     if (await holdsPrivatePlaces(path)) {
@@ -94,7 +94,7 @@ export const computerControl: Feature = (host) => {
     return { scope: "directory", paths: [path] };
   };
   const chooseWhat = async (): Promise<Opened | undefined> => {
-    const texts = computerTexts(tray.locale);
+    const texts = hostTexts(tray.locale).computer;
     const { title, detail, everything, buttons } = texts.files;
     const pressed = await questions.ask({
       kind: "question",

@@ -90,7 +90,7 @@ test("links, shortcuts and what is gone don't count, and nothing arrives at anot
 
 test.each([
   ["en", "Upload to Morvane"],
-  ["ZH-TW", "上传到 Morvane"],
+  ["ZH-CN", "上传到 Morvane"],
 ])("in %s Explorer's menu says %s for files and both kinds of folders", async (locale, title) => {
   const ran: string[] = [];
   const verb = {

@@ -2,12 +2,13 @@ import { basename } from "node:path";
 import type { MessageQuestion } from "#platform/services.ts";
 import type { Page } from "#platform/shell.ts";
 import { explorerUploadCalls } from "#shared/bridge/explorer-upload-calls.ts";
+import { fillText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { ExplorerPayload, ExplorerSource, UploadContext } from "#shared/explorer-upload.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { createSpawnRunner } from "../outside-programs/run-program.ts";
 import { readExplorerSelection, validateExplorerUploadSourcePaths } from "./selection.ts";
-import { EXPLORER_UPLOAD_ARGUMENT, isChinese, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
+import { EXPLORER_UPLOAD_ARGUMENT, registerWindowsExplorerUploadShellVerb } from "./shell-verb.ts";
 
 const PENDING_PAYLOAD_TTL_MS = 60_000;
 const EXPLORER_SELECTION_TIMEOUT_MS = 10_000;
@@ -17,13 +18,13 @@ export function describeConfirmation(sources: readonly ExplorerSource[], locale:
   const count = sources.length;
   const names = sources.slice(0, NAMED).map(({ path }) => basename(path));
   const more = count > NAMED ? ` +${count - NAMED}` : "";
-  const inChinese = isChinese(locale);
+  const texts = hostTexts(locale).explorer;
   return {
     kind: "question",
     title: "Morvane",
-    message: inChinese ? `确认上传 ${count} 个选中项目到“我的文件”?` : `Upload ${count} selected item(s) to My Files?`,
+    message: fillText(texts.question, { count }),
     ...(names.some(Boolean) && { detail: names.join("\n") + more }),
-    buttons: inChinese ? ["上传", "取消"] : ["Upload", "Cancel"],
+    buttons: [texts.upload, texts.cancel],
     preferred: 1,
     cancel: 1,
   };

@@ -1,4 +1,5 @@
 import { win32 } from "node:path";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { Run } from "../outside-programs/run-program.ts";
 
 /** Tells a start from Explorer's menu from every other. */
@@ -8,8 +9,6 @@ const SHELL_REGISTRY_ROOT = String.raw`HKCU\Software\Classes`;
 const SHELL_VERB_KEY = "MorvaneTolvUpload";
 const LEGACY_SHELL_VERB_KEY = "MorvaneUpload";
 const TARGETS = ["*", "Directory", "Folder"];
-
-export const isChinese = (locale: string): boolean => locale.toLowerCase().startsWith("zh");
 
 /** A program of Windows itself, and none of the same name from elsewhere. */
 export const systemProgram = (name: string, systemRoot: string | undefined): string =>
@@ -36,7 +35,7 @@ export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promis
   };
   const started = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
   const values = {
-    MUIVerb: isChinese(locale) ? "上传到 Morvane" : "Upload to Morvane",
+    MUIVerb: hostTexts(locale).explorer.menu,
     Icon: `"${iconPath}",0`,
     MultiSelectModel: "Player",
     Position: "Bottom",

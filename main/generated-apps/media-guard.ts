@@ -6,6 +6,7 @@
 type Guard = { suspend(): void; resume(): void };
 
 type Media = {
+  muted: boolean;
   paused: boolean;
   ended: boolean;
   play: (this: Media) => Promise<void>;
@@ -19,6 +20,8 @@ type Page = {
   };
   HTMLMediaElement: { prototype: Media };
   speechSynthesis?: { paused: boolean; speaking: boolean; pause(): void; resume(): void };
+  navigator: { userActivation?: { hasBeenActive: boolean } };
+  DOMException: new (message: string, name: string) => Error;
   Proxy: ProxyConstructor;
   Reflect: typeof Reflect;
   AudioContext?: new (...given: unknown[]) => Sound;
@@ -42,6 +45,10 @@ function guardOf(page: Page): Guard {
   let suspended = false;
   let spoke = false;
 
+  // The browser lets our own pages speak before anybody has clicked. That isn't for apps.
+  const isUntouched = () => page.navigator.userActivation?.hasBeenActive === false;
+  const isRefused = (one: Media) => !one.muted && isUntouched();
+
   const remember = (one: Media) => {
     if (refs.has(one)) return;
     const ref = new WeakRef(one);
@@ -62,6 +69,7 @@ function guardOf(page: Page): Guard {
 
   page.HTMLMediaElement.prototype.play = function (this: Media) {
     remember(this);
+    if (isRefused(this)) return Promise.reject(new page.DOMException("nobody has clicked here yet", "NotAllowedError"));
     if (!suspended) return play.call(this);
     return new Promise((resolve) => waiting.set(this, [...(waiting.get(this) ?? []), resolve]));
   };
@@ -76,7 +84,8 @@ function guardOf(page: Page): Guard {
     "play",
     ({ target }) => {
       remember(target);
-      if (suspended) stop(target);
+      if (isRefused(target)) pause.call(target);
+      else if (suspended) stop(target);
     },
     true,
   );
@@ -90,7 +99,7 @@ function guardOf(page: Page): Guard {
         if (suspended) {
           silenced.add(sound);
           void sound.suspend();
-        }
+        } else if (isUntouched()) void sound.suspend();
         return sound;
       },
     });

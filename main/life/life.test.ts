@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
-import { blockedCopy } from "./relaunch.ts";
 import { systemLocale } from "./surroundings.ts";
 import { configureDesktopUserDataPath } from "./user-data.ts";
 
@@ -100,10 +99,10 @@ test("a restart waits for nobody's loss", async () => {
   const dialogs = () => asked.filter(({ what }) => what === "message").map(({ value }) => value);
 
   expect(await desktop.relaunch?.()).toBe(false);
-  expect(dialogs()).toMatchObject([{ title: "暂时无法重启", message: "还有 2 个传输任务正在进行" }]);
+  expect(dialogs()).toMatchObject([{ title: "Couldn’t restart yet", message: "2 transfers are still running" }]);
   transfers = 0;
   expect(await desktop.relaunch?.()).toBe(false);
-  expect(dialogs()[1]).toMatchObject({ title: blockedCopy("en").title });
+  expect(dialogs()[1]).toMatchObject({ message: "Your latest memory records aren’t saved yet" });
 
   written = true;
   page.wantsToStay = true;
@@ -114,15 +113,6 @@ test("a restart waits for nobody's loss", async () => {
   page.wantsToStay = false;
   expect(await relaunch.request(undefined)).toBe(true);
   expect(asked.filter(({ what }) => what === "start again")).toHaveLength(1);
-});
-
-test.each([
-  ["zh_HK", "zh-TW"],
-  ["zh-Hans-CN", "zh-CN"],
-  ["pt-BR", "en"],
-  ["constructor", "en"],
-])("a system set to %s reads %s", (locale, language) => {
-  expect(blockedCopy(locale)).toBe(blockedCopy(language));
 });
 
 test("a further launch brings the window forward, unless a feature takes it", async () => {

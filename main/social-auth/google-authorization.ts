@@ -141,7 +141,7 @@ export class GoogleAuthorization {
     }
     const { searchParams } = asked;
     const say = async (kind: CallbackKind) => {
-      const lang = /^zh\b/i.test(headers["accept-language"] ?? "") ? "zh" : "en";
+      const lang = /^[\w-]+/.exec(headers["accept-language"] ?? "")?.[0] ?? "en";
       const page = renderCallbackPage(kind, lang, await this.#settings.scheme());
       response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" }).end(page);
     };

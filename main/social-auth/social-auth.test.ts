@@ -69,9 +69,9 @@ test("a browser that can't be opened ends the attempt", async () => {
   expect(asked.has("login_hint")).toBe(false);
 });
 
-test("the callback page speaks two languages", () => {
+test("the callback page speaks the user's language, or English", () => {
   expect(renderCallbackPage("done", "zh", scheme)).toContain('<html lang="zh-CN">');
-  expect(renderCallbackPage("cancelled", "fr", scheme)).toMatch(/<html lang="en">[^]*Back to Morvane Tolv/);
+  expect(renderCallbackPage("cancelled", "pt", scheme)).toMatch(/<html lang="en">[^]*Back to Morvane Tolv/);
   // Where the system opens no address of the application, there is no way back to offer.
   expect(renderCallbackPage("done", "en")).not.toContain("Back to");
 });

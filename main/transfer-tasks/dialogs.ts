@@ -1,8 +1,8 @@
 import type { Shell, ShellWindow } from "#platform/shell.ts";
 import type { dialogCalls } from "#shared/bridge/task-calls.ts";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { Handlers } from "../bridge/serve.ts";
 import type { MainWindow } from "../windows/main-window.ts";
-import { dialogTexts } from "./dialog-texts.ts";
 import type { TaskDownloadSenderGate } from "./download-gate.ts";
 
 type Around = { shell: Shell; main: MainWindow; gate: TaskDownloadSenderGate; tray: { locale: string } };
@@ -13,7 +13,7 @@ const answerOf = (paths: readonly string[]) => ({ canceled: paths.length === 0, 
 /** Lets the user choose files and folders of this computer. */
 export function uploadDialogs({ shell, main, gate, tray }: Around): Handlers<(typeof dialogCalls)["members"]> {
   const { dialogs } = shell;
-  const texts = () => dialogTexts(tray.locale);
+  const texts = () => hostTexts(tray.locale).transfers;
   const parentOf = (window?: ShellWindow) => {
     const parent = [window, main.current].find((one) => one && !one.closed);
     return parent ? { parent } : {};

@@ -10,6 +10,7 @@ import {
   taskDownloadCalls,
   type UploadRequest,
 } from "#shared/bridge/task-calls.ts";
+import { countText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import { CLIENT_REFS, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { UploadRelError } from "#shared/transfer/upload-name.ts";
@@ -19,7 +20,6 @@ import { classifyTransferRetryError, type RetryFacts, TransferAutoRetryControlle
 import { albumUploadSession } from "./album-session.ts";
 import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
 import { AskedSessions } from "./asked-sessions.ts";
-import { dialogTexts } from "./dialog-texts.ts";
 import { uploadDialogs } from "./dialogs.ts";
 import { TaskDownloadSenderGate } from "./download-gate.ts";
 import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
@@ -304,12 +304,12 @@ export const transferTasks: Feature = (host) => {
   async function quitFromTray() {
     const running = board.busyCount();
     if (running > 0) {
-      const { quit: title, stillMoving, quitButtons } = dialogTexts(tray.locale);
+      const texts = hostTexts(tray.locale).transfers;
       const chosen = await shell.dialogs.message({
         kind: "warning",
-        title,
-        message: stillMoving(running),
-        buttons: quitButtons,
+        title: texts.quit,
+        message: countText(texts, "stillMoving", running, tray.locale),
+        buttons: [texts.quitCancel, texts.quitConfirm],
         preferred: 0,
         cancel: 0,
         parent: main.current?.closed ? undefined : main.current,

@@ -1,7 +1,7 @@
 import type { MenuItem } from "#platform/services.ts";
 import type { Platform } from "#platform/shell.ts";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
-import { trayLabels } from "./labels.ts";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 
 export type CommandContext = {
   signedIn: boolean;
@@ -12,7 +12,7 @@ export type CommandContext = {
 
 /** Settings, looking for updates and signing out: the page does all three. */
 export function applicationCommandItems(locale: string, platform: Platform, context?: CommandContext): MenuItem[] {
-  const labels = trayLabels(locale);
+  const labels = hostTexts(locale).tray;
   const enabled = context !== undefined && context.signedIn && context.rendererReady;
   const item = (id: ApplicationMenuAction, label: string): MenuItem => ({
     kind: "item",

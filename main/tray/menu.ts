@@ -1,4 +1,5 @@
 import type { MenuItem } from "#platform/services.ts";
+import { countText, fillText, type HostTexts, hostTexts } from "#shared/host-texts/host-texts.ts";
 import {
   formatMeetingRecordingPresenceDuration,
   isMeetingRecordingPresenceActive,
@@ -6,7 +7,8 @@ import {
   type MeetingRecordingPresence,
 } from "#shared/meeting-recording.ts";
 import type { DesktopTraySnapshot, TrayOpenRequest, TraySession } from "#shared/tray.ts";
-import { type TrayLabels, trayLabels } from "./labels.ts";
+
+type TrayLabels = HostTexts["tray"];
 
 /** Recent conversations that stand in the menu itself; the others are one level down. */
 const TOP_RECENT = 5;
@@ -58,12 +60,11 @@ function recordingLines({ presence, actions }: TrayRecording, labels: TrayLabels
 }
 
 function transferLines({ runningCount, failedCount }: TransferCounts, labels: TrayLabels, act: TrayActions) {
-  const withCount = (label: string, count: number) => label.replace("{count}", String(count));
   const center =
     runningCount > 0
-      ? withCount(labels.taskCenterRunning, runningCount)
+      ? fillText(labels.taskCenterRunning, { count: runningCount })
       : failedCount > 0
-        ? withCount(labels.taskCenterFailed, failedCount)
+        ? fillText(labels.taskCenterFailed, { count: failedCount })
         : labels.taskCenter;
   return [
     separator,
@@ -76,7 +77,7 @@ function transferLines({ runningCount, failedCount }: TransferCounts, labels: Tr
 /** What the user cares about while the window is hidden. */
 export function taskContent(state: TrayState, act: TrayActions): MenuItem[] {
   const { running, recent, locale, signedIn } = state.snapshot;
-  const labels = trayLabels(locale);
+  const labels = hostTexts(locale).tray;
   // With one agent its name would say nothing.
   const hasOneAgent = new Set([...running, ...recent].map(({ agentId }) => agentId)).size < 2;
   const open = ({ agentId, sessionId, title, agentName }: TraySession) =>
@@ -107,14 +108,16 @@ export function taskContent(state: TrayState, act: TrayActions): MenuItem[] {
 
 export function trayTooltip(state: TrayState): string {
   const recording = activeRecording(state);
+  const { snapshot, transfers } = state;
+  const { locale } = snapshot;
+  const labels = hostTexts(locale).tray;
   if (recording) {
     const { presence } = recording;
-    const status = recordingStatus(presence, trayLabels(state.snapshot.locale));
+    const status = recordingStatus(presence, labels);
     const isBusy = isMeetingRecordingPresenceBusy(presence.phase);
     return isBusy ? status : `${status} ${formatMeetingRecordingPresenceDuration(presence.elapsedMs)}`;
   }
-  const { snapshot, transfers } = state;
-  if (snapshot.running.length) return `Morvane Tolv：${snapshot.running.length} 个任务运行中`;
-  if (transfers.runningCount) return `Morvane Tolv：${transfers.runningCount} 个传输进行中`;
+  if (snapshot.running.length) return countText(labels, "tipChats", snapshot.running.length, locale);
+  if (transfers.runningCount) return countText(labels, "tipTransfers", transfers.runningCount, locale);
   return "Morvane Tolv";
 }

@@ -39,6 +39,7 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
         page.life.add(() => told?.page === page && tray.updateSnapshot(emptyTraySnapshot(told.locale)));
       told = { page, locale: snapshot.locale };
       tray.updateSnapshot(snapshot);
+      shell.dialogs.speak?.(snapshot.locale);
       return true;
     },
   });

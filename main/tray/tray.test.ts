@@ -57,7 +57,7 @@ test("the menu lists what the workspace tells, and opens it there", async () => 
   );
   const detached = await open("detached-chat");
   host.tray.updateTransfers({ runningCount: 0, failedCount: 2 });
-  expect([told, detached.tray, tray().tooltip]).toEqual([true, undefined, "Morvane Tolv：1 个任务运行中"]);
+  expect([told, detached.tray, tray().tooltip]).toEqual([true, undefined, "Morvane Tolv: 1 chat is running"]);
   expect(read(tray().items)).toEqual([
     ..."[Running]|Heat pump|-|[Recent]|Recent 0|Recent 1|Recent 2|Recent 3|Recent 4".split("|"),
     ..."More:|  Recent 5|  -|  All chats|-|[Transfers]|Show transfers (2 failed)|[Pause all transfers]".split("|"),

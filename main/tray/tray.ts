@@ -3,11 +3,11 @@ import { join } from "node:path";
 import type { MenuItem } from "#platform/services.ts";
 import type { Log, Shell } from "#platform/shell.ts";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import { type DesktopTraySnapshot, emptyTraySnapshot, type TrayOpenRequest } from "#shared/tray.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { MainWindow } from "../windows/main-window.ts";
 import { applicationCommandItems } from "./application-commands.ts";
-import { trayLabels } from "./labels.ts";
 import {
   activeRecording,
   item,
@@ -105,7 +105,7 @@ export class DesktopTray {
     if (!this.#options) return;
     const { onOpenTaskCenter, onPauseTransfers, onQuit } = this.#options;
     const { locale, signedIn, applicationMenuReady } = this.#state.snapshot;
-    const labels = trayLabels(locale);
+    const labels = hostTexts(locale).tray;
     const act: TrayActions = {
       openWindow: () => main.focus(),
       openTarget: onOpenRequest,

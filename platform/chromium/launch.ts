@@ -126,6 +126,8 @@ function switchesOf({
     // Desktops of Linux group windows by this.
     `--class=${name}`,
     ...namesOf(pages, hosts),
+    // The assistant of a new device speaks before anybody has clicked. Frames of apps are kept silent by their own guard.
+    "--autoplay-policy=no-user-gesture-required",
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-background-networking",

@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
+import { desktopServices } from "../desktop-services.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
 import { computerSound } from "../linux/computer-sound.ts";
@@ -147,19 +148,18 @@ export const startShell: StartShell = async (options) => {
     save: saveDialog(
       async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, offeredName(name)),
       message,
-      locale,
+      () => ownDialogs.locale,
     ),
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
     chooseFolder: folderDialog(ownDialogs),
+    speak: (language) => void (ownDialogs.locale = language),
   };
 
   const start = chromium.displays();
   const [displays, desktop, secrets, port] = await Promise.all([
     start,
     // Without a display the user's own settings and panels are left alone.
-    process.platform === "linux" && !headless
-      ? import("../linux/services.ts").then(({ linuxServices }) => linuxServices(options.name, log))
-      : {},
+    headless ? {} : desktopServices(options.name, log),
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {

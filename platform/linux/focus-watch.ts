@@ -1,4 +1,5 @@
 import type { Focus, OtherWindow } from "../desktop/desktop.ts";
+import { SECRET_NAME } from "../desktop/secret-name.ts";
 import type { Off } from "../shell.ts";
 import { ACCESSIBLE, type AccessibilityBus, has, type Reference, ROLE, STATE } from "./accessible.ts";
 
@@ -13,10 +14,6 @@ const NAMED_WITHIN = 1000;
 const MOST_LOOKED_AT = 5000;
 
 const DEEPEST = 500;
-
-/** Secrets have their own kind of field, unless the page shows what is typed: then only its name still says it. */
-const SECRET_NAME =
-  /passwor[dt]|passphrase|kennwort|passcode|\bpin\b|contraseña|mot de passe|senha|пароль|密码|密碼|口令|パスワード|비밀번호/i;
 
 /** Follows where the keys of the user go, for which programs tell each change by themselves. */
 export class FocusWatch {

@@ -3,7 +3,7 @@ import type { Tray } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { type Answer, SessionBus } from "./session-bus.ts";
 import { TrayMenu } from "./tray-menu.ts";
-import { trayPicture, type TrayPicture } from "./tray-picture.ts";
+import { trayPicture, type TrayPicture } from "../common/tray-picture.ts";
 
 const ITEM = { path: "/StatusNotifierItem", name: "org.kde.StatusNotifierItem" };
 const MENU = { path: "/MenuBar", name: "com.canonical.dbusmenu" };

@@ -30,6 +30,7 @@ export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
 export { notificationCalls } from "./notification-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
+export { realtimeVoiceCalls } from "./voice-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
 export { agentWorkbenchCalls } from "./workbench-calls.ts";
 export { dialogCalls, taskCalls, taskDownloadCalls } from "./task-calls.ts";

@@ -1,16 +1,34 @@
-import { noBody } from "../http/routes.ts";
+import { list, optional, record, text } from "#shared/readers.ts";
+import { noBody, routesOf } from "../http/routes.ts";
 import type { Envelope } from "./envelopes.ts";
-import { bearerOfAnyFamily, family } from "./families.ts";
+import { bearerOfAnyFamily, family, type Member } from "./families.ts";
+import { speak, waveFile } from "./voice/speaker.ts";
+import { typedAnswer } from "./voice/typed-answers.ts";
 
 /** The speech service speaks plainly, without the gateway's envelope. */
 const plain: Envelope = { success: (data) => data, failure: ({ message }) => ({ error: { message } }) };
 
-/** Whatever is said to it, it hears the same. */
+const sound = routesOf<Member>();
+
 export const speech = family(bearerOfAnyFamily, plain, (route) => [
+  // Whatever is said to it, it hears the same.
   route("POST", "/ai/v1/audio/transcriptions", noBody, () => ({
     text: "Put milk on the shopping list.",
     language: "en",
     provider: "simulated",
     model: "stt-lite",
   })),
+  sound("POST", "/ai/v1/audio/speech", record({ input: text(1024) }), async ({ body }) => ({
+    status: 200,
+    headers: { "content-type": "audio/wav" },
+    bytes: waveFile(await speak(body.input)),
+  })),
+  route(
+    "POST",
+    "/ai/v1/chat/completions",
+    record({ messages: list(record({ role: text(20), content: text(100_000) })), model: optional(text(100)) }),
+    ({ body }) => ({
+      choices: [{ message: { role: "assistant", content: JSON.stringify(typedAnswer(body.messages)) } }],
+    }),
+  ),
 ]);

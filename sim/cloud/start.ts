@@ -44,6 +44,7 @@ import { socialSignIn } from "./social.ts";
 import { emptyState } from "./state.ts";
 import type { SessionSeed } from "./tokens.ts";
 import { feedback, feedbackOf, feedbackPages } from "./feedback.ts";
+import { acceptVoices } from "./voice/accept.ts";
 import { templatePages, templateShares } from "./templates/endpoints.ts";
 import { appStore, storePages, takenBackIn } from "./store/endpoints.ts";
 import type { CloudState } from "./state.ts";
@@ -185,10 +186,13 @@ export async function startCloud(options: CloudOptions) {
   };
 
   const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
+  listener.server.on("upgrade", acceptVoices(cloud, world));
   return {
     region,
     url: listener.url,
     outbox,
+    /** Who talks with it aloud, and what goes wrong there. */
+    voice: cloud.voice,
     /** Seconds by which the cloud's clock runs ahead. */
     get clockOffset() {
       return clockOffset;

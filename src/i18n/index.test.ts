@@ -1,39 +1,16 @@
 import { expect, test } from "vitest";
+import { isWhole } from "#shared/languages.ts";
 import { formattingLocale, languages } from "./languages.ts";
-import de from "./locales/de/index.ts";
 import en from "./locales/en/index.ts";
-import es from "./locales/es/index.ts";
-import fr from "./locales/fr/index.ts";
-import it from "./locales/it/index.ts";
-import ja from "./locales/ja/index.ts";
-import ko from "./locales/ko/index.ts";
-import zhCN from "./locales/zh-CN/index.ts";
-import zhTW from "./locales/zh-TW/index.ts";
+import "./agent.ts";
 import { ensureLocaleLoaded, i18n } from "./schedule.ts";
 import { withEnglishMeetingFallback } from "./tables.ts";
 
-/** Every key with the parameters that its text takes. */
-function keysOf(value: unknown, path = ""): string[] {
-  if (typeof value === "string") return [`${path} ${(value.match(/{{\w+}}/g) ?? []).sort().join()}`];
-  return Object.entries(value as object).flatMap(([key, inner]) => keysOf(inner, `${path}.${key}`));
-}
-
-test("Simplified Chinese has every text that English has", () => {
-  // Chinese has one form where English has two.
-  const whole = (table: unknown) =>
-    keysOf(table).flatMap((key) => (key.includes("_one ") ? [] : [key.replace("_other ", " ")]));
-  expect(whole(zhCN).sort()).toEqual(whole(en).sort());
-});
-
-test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
-  const known = new Set(keysOf(en));
-  expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
-});
-
-test("texts that come with their screens are there in every language", async () => {
+test("texts that come with their screens are there in every language that is whole", async () => {
   await Promise.all(languages.map(ensureLocaleLoaded));
   const shown = languages.map((language) => i18n.t("schedule:title", { lng: language }));
-  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? zhCN : en).schedule.title));
+  const isEnglish = languages.map((language) => language === "en" || !isWhole(language));
+  expect(shown.map((title) => title === en.schedule.title)).toEqual(isEnglish);
 });
 
 test.each([
@@ -45,6 +22,16 @@ test.each([
   await ensureLocaleLoaded("zh-CN");
   const texts = (["zh-CN", "en"] as const).map((lng) => i18n.t("chat:composer.write", { lng, agent }));
   expect(texts).toEqual([chinese, english]);
+});
+
+test.each([
+  ["Anna", "Réglages d’Anna", "Qui est Anna, sa façon de parler et de travailler."],
+  ["Élodie", "Réglages d’Élodie", "Qui est Élodie, sa façon de parler et de travailler."],
+  ["Tolv", "Réglages de Tolv", "Qui est Tolv, sa façon de parler et de travailler."],
+])("French shortens its words before %s where the name has a vowel", async (name, ...texts) => {
+  await ensureLocaleLoaded("fr");
+  const shown = (["agent:settingsOf", "agent:soul.intro"] as const).map((key) => i18n.t(key, { lng: "fr", name }));
+  expect(shown).toEqual(texts);
 });
 
 test("amounts are written as the user writes them", async () => {

@@ -1,7 +1,8 @@
 import i18n from "i18next";
 import { initReactI18next } from "react-i18next";
+import { isWhole } from "#shared/languages.ts";
 import { createLanguageSwitch } from "./language-switch.ts";
-import { formattingLocale, type Language } from "./languages.ts";
+import { formattingLocale, type Language, languages } from "./languages.ts";
 import agent from "./locales/en/agent.first.json" with { type: "json" };
 import auth from "./locales/en/auth.first.json" with { type: "json" };
 import chat from "./locales/en/chat.first.json" with { type: "json" };
@@ -52,19 +53,15 @@ void i18n
     initAsync: false,
   });
 
-/** Until a language has all texts, it has none: its words would be mixed with English ones. */
-const unfinished = () => Promise.resolve({ default: {} });
-const languages = createLanguageSwitch(i18n, Object.keys(first) as TextFile[], {
-  "zh-CN": (file) => import(`./locales/zh-CN/${file}.json`) as Promise<{ default: object }>,
-  "zh-TW": unfinished,
-  de: unfinished,
-  es: unfinished,
-  fr: unfinished,
-  it: unfinished,
-  ja: unfinished,
-  ko: unfinished,
-});
-export const { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = languages;
+/** The list of all files is long, so it comes with the first text that isn't English. */
+const loaderFor = (language: Language) => async (file: TextFile) =>
+  isWhole(language) ? (await import("./locale-files.ts")).readTexts(language, file) : {};
+const languageSwitch = createLanguageSwitch(
+  i18n,
+  Object.keys(first) as TextFile[],
+  Object.fromEntries(languages.map((language) => [language, loaderFor(language)])),
+);
+export const { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = languageSwitch;
 
 /** The language that the interface is in now. */
 export const getCurrentResolvedLanguage = (): Language => (i18n.resolvedLanguage ?? "en") as Language;

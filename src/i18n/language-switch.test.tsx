@@ -10,15 +10,15 @@ afterEach(() => localStorage.clear());
 async function openPage() {
   const instance = createInstance();
   await instance.init({ lng: "en", fallbackLng: "en", resources: { en: { common: { retry: "Try again" } } } });
-  const fetches: Record<string, PromiseWithResolvers<{ default: object }>[]> = { ja: [], de: [] };
+  const fetches: Record<string, PromiseWithResolvers<object>[]> = { ja: [], de: [] };
   const loader = (language: string) => () => {
-    const fetch = Promise.withResolvers<{ default: object }>();
+    const fetch = Promise.withResolvers<object>();
     fetches[language]?.push(fetch);
     return fetch.promise;
   };
   const languages = createLanguageSwitch(instance, ["common"], { ja: loader("ja"), de: loader("de") });
   const arrive = (language: string, fetch = 0) =>
-    fetches[language]?.[fetch]?.resolve({ default: { retry: `retry in ${language}` } });
+    fetches[language]?.[fetch]?.resolve({ retry: `retry in ${language}` });
   const state = () => ({ shown: instance.t("common:retry"), stored: localStorage.getItem(key) });
   return { ...languages, fetches, arrive, state };
 }

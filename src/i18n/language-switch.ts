@@ -9,7 +9,7 @@ import {
 } from "./languages.ts";
 import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
-type TextLoader = (file: TextFile) => Promise<{ default: object }>;
+type TextLoader = (file: TextFile) => Promise<object>;
 export type LocaleLoaders = Partial<Record<Language, TextLoader>>;
 
 /** So long a screen waits for texts in its own language. */
@@ -35,7 +35,7 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
     const missing = [...broughtFiles].filter((file) => !loaded.has(file));
     const found = await Promise.all(missing.map(loader));
     for (const [at, file] of missing.entries()) {
-      const texts = found[at]?.default ?? {};
+      const texts = found[at] ?? {};
       const english = { meeting: instance.getResourceBundle("en", "meeting") as object };
       const whole = file === "meeting" ? withEnglishMeetingFallback({ meeting: texts }, english).meeting : texts;
       instance.addResourceBundle(language, namespaceOf(file), whole, true, true);

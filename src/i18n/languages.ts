@@ -1,21 +1,13 @@
+import { type Language, languageOf, languages } from "#shared/languages.ts";
 import { oneOf, type ReadBy } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "../utils/storage/index.ts";
 
-export const languages = ["en", "zh-CN", "zh-TW", "de", "es", "fr", "it", "ja", "ko"] as const;
-export type Language = (typeof languages)[number];
+export { languages };
+export type { Language };
 
 const readPreference = oneOf("system", ...languages);
 /** A language, or "system" for the languages that the system prefers. */
 export type LanguagePreference = ReadBy<typeof readPreference>;
-
-// Whole tags come before base languages, so that Traditional Chinese doesn't turn into Simplified.
-const languageAliases = new Map<string, Language>([
-  ...["zh-hant", "zh-hant-tw", "zh-hant-hk", "zh-hant-mo", "zh-tw", "zh-hk", "zh-mo"].map(
-    (tag) => [tag, "zh-TW"] as const,
-  ),
-  ["zh", "zh-CN"],
-  ...(["en", "de", "es", "fr", "it", "ja", "ko"] as const).map((base) => [base, base] as const),
-]);
 
 function systemTags(): readonly string[] {
   if (typeof navigator === "undefined") return [];
@@ -24,8 +16,7 @@ function systemTags(): readonly string[] {
 
 export function resolveDeviceLanguage(tags = systemTags()): Language {
   for (const tag of tags) {
-    const whole = tag.toLowerCase().replace("_", "-");
-    const language = languageAliases.get(whole) ?? languageAliases.get(whole.split("-", 1)[0] ?? "");
+    const language = languageOf(tag);
     if (language) return language;
   }
   return "en";

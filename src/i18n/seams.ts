@@ -10,6 +10,9 @@ const OWN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u30
 /** The marks that keep a name's direction to itself may stand between. */
 const GAPS = new RegExp(`(?<=${OWN})(?: (\\u2068?)${SEAM}|${SEAM}(\\u2069?) )(?=${OWN})`, "gu");
 
+/** French shortens "de" and "que" before a name with a vowel: "les réglages d’Anna". */
+const ELISION = /(?<=\b(?:d|qu))e (\u2068?)\0(?=[aeiouœà-æè-ïò-öù-ü])/gi;
+
 /** How many there are of something. Other numbers may be years or codes. */
 const AMOUNTS: ReadonlySet<unknown> = new Set(["count", "done", "total"]);
 const amount = (value: number, language: string | undefined) =>
@@ -31,8 +34,9 @@ export const markSeams: FormatterModule = {
 export const closeSeams: PostProcessorModule = {
   type: "postProcessor",
   name: "seams",
-  process: (text: unknown) =>
-    (typeof text === "string" && text.includes(SEAM)
-      ? text.replace(GAPS, "$1$2").replaceAll(SEAM, "")
-      : text) as string,
+  process: (text: unknown, _key, options: { lng?: string }, translator: { language: string }) => {
+    if (typeof text !== "string" || !text.includes(SEAM)) return text as string;
+    const isFrench = (options.lng ?? translator.language) === "fr";
+    return (isFrench ? text.replace(ELISION, "’$1") : text.replace(GAPS, "$1$2")).replaceAll(SEAM, "");
+  },
 };

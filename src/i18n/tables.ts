@@ -5,27 +5,12 @@ export type Namespace = keyof typeof en;
 /** A file with texts. What the first screen says of a namespace has a file of its own: "chat.first". */
 export type TextFile = Namespace | `${Namespace}.first`;
 
-/** All texts of one language. */
-export type LanguageTable = Record<Namespace, object>;
-
-/** A language that has some texts so far. */
-export const partlyTranslated = (written: Partial<LanguageTable>): Partial<LanguageTable> => written;
-
 export const namespaceOf = (file: string): string => file.replace(/\.first$/, "");
 
 const groupIn = (table: unknown, ...path: string[]): Record<string, unknown> => {
   const found = path.reduce((group, name) => (isRecord(group) ? group[name] : undefined), table);
   return isRecord(found) ? found : {};
 };
-
-/** Both files of a namespace as one table. */
-export function joined<First extends object, Later extends object>(first: First, later: Later): First & Later {
-  const groups = Object.entries(first).map(([name, value]: [string, unknown]) => {
-    const other = groupIn(later, name);
-    return [name, isRecord(value) ? joined(value, other) : value];
-  });
-  return { ...later, ...Object.fromEntries(groups) };
-}
 
 /** Meeting texts are read in whole groups, so a language holds the English ones beneath its own. */
 export function withEnglishMeetingFallback<Table extends { meeting: object }>(

@@ -88,5 +88,13 @@ export const specimenRoutes = import.meta.env.DEV
           "OfficeWorldSpecimen",
         ),
       }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/office-presence",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/community/agent-office/dev/presence.tsx"),
+          "PresenceSpecimen",
+        ),
+      }),
     ]
   : [];

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
@@ -42,10 +43,12 @@ test("the first talk goes on after a reload and ends in a chat that knows the us
 
 test("a spoken answer that doesn't get through stays, and goes with the next try", async () => {
   const { device, page } = await newcomer();
-  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/turns`, { status: 500 });
+  device.fail(`POST /api/v1/onboarding/sessions/${device.guide.session?.id}/realtime-updates`, { status: 500 });
   await page.evaluate(microphone, true);
-  await page.getByRole("button", { name: "Dictate" }).click();
-  await page.getByRole("button", { name: "Stop listening" }).click();
+  await page.getByRole("button", { name: "Answer aloud" }).click();
+  await page.getByText("Listening. Say it").waitFor();
+  await pause(700);
+  await page.getByRole("button", { name: "Done speaking" }).click();
   await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
   await page.getByLabel("Your answer").focus();
   await page.keyboard.press("Enter");

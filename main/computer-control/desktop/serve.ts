@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { pcUIHostCalls } from "#shared/bridge/computer-calls.ts";
+import { fillText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import { isBrowserHostPartition, type PCUIHostStatus } from "#shared/pc-node.ts";
 import { constant, list, record } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import type { ComputerControl } from "../around.ts";
 import { readCommand, serveCommand } from "../commands.ts";
-import { computerTexts } from "../texts.ts";
 import { shownName, visibleText } from "../visible-text.ts";
 import { DESKTOP, PCUIHostController } from "./controller.ts";
 import { type Driver, DriverCalls, resolveDriver } from "./driver.ts";
@@ -107,18 +107,18 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
     log,
     confirmTask: async (app, until) => {
       const signal = AbortSignal.any([until, questioning.signal]);
-      const texts = computerTexts(tray.locale);
+      const texts = hostTexts(tray.locale).computer;
       const { wants, wantsAll, detail, refuse, allow } = texts.programs;
-      const message = app === DESKTOP ? wantsAll : wants.replace("{app}", () => shownName(app));
+      const message = app === DESKTOP ? wantsAll : fillText(wants, { app: shownName(app) });
       const buttons = [refuse, allow] as const;
       return (await questions.ask({ kind: "warning", title: texts.title, message, detail, buttons, signal })) === 1;
     },
     confirmAction: async (app, { action }, what, until) => {
       const signal = AbortSignal.any([until, questioning.signal]);
-      const texts = computerTexts(tray.locale);
+      const texts = hostTexts(tray.locale).computer;
       const { steps, inApp, stepDetail, refuse, once } = texts.programs;
       const step = steps[action as keyof typeof steps] ?? steps["ui.click"];
-      const message = app && app !== DESKTOP ? `${step} ${inApp.replace("{app}", () => shownName(app))}` : step;
+      const message = app && app !== DESKTOP ? `${step} ${fillText(inApp, { app: shownName(app) })}` : step;
       const text = visibleText(what);
       const buttons = [refuse, once] as const;
       const asked = { kind: "warning" as const, title: texts.title, message, detail: stepDetail, buttons, signal };
@@ -176,7 +176,7 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
     authorize: async ({ partition }) => {
       const { scope } = owner(partition);
       const found = driver();
-      const texts = computerTexts(tray.locale);
+      const texts = hostTexts(tray.locale).computer;
       const { enable, enableDetail, refuse, turnOn } = texts.programs;
       const buttons = [refuse, turnOn] as const;
       const asked = { kind: "warning" as const, title: texts.title, message: enable, detail: enableDetail, buttons };

@@ -1,25 +1,22 @@
-import { computerTexts } from "../texts.ts";
+import { fillText, hostTexts } from "#shared/host-texts/host-texts.ts";
 import { visibleText } from "../visible-text.ts";
 import type { ComputerTaskPlan } from "./plan.ts";
 
 /** All that the user has to know of a task, in the host's own words. What the agent wrote stands only in the box. */
 export function taskQuestion({ request, payload, target, permissions }: ComputerTaskPlan, locale: string) {
-  const texts = computerTexts(locale).tasks;
+  const texts = hostTexts(locale).computer.tasks;
   const { action, arguments: given, script } = payload;
   const until = new Date(request.expires_at).toLocaleTimeString(locale.replaceAll("_", "-"), { timeStyle: "short" });
-  const seconds = String(request.timeout_ms / 1000);
+  const seconds = request.timeout_ms / 1000;
   const isShell = action === "shell";
   const facts = [
     texts.consequences[action],
     ...(permissions.includes("private_read") ? [texts.isPrivate] : []),
     "",
     ...(isShell
-      ? [
-          texts.startsIn.replace("{folder}", () => visibleText(request.cwd)),
-          texts.stopsAfter.replace("{seconds}", seconds),
-        ]
+      ? [fillText(texts.startsIn, { folder: visibleText(request.cwd) }), fillText(texts.stopsAfter, { seconds })]
       : []),
-    texts.silence.replace("{time}", until),
+    fillText(texts.silence, { time: until }),
   ];
   const lines = [
     target?.path,
@@ -29,7 +26,7 @@ export function taskQuestion({ request, payload, target, permissions }: Computer
   const content = given.content === undefined ? [] : ["", given.content];
   return {
     kind: "warning" as const,
-    title: computerTexts(locale).title,
+    title: hostTexts(locale).computer.title,
     message: texts.wants[action],
     detail: facts.join("\n"),
     text: visibleText(isShell ? (script ?? "") : [...lines, ...content].join("\n")),

@@ -1,13 +1,13 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, sep } from "node:path";
+import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import { constant, either, record, text } from "#shared/readers.ts";
 import { lookInto, makeFolder, troubleOf, typedPath, usualPlaces } from "../../folders.ts";
 import type { Dialogs } from "../../services.ts";
 import { chooseInPage, type FolderAnswer, type FolderStart, type FolderWish } from "./choose-in-page.ts";
-import { folderPage, folderTexts } from "./folder-page.ts";
+import { folderPage } from "./folder-page.ts";
 import type { OwnDialogs } from "./own-dialogs.ts";
-import { textsFor } from "./texts.ts";
 
 const wish = either(
   record({ what: either(constant("look"), constant("choose")), path: text(), from: text() }),
@@ -16,7 +16,6 @@ const wish = either(
 
 /** The browser's own dialog tells no path of an empty folder, and no other one is sure to be on a computer. */
 export function folderDialog(dialogs: OwnDialogs): Dialogs["chooseFolder"] {
-  const texts = textsFor(dialogs.locale, folderTexts);
   let lastOne = homedir();
 
   const fulfil = async (wish: FolderWish): Promise<FolderAnswer> => {
@@ -30,6 +29,7 @@ export function folderDialog(dialogs: OwnDialogs): Dialogs["chooseFolder"] {
   };
 
   return async ({ title, parent }) => {
+    const texts = hostTexts(dialogs.locale).folder;
     const start: FolderStart = { texts, start: existsSync(lastOne) ? lastOne : homedir(), separator: sep };
     const html = folderPage(title, await usualPlaces(), texts, dialogs.locale);
     const answer = Promise.withResolvers<string | undefined>();

@@ -36,7 +36,8 @@ type OwnDialog = {
 
 /** Dialogs that the shell draws itself: small windows of their own, before the window that they belong to. */
 export class OwnDialogs {
-  readonly locale: string;
+  /** The language that they speak. */
+  locale: string;
   readonly #pages = new Map<string, string>();
   readonly #here: Surroundings;
 

@@ -8,9 +8,12 @@ import { ok, refusal } from "../replies.ts";
 
 const SPACES = "/api/v1/file/spaces";
 
-/** Where the device keeps what. A folder that isn't there is no space. */
+/**
+ * Where the device keeps what. A folder that isn't there is no space. Nobody has named the user's own, and clients have a
+ * word for it in their language.
+ */
 const OWN = [
-  { type: NasSpaceType.User, path: "/data/user", name: "My files" },
+  { type: NasSpaceType.User, path: "/data/user", name: "" },
   { type: NasSpaceType.AgentSpaceBase, path: "/data/agents", name: "Agents" },
   { type: NasSpaceType.LocalContext, path: "/data/context", name: "Context" },
   { type: NasSpaceType.PortableMemory, path: "/data/memory", name: "Memory" },
@@ -21,7 +24,7 @@ export const spaceEndpoints: Endpoint[] = [
   endpoint("GET", SPACES, noBody, async ({ query }, device) => {
     const there = await Promise.all(OWN.map(({ path }) => entryOf(device.files, path)));
     // A device whose files are laid out otherwise shows them all.
-    if (!there[0]) return ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] });
+    if (!there[0]) return ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "" }] });
     const isAsked = (type: number) =>
       type !== NasSpaceType.PortableMemory || query.get("include_portable_memory") === "1";
     const own = OWN.filter(({ type }, at) => there[at] && isAsked(type));

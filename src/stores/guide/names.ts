@@ -42,23 +42,6 @@ export function withNames(context: Context, { userName, assistantName, isUserNam
   };
 }
 
-const without = (answer: string, patterns: readonly RegExp[]) =>
-  patterns.reduce((left, pattern) => left.replace(pattern, ""), answer.trim()).trim();
-/** People answer in sentences; what nothing is left of was the name itself. */
-const nameIn = (answer: string, patterns: readonly RegExp[]) => cut(without(answer, patterns)) || cut(answer);
-
-export const userNameIn = (answer: string): string =>
-  nameIn(answer, [
-    /^(?:你可以|請|请)?(?:叫|称呼|稱呼)我\s*/,
-    /^我[是叫]\s*/,
-    /^(?:you can )?call me\s+/i,
-    /^i(?: a|['’])m\s+/i,
-    /[。！!，,.\s]+$/,
-  ]);
-
-export const assistantNameIn = (answer: string): string =>
-  nameIn(answer, [/^(?:我想|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*/, /^(?:你叫|就叫)\s*/, /[吧呀啊。！!，,.\s]+$/]);
-
 /** Many accounts go by an address or a number. Nobody wants to be called that. */
 export function nicknameFrom(name: string | undefined): string | undefined {
   const nickname = name?.trim() ?? "";

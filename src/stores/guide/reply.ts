@@ -1,11 +1,13 @@
 import { isOneOf, isRecord } from "#shared/readers.ts";
+import {
+  GUIDE_QUESTIONS,
+  type GuideProfile,
+  type GuideQuestion,
+  type GuideStep,
+} from "#src/services/guide/profile-update.ts";
 import type { OnboardingTurn } from "#src/services/local-server/index.ts";
 
-/** What the assistant wants to know, in the order in which it asks. */
-export const GUIDE_QUESTIONS = ["userName", "assistantName", "occupation", "workFocus"] as const;
-export type GuideQuestion = (typeof GUIDE_QUESTIONS)[number];
-export type GuideStep = GuideQuestion | "done";
-export type GuideProfile = Readonly<Record<GuideQuestion, string>>;
+export type { GuideQuestion, GuideStep };
 
 /** What the assistant says, and what it waits for. */
 export type GuideReply = {

@@ -8,7 +8,7 @@ import { chatFlows } from "../chat/flows.ts";
 import { until } from "#test/support/until.ts";
 import { useChatStore } from "../chat/store.ts";
 import { handOver, isHandoverOwed, oweHandover } from "./handover.ts";
-import { assistantNameIn, namesIn, nicknameFrom, userNameIn, withNames } from "./names.ts";
+import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import type { GuideReply } from "./reply.ts";
 import { GuideTalk } from "./talk.ts";
 
@@ -130,23 +130,6 @@ test.each(Array.from({ length: 12 }, (_, at) => at + 1))(
     expect(greetings()).toHaveLength(1);
   },
 );
-
-test.each([
-  ["叫我小林。", "小林"],
-  ["你可以叫我 Robin！", "Robin"],
-  ["Call me Robin!", "Robin"],
-  ["you can call me  Robin", "Robin"],
-  ["I’m Robin.", "Robin"],
-  ["我是", "我是"],
-  ["Immanuel", "Immanuel"],
-  [`${"👩‍🌾".repeat(3)}${"x".repeat(30)}`, `${"👩‍🌾".repeat(3)}${"x".repeat(15)}`],
-])("somebody who says %s is called %s", (answer, name) => expect(userNameIn(answer)).toBe(name));
-
-test.each([
-  ["就叫Wren吧", "Wren"],
-  ["那叫你小七", "小七"],
-  ["Wren.", "Wren"],
-])("an assistant that hears %s is called %s", (answer, name) => expect(assistantNameIn(answer)).toBe(name));
 
 test("names stand last among eight facts, and a name that is kept back isn't asked for again", () => {
   const confirmedFacts = Array.from({ length: 8 }, (_, at) => `fact ${at}`);

@@ -1,12 +1,31 @@
 import { i18n, t } from "#src/i18n/onboarding.ts";
+import {
+  guideCharacter,
+  type GuideContext,
+  guideHint,
+  guideLanguageDirective,
+} from "#src/services/guide/instructions.ts";
+import {
+  type GuideProfileUpdate,
+  guideUpdateForQuestion,
+  isEmptyUpdate,
+  withGuideActivitySkip,
+} from "#src/services/guide/profile-update.ts";
+import {
+  type GuideTurn,
+  interpretTypedGuideAnswer,
+  typedBridgeReply,
+  type TypedGuideAnswer,
+} from "#src/services/guide/typed-answer.ts";
+import { groundedGuideName, legacyGuideName } from "#src/services/guide/typed-names.ts";
 import { httpStatusOf, type LocalServerClient, type OnboardingTurn } from "#src/services/local-server/index.ts";
 import { isOnboardingApiUnsupportedError } from "#src/services/local-server/domains/onboarding.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
-import { assistantNameIn, namesIn, nicknameFrom, userNameIn, withNames } from "./names.ts";
-import { olderStep, readOlderReply } from "./older.ts";
-import { type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
+import { namesIn, nicknameFrom, withNames } from "./names.ts";
+import { olderStep, questionText, readOlderReply } from "./older.ts";
+import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
 
 /** The assistant of a device that the user hasn't named. */
 export const DEFAULT_ASSISTANT_NAME = "Tolv";
@@ -72,6 +91,11 @@ export class GuideTalk {
   #turn: OnboardingTurn | undefined;
   #reply: GuideReply | undefined;
   #sent: { step: GuideStep; answer: string; key: string } | undefined;
+  #saving: { update: string; key: string } | undefined;
+  #understood: { step: GuideStep; text: string; answer: TypedGuideAnswer } | undefined;
+  #lacksUpdates = false;
+  readonly #misses = new Map<GuideStep, number>();
+  readonly #history: GuideTurn[] = [];
 
   constructor(deviceSn: string, accountName?: string) {
     this.#isOver = makeConnectionGuard(deviceSn);
@@ -98,6 +122,84 @@ export class GuideTalk {
     return { ...reply, prompt };
   }
 
+  /** The device takes what a model has understood. Others want to hear the answer itself. */
+  get takesUpdates(): boolean {
+    return this.#reply?.isLed === true && !this.#lacksUpdates;
+  }
+
+  /** What a model has to know of the talk. */
+  get context(): GuideContext | undefined {
+    if (!this.#reply) return undefined;
+    const { step: question, prompt, options, profile } = this.#reply;
+    return { question, prompt, options, profile, language: guideLanguage() };
+  }
+
+  /** An answer in somebody's own words. A model says what it means; without one the device judges it. */
+  async hear(text: string): Promise<GuideReply> {
+    const reply = this.#reply;
+    if (!reply || reply.step === "done" || reply.options.includes(text)) return this.answer(text);
+    const { step } = reply;
+    const understood = await this.#understand(text);
+    this.#history.push({ role: "user", text });
+    if (this.#isOver()) throw new GuideOverError();
+    if (!understood) return this.answer(text);
+    const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text);
+    if (!update) return this.#askOnce(reply, understood.followUp);
+    const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
+    const { reply: words, next: meant } = understood;
+    const bridge = typedBridgeReply(words, meant, next.step, guideLanguage());
+    return bridge ? this.#show({ ...next, prompt: bridge }) : next;
+  }
+
+  /**
+   * What of an update belongs to the question on show. Names count only if they were said, and a question that stays open
+   * for the second time is let go. Undefined when there is nothing to save.
+   */
+  accept(given: GuideProfileUpdate, said: string): GuideProfileUpdate | undefined {
+    const reply = this.#reply;
+    if (!reply || reply.step === "done") return undefined;
+    const { step, profile } = reply;
+    const { userName, assistantName, skipped, ...rest } = guideUpdateForQuestion(given, step);
+    const names = {
+      userName: groundedGuideName(said, userName),
+      assistantName: groundedGuideName(said, assistantName),
+    };
+    const own = step === "userName" || step === "assistantName" ? undefined : rest[step]?.trim();
+    const update: GuideProfileUpdate = {
+      ...(names.userName && { userName: names.userName }),
+      ...(names.assistantName && { assistantName: names.assistantName }),
+      ...(own && { [step]: own }),
+      ...(skipped?.includes(step) && !own && { skipped: [step] }),
+    };
+    if (!isEmptyUpdate(update)) return withGuideActivitySkip(update, profile);
+    const misses = (this.#misses.get(step) ?? 0) + 1;
+    this.#misses.set(step, misses);
+    return misses < 2 ? undefined : { skipped: [step] };
+  }
+
+  /** Saves what a model has understood. The same again goes under its key, so that the device takes it once. */
+  async save(update: GuideProfileUpdate): Promise<GuideReply> {
+    const { skipped, ...profile } = update;
+    const text = JSON.stringify(update);
+    if (this.#saving?.update !== text) this.#saving = { update: text, key: crypto.randomUUID() };
+    const { key } = this.#saving;
+    const body = { profile, ...(skipped?.length && { skipped }), idempotency_key: key };
+    const known = this.#reply?.profile.assistantName;
+    try {
+      const turn = await this.#ask((client) => client.submitOnboardingRealtimeUpdate(this.id, body));
+      this.#saving = undefined;
+      const next = this.#take(turn);
+      const { assistantName } = next.profile;
+      if (assistantName && assistantName !== known) this.#rename(assistantName);
+      return next;
+    } catch (error) {
+      if (!isOnboardingApiUnsupportedError(error)) throw error;
+      this.#lacksUpdates = true;
+      const { step } = this.#reply ?? (await this.open());
+      return this.#tell(step, update, step === "done" ? "" : (update[step] ?? ""));
+    }
+  }
+
   async answer(text: string): Promise<GuideReply> {
     const reply = this.#reply;
     if (!reply) return this.open();
@@ -108,6 +210,44 @@ export class GuideTalk {
 
   complete(): ReturnType<typeof completeGuide> {
     return this.#ask((client) => completeGuide(client, this.id));
+  }
+
+  async #understand(text: string): Promise<TypedGuideAnswer | undefined> {
+    const { context } = this;
+    if (!context) return undefined;
+    const { question: step } = context;
+    if (this.#understood?.step === step && this.#understood.text === text) return this.#understood.answer;
+    const answer = await interpretTypedGuideAnswer({
+      instructions: guideCharacter(context),
+      hint: guideHint(context),
+      history: this.#history,
+      text,
+      languageDirective: guideLanguageDirective(context.language),
+    }).catch(() => undefined);
+    if (answer) this.#understood = { step, text, answer };
+    return answer;
+  }
+
+  /** A device that takes one answer at a time hears it in words. */
+  #tell(step: GuideStep, update: GuideProfileUpdate, text: string): Promise<GuideReply> {
+    if (step !== "done" && update.skipped?.includes(step)) return this.answer(t("onboarding:guide.ratherNot"));
+    return this.answer((step !== "done" && update[step]) || text);
+  }
+
+  /** An easier question about the same thing. */
+  #askOnce(reply: GuideReply, followUp = ""): GuideReply {
+    const prompt = followUp.trim() || questionText(reply.step as GuideQuestion, reply.profile);
+    return this.#show({ ...reply, prompt });
+  }
+
+  #show(reply: GuideReply): GuideReply {
+    this.#reply = reply;
+    return reply;
+  }
+
+  /** The agent goes by its new name everywhere. It does without when the device doesn't take it. */
+  #rename(name: string): void {
+    void useWorkspaceStore.getState().renameAgent(MAIN, name);
   }
 
   async #ask<T>(call: (client: LocalServerClient) => Promise<T>): Promise<T> {
@@ -122,8 +262,8 @@ export class GuideTalk {
     if (this.#turn && turn.session_id !== this.id) throw new Error("onboarding session response is out of scope");
     const reply = readLedReply(turn) ?? readOlderReply(turn, answered);
     this.#turn = turn;
-    this.#reply = reply;
-    return reply;
+    this.#history.push({ role: "assistant", text: reply.prompt });
+    return this.#show(reply);
   }
 
   /** An answer that got lost goes again under its key, so that the device hears it once. */
@@ -182,9 +322,11 @@ export class GuideTalk {
   async #keepName(step: "userName" | "assistantName", answer: string): Promise<GuideReply> {
     const turn = this.#turn;
     if (!turn) return this.open();
-    const isPutOff = step === "userName" && answer === t("onboarding:guide.ratherNot");
-    const name = step === "userName" ? userNameIn(answer) : assistantNameIn(answer);
-    const names = { ...namesIn(turn.context), ...(isPutOff ? { isUserNameDeferred: true } : { [step]: name }) };
+    const isPutOff = answer === t("onboarding:guide.ratherNot");
+    const given = isPutOff ? undefined : legacyGuideName(answer, step);
+    const name = isPutOff && step === "assistantName" ? DEFAULT_ASSISTANT_NAME : given;
+    if (!isPutOff && !name) return this.#reply ? this.#askOnce(this.#reply) : this.open();
+    const names = { ...namesIn(turn.context), ...(name ? { [step]: name } : { isUserNameDeferred: true }) };
     const next = await this.#ask((client) =>
       client.updateOnboardingSessionState(this.id, {
         step: turn.step,
@@ -192,8 +334,7 @@ export class GuideTalk {
         context: withNames(turn.context, names),
       }),
     );
-    // The agent goes by its new name everywhere. It does without when the device doesn't take it.
-    if (step === "assistantName") void useWorkspaceStore.getState().renameAgent(MAIN, name);
+    if (step === "assistantName" && name) this.#rename(name);
     return this.#take(next);
   }
 }

@@ -1,3 +1,4 @@
+import { t } from "#src/i18n/index.ts";
 import { MODIFIERS, type ShortcutBinding } from "#shared/shortcut-binding.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { ShortcutDefinition } from "./definitions.ts";
@@ -58,21 +59,29 @@ export function bindingOf(press: KeyPress): ShortcutBinding | null {
   };
 }
 
-const caps = {
-  mac: { primary: "⌘", control: "⌃", alt: "⌥", shift: "⇧" },
-  other: { primary: "Ctrl", control: "Ctrl", alt: "Alt", shift: "Shift" },
+const namesOfModifiers = () => {
+  if (isMac()) return { primary: "⌘", control: "⌃", alt: "⌥", shift: "⇧" };
+  const control = t("common:keys.control");
+  return { primary: control, control, alt: "Alt", shift: t("common:keys.shift") };
 };
 
 /** The keys of a combination, as they stand on the keyboard. */
 export function formatBinding(binding: ShortcutBinding | null): string[] {
   if (!binding) return [];
-  const names = caps[isMac() ? "mac" : "other"];
+  const names = namesOfModifiers();
   const key = binding.code
     .replace(/^(Key|Digit)/, "")
     .replace("Comma", ",")
     .replace("Period", ".")
-    .replace("Escape", "Esc");
+    .replace("Escape", t("common:keys.escape"))
+    .replace(/^Enter$/, t("common:keys.enter"));
   return [...MODIFIERS.filter((flag) => binding[flag]).map((flag) => names[flag]), key];
+}
+
+/** What a menu shows beside an entry that also has a key: "Ctrl+V". */
+export function keysInMenu(letter: string): string {
+  const keys = formatBinding({ code: `Key${letter}`, primary: true });
+  return keys.join(isMac() ? "" : "+");
 }
 
 export type BindingFault = "invalid" | "requires-enter" | "requires-escape" | "missing-modifier" | "reserved";

@@ -1,3 +1,5 @@
+import { sizeText } from "../size-text.ts";
+
 const UNITS = ["B", "KB", "MB", "GB", "TB"] as const;
 
 /** What a device reports of its memory, in powers of 1024. Its storage has units of its own. */
@@ -5,7 +7,7 @@ export function formatBytes(bytes: number, fractionDigits = 1): string {
   if (!Number.isFinite(bytes) || bytes < 0) return "-";
   let [value, unit] = [bytes, 0];
   for (; value >= 1024 && unit < UNITS.length - 1; unit++) value /= 1024;
-  return `${value.toFixed(unit === 0 ? 0 : fractionDigits)} ${UNITS[unit]}`;
+  return sizeText(value, unit === 0 ? 0 : fractionDigits, UNITS[unit]!);
 }
 
 export type UptimeLabels = { day: string; hour: string; minute: string };

@@ -1,15 +1,16 @@
 import { finite, openRecord, optional, type ReadBy } from "#shared/readers.ts";
+import { sizeText } from "../size-text.ts";
 
 /** Sizes are told in the units in which the device counts its own. */
 export type DisplayBase = 1000 | 1024;
 
 export function formatStorageBytes(bytes: number, displayBase?: number): string {
   const base = displayBase === 1024 ? 1024 : 1000;
-  if (!Number.isFinite(bytes) || bytes <= 0) return "0 MB";
-  const [power, unit, whole] =
+  if (!Number.isFinite(bytes) || bytes <= 0) return sizeText(0, 0, "MB");
+  const [power, unit, whole]: [number, string, number] =
     bytes >= base ** 4 ? [4, "TB", 100] : bytes >= base ** 3 ? [3, "GB", 100] : [2, "MB", 10];
   const value = bytes / base ** power;
-  return `${value.toFixed(value >= whole ? 0 : 1)} ${unit}`;
+  return sizeText(value, value >= whole ? 0 : 1, unit);
 }
 
 export const storageBlock = openRecord({

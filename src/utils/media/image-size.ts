@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/index.ts";
+import { decimalText } from "../size-text.ts";
 
 const MEBIBYTE = 1024 * 1024;
 /** Of a picture on the device. */
@@ -10,7 +11,7 @@ export const MAX_IMAGE_SIZE_BYTES = 5 * MEBIBYTE;
 function problemWith(bytes: number, max: number): string | undefined {
   if (bytes <= 0) return t("common:media.imageEmpty");
   if (bytes <= max) return undefined;
-  return t("common:media.imageTooLarge", { size: (bytes / MEBIBYTE).toFixed(1), max: max / MEBIBYTE });
+  return t("common:media.imageTooLarge", { size: decimalText(bytes / MEBIBYTE, 1), max: max / MEBIBYTE });
 }
 
 export const validateOriginalImageSize = (bytes: number): string | undefined =>

@@ -1,4 +1,4 @@
-import { i18n, uiLocale } from "#src/i18n/index.ts";
+import { getCurrentResolvedLanguage, uiLocale } from "#src/i18n/index.ts";
 import { t } from "#src/i18n/content.ts";
 import { type Day, partsOf } from "./capture-time.ts";
 
@@ -12,8 +12,8 @@ function formatted({ y, m, d }: ReturnType<typeof partsOf>, options: Intl.DateTi
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** Simplified Chinese texts take the number of a month, others its name. */
-const hasNumbers = () => i18n.language === "zh-CN";
+/** Chinese, Japanese and Korean texts take the number of a month, others its name. */
+const hasNumbers = () => /^(zh|ja|ko)/.test(getCurrentResolvedLanguage());
 const withMonth = (parts: ReturnType<typeof partsOf>, style: "long" | "short") => ({
   ...parts,
   month: hasNumbers() ? String(parts.m) : formatted(parts, { month: style }),

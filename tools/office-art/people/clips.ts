@@ -180,11 +180,16 @@ const upright: Clip[] = [
     const low = during(share, 0.08, 0.25, 0.78, 0.95);
     const aim = wave(share, 10) * during(share, 0.26, 0.32, 0.5, 0.55) * 3;
     const shot = during(share, 0.55, 0.585, 0.72, 0.85) * 15 - during(share, 0.48, 0.545, 0.55, 0.575) * 8;
-    const bridge: Hand = { at: [8, 91, 50], fingers: [-0.1, -0.2, 1], palm: [0, -1, -0.15], elbow: [0.8, -0.7, 0], grip: 0.3 };
-    const rear: Hand = { at: [-17, 97, -6 + aim + shot], fingers: [0.25, -1, 0.2], palm: [1, 0, 0.1], elbow: [-0.5, 0.5, -1], grip: 0.85 };
+    const bridge: Hand = { at: [-4, 88, 51], fingers: [-0.1, -0.2, 1], palm: [0, -1, -0.15], elbow: [0.8, -0.7, 0], grip: 0.3 };
+    const rear: Hand = { at: [-13, 100, -8 + aim + shot], fingers: [0.25, -1, 0.2], palm: [1, 0, 0.1], elbow: [-0.5, 0.5, -1], grip: 0.85 };
     const carry: Hand = { at: [13, 113, 26], fingers: [-0.7, 0.35, 0.6], palm: [-0.5, -0.2, -0.8], elbow: [0.7, -1, 0], grip: 0.8 };
     const hold: Hand = { at: [-21, 88, 14], fingers: [0.3, -0.7, 0.7], palm: [1, 0.1, 0], elbow: [-0.7, -0.8, -0.5], grip: 0.85 };
     return standing(share, { hips: 93 - low * 9, pelvis: [low * 30, low * -8, 0], spine: [2 + low * 22, low * -6, 0], head: [2 + low * 10, low * 4, 0], left: toward(carry, bridge, low), right: toward(hold, rear, low), leftFoot: flat(11, 22, 8), rightFoot: flat(-14, -4, 28) });
+  }),
+  clip("Cue Resting", 5, (share) => {
+    // The cue stands on the floor beside the right foot; the eyes follow the other one's ball.
+    const hold: Hand = { at: [-29, 112 + wave(share) * 0.3, 20], fingers: [0.45, 0.12, 0.9], palm: [0.9, 0, -0.45], elbow: [-0.8, -0.9, -0.3], grip: 0.85 };
+    return standing(share, { spine: [3, -3, -3], head: [9, wave(share, 1, 0.2) * 14, 2], right: hold });
   }),
   clip("Basketball Dribble", 2, (share) => {
     // The ball meets the hand twice; the hand gives way and pushes.
@@ -275,7 +280,12 @@ const sport: Clip[] = [
     const high: Hand = { at: [6 - aside * 25, 182 - Math.abs(aside) * 6, 0], fingers: [-0.6, 0.8, 0], palm: [0, 1, 0], elbow: [1, -0.2, 0.2], grip: 0.3 };
     const mirror: Hand = { ...other(high), at: [-6 - aside * 25, 182 - Math.abs(aside) * 6, 0] };
     const rest = standing(share);
-    return { ...rest, pelvis: [0, 0, -aside * 4], spine: [-up * 3, 0, aside * 25], head: [-up * 5, 0, aside * 17], left: toward(rest.left, high, up), right: toward(rest.right, mirror, up), leftFoot: flat(14, 8), rightFoot: flat(-14, 8) };
+    // Past the shoulders, not through them.
+    const lifted = (from: Hand, to: Hand, side: number): Hand => {
+      const hand = toward(from, to, up);
+      return { ...hand, at: add(hand.at, [side * 190 * up * (1 - up), 0, 8 * up * (1 - up)]) };
+    };
+    return { ...rest, pelvis: [0, 0, -aside * 4], spine: [-up * 3, 0, aside * 25], head: [-up * 5, 0, aside * 17], left: lifted(rest.left, high, 1), right: lifted(rest.right, mirror, -1), leftFoot: flat(14, 8), rightFoot: flat(-14, 8) };
   }),
   clip("Push Ups", 2.5, (share) => {
     const down = (1 - Math.cos(share * Math.PI * 2)) / 2;

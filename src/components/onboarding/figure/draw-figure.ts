@@ -10,7 +10,8 @@ import {
 import { runWhileSeen } from "./run-while-seen.ts";
 
 export type Figure = {
-  show: (state: GuideFigureState, lit: boolean) => void;
+  /** `loudness` says how loud the voice is that it follows, from 0 to 1. */
+  show: (state: GuideFigureState, lit: boolean, loudness?: () => number) => void;
   end: () => void;
 };
 
@@ -28,6 +29,8 @@ type Motion = {
   light: number;
   /** 0 at rest, 1 while the figure thinks. */
   effort: number;
+  /** How loud the voice is, without its jumps. */
+  level: number;
 };
 
 let field: GuideParticle[] | undefined;
@@ -40,31 +43,34 @@ export function startFigure(canvas: HTMLCanvasElement): Figure | null {
     return null;
   }
   let [state, lit]: [GuideFigureState, boolean] = ["idle", true];
-  let motion: Motion = { time: 0, light: restingLight(0), effort: 0 };
+  let voice: (() => number) | undefined;
+  let motion: Motion = { time: 0, light: restingLight(0), effort: 0, level: 0 };
   const redraw = () => paint(pen, motion, state, lit);
   const loop = runWhileSeen(canvas, {
     move(passed) {
-      motion = advance(motion, passed, state === "thinking");
+      const follows = voice !== undefined && (state === "speaking" || state === "listening");
+      motion = advance(motion, passed, state === "thinking", follows ? voice!() : 0);
       redraw();
-      return isCalm(motion) ? CALM_MS : LIVELY_MS;
+      return isCalm(motion) && !follows ? CALM_MS : LIVELY_MS;
     },
     redraw,
   });
   return {
-    show(nextState, nextLit) {
-      [state, lit] = [nextState, nextLit];
+    show(nextState, nextLit, loudness) {
+      [state, lit, voice] = [nextState, nextLit, loudness];
       if (!loop.running()) redraw();
     },
     end: loop.end,
   };
 }
 
-function advance({ time, light, effort }: Motion, passed: number, thinking: boolean): Motion {
+function advance({ time, light, effort, level }: Motion, passed: number, thinking: boolean, loud: number): Motion {
   const now = time + passed;
   const sweep = passed * SWEEP_PER_MS;
   return {
     time: now,
     effort: effort + ((thinking ? 1 : 0) - effort) * Math.min(1, passed / 400),
+    level: level + (loud - level) * Math.min(1, passed / 60),
     light: thinking ? light + sweep : towardsRest(light, restingLight(now), sweep),
   };
 }
@@ -89,7 +95,7 @@ function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigure
   const style = getComputedStyle(canvas);
   const [tile, lamp] = [style.color, style.getPropertyValue("--light")];
 
-  const { time, light, effort } = motion;
+  const { time, light, effort, level } = motion;
   const reduced = prefersReducedMotion();
   const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
   const orbit = reduced ? 0 : time * TURN_PER_MS;
@@ -98,7 +104,7 @@ function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigure
     reduced,
     time,
     orbit,
-    level: 0,
+    level,
     radiusScale: 1.06 - 0.06 * arrival - 0.04 * effort,
     innerEdgeScale: 0.8 + 0.2 * arrival + 0.03 * effort,
   };

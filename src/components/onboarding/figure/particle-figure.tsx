@@ -7,12 +7,14 @@ type ParticleFigureProps = {
   state?: GuideFigureState;
   /** Somebody is home. */
   lit?: boolean;
+  /** How loud the voice is that it follows, from 0 to 1. The same function as long as that is the same voice. */
+  loudness?: () => number;
   /** Sets size and colour; the figure is square. */
   className?: string;
 };
 
 /** The ring of small squares. It moves only while someone can see it and wants motion. */
-export function ParticleFigure({ state = "idle", lit = true, className }: ParticleFigureProps) {
+export function ParticleFigure({ state = "idle", lit = true, loudness, className }: ParticleFigureProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const figure = useRef<Figure>(null);
   useEffect(() => {
@@ -20,7 +22,7 @@ export function ParticleFigure({ state = "idle", lit = true, className }: Partic
     figure.current = drawn;
     return () => drawn?.end();
   }, []);
-  useEffect(() => figure.current?.show(state, lit), [state, lit]);
+  useEffect(() => figure.current?.show(state, lit, loudness), [state, lit, loudness]);
   return (
     <canvas
       ref={canvas}

@@ -1,17 +1,18 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
+import { useStore } from "zustand";
 import { reviewCloudConsent } from "#src/components/privacy/review-consent.ts";
+import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { DeclinedError, GuideConversation } from "#src/stores/guide/conversation.ts";
+import { GUIDE_DRAFT } from "#src/stores/guide/entry.ts";
 import { handOver, oweHandover } from "#src/stores/guide/handover.ts";
-import type { GuideReply } from "#src/stores/guide/reply.ts";
-import { GuideTalk } from "#src/stores/guide/talk.ts";
 import { pause } from "#src/utils/pause.ts";
+import { useVoiceLife } from "./use-voice-life.ts";
 
 /** How long the way into the workspace waits for the chat that begins there. */
 const CHAT_PATIENCE = 2000;
 
-/** The assistant thinks with models of the cloud, and the user doesn't want that. */
-class DeclinedError extends Error {}
 async function askForConsent(): Promise<void> {
   if (!(await reviewCloudConsent(undefined))) throw new DeclinedError();
 }
@@ -21,47 +22,23 @@ const accountName = () => {
   return nickname?.trim() || name;
 };
 
-/** The first talk with one device: what is on screen, and what the user can do about it. */
+/** What was said stands in the field. */
+function keep(said: string): void {
+  const typed = getComposerText(GUIDE_DRAFT).trim();
+  if (typed !== said) setComposerText(GUIDE_DRAFT, typed ? `${typed} ${said}` : said);
+}
+
+/** The first talk with one device, and the way from there into the workspace. */
 export function useGuide(deviceSn: string) {
   const navigate = useNavigate();
   const router = useRouter();
-  const talk = useRef<GuideTalk>(null);
-  const [reply, setReply] = useState<GuideReply>();
-  const [isBusy, setBusy] = useState(true);
-  const [failure, setFailure] = useState<"declined" | "failed">();
-
-  /** Shows what comes next, unless the page has gone or begun anew meanwhile. */
-  const follow = async (current: GuideTalk, next: Promise<GuideReply>): Promise<GuideReply | undefined> => {
-    setBusy(true);
-    setFailure(undefined);
-    const shown = await next.catch((error: unknown) => {
-      console.warn("[guide] the talk doesn't go on:", error);
-      return error instanceof DeclinedError ? "declined" : "failed";
-    });
-    if (talk.current !== current) return undefined;
-    setBusy(false);
-    if (typeof shown === "string") {
-      setFailure(shown);
-      return undefined;
-    }
-    setReply(shown);
-    return shown;
-  };
-  const open = () => {
-    const begun = new GuideTalk(deviceSn, accountName());
-    talk.current = begun;
-    return follow(
-      begun,
-      askForConsent().then(() => begun.open()),
-    );
-  };
-  const latestOpen = useRef(open);
+  const [talk] = useState(() => new GuideConversation({ deviceSn, accountName, askForConsent, keep }));
+  const { reply, isBusy, failure } = useStore(talk.store);
+  useVoiceLife(talk);
   useEffect(() => {
-    void latestOpen.current();
-    return () => {
-      talk.current = null;
-    };
-  }, []);
+    void talk.open();
+    return () => talk.end();
+  }, [talk]);
 
   const leave = (conversationId?: string) =>
     conversationId
@@ -74,16 +51,9 @@ export function useGuide(deviceSn: string) {
       : navigate({ to: "/workspace/chat", replace: true });
 
   const finish = async () => {
-    const { current } = talk;
-    if (!current) return;
-    setBusy(true);
-    const outcome = await current.complete().catch(() => "unknown" as const);
-    if (talk.current !== current) return;
-    if (outcome === "open") {
-      await follow(current, current.open());
-      return;
-    }
-    oweHandover(deviceSn, current.id, outcome === "completed");
+    const ended = await talk.complete();
+    if (!ended) return;
+    oweHandover(deviceSn, ended.talk, ended.isSettled);
     const chat = handOver();
     const ready = await Promise.race([chat, pause(CHAT_PATIENCE)]);
     await leave(ready ?? undefined);
@@ -94,21 +64,12 @@ export function useGuide(deviceSn: string) {
   };
 
   return {
+    voice: talk.voice,
     reply,
     isBusy,
     failure,
-    /** True when the device has taken the answer. */
-    answer: async (text: string) => {
-      const asked = reply?.step;
-      // The device may have heard the answer before the connection broke off.
-      if (talk.current?.isOver) {
-        const shown = await open();
-        if (shown?.step !== asked) return shown !== undefined;
-      }
-      const { current } = talk;
-      return current !== null && (await follow(current, current.answer(text))) !== undefined;
-    },
-    retry: () => void open(),
+    answer: (text: string) => talk.answer(text),
+    retry: () => void talk.open(),
     finish: () => void finish(),
     skip: () => {
       oweHandover(deviceSn, undefined);

@@ -5,7 +5,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { fieldBox } from "#src/components/ui/input.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { Button } from "#src/components/ui/button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import type { PreviewFindState } from "./use-preview-find.ts";
 import type { PreviewRepresentation } from "./use-representation.ts";
@@ -71,7 +71,10 @@ function FindResult({ find: { query, source, count, activeIndex, limited } }: { 
     if (!query.trim()) return limited ? t("preview.find.partOnly") : "";
     if (status === "loading") return t("preview.find.reading");
     const found = count
-      ? t("preview.find.position", { at: (activeIndex + 1).toLocaleString(), all: count.toLocaleString() })
+      ? t("preview.find.position", {
+          at: (activeIndex + 1).toLocaleString(uiLocale()),
+          all: count.toLocaleString(uiLocale()),
+        })
       : t("preview.find.nothing");
     return limited ? t("preview.find.inPart", { found }) : found;
   };

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { isWhole } from "#shared/languages.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
@@ -89,12 +90,11 @@ export function ApplicationPage() {
   );
 }
 
-/** Languages whose texts are all there, by their own names. */
-const complete: readonly string[] = ["en", "zh-CN"];
 const scripts: Record<string, string> = { "zh-CN": "zh-Hans", "zh-TW": "zh-Hant" };
 function ownName(language: string): string {
   const tag = scripts[language] ?? language;
-  return new Intl.DisplayNames([tag], { type: "language" }).of(tag) ?? language;
+  const name = new Intl.DisplayNames([tag], { type: "language" }).of(tag) ?? language;
+  return name.charAt(0).toLocaleUpperCase(tag) + name.slice(1);
 }
 
 function LanguageSelect() {
@@ -110,7 +110,7 @@ function LanguageSelect() {
       notify.error(t("appSettings.languageFailed"));
     }
   };
-  const offered = languages.filter((language) => complete.includes(language) || language === preference);
+  const offered = languages.filter((language) => isWhole(language) || language === preference);
   return (
     <Select<LanguagePreference>
       ariaLabel={t("appSettings.language")}

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/connections.ts";
+import { uiLocale, useTranslation } from "#src/i18n/connections.ts";
 import { connectorStatus, type ConnectorAccount } from "#src/services/connectors/index.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 
@@ -14,7 +14,7 @@ function since(updatedAt: string | undefined): string | undefined {
   if (Number.isNaN(time)) return undefined;
   const isRecent = Math.abs(Date.now() - time) < WEEK_MS;
   const format = isRecent ? ({ weekday: "long" } as const) : ({ day: "numeric", month: "long" } as const);
-  return new Intl.DateTimeFormat(getCurrentResolvedLanguage(), format).format(time);
+  return new Intl.DateTimeFormat(uiLocale(), format).format(time);
 }
 
 /** Whose account it is, or what is wrong with it. */

@@ -148,7 +148,7 @@ function ServiceList(props: ServiceListProps) {
           value={query}
           placeholder={placeholder}
           ariaLabel={t(isOwn ? "own.search" : "services.search")}
-          className="w-52 max-md:w-32"
+          className="w-56 max-md:w-32"
           onValueChange={onQuery}
         />
         <Dropdown

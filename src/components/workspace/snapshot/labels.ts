@@ -1,4 +1,5 @@
 import { t, uiLocale } from "#src/i18n/snapshot.ts";
+import { sizeText } from "#src/utils/size-text.ts";
 
 const MINUTE = 60_000;
 const DAY = 86_400_000;
@@ -46,10 +47,10 @@ export function snapshotDay(takenAt: number, now = Date.now()): { heading: strin
 export function formatSnapshotBytes(bytes: number): string {
   if (bytes === -1) return t("snapshot:fmt.calculating");
   if (!Number.isFinite(bytes) || bytes < 0) return "-";
-  if (bytes === 0) return "0 B";
+  if (bytes === 0) return sizeText(0, 0, "B");
   const unit = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1);
   const value = bytes / 1024 ** unit;
-  return `${value.toFixed(unit === 0 || value >= 100 ? 0 : 1)} ${UNITS[unit]}`;
+  return sizeText(value, unit === 0 || value >= 100 ? 0 : 1, UNITS[unit]!);
 }
 
 export const snapshotTypeLabel = (type: string): string =>

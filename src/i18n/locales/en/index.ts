@@ -1,4 +1,4 @@
-import { joined } from "../../tables.ts";
+import { joined } from "#shared/joined.ts";
 import chatGallery from "./chatGallery.json" with { type: "json" };
 import notice from "./notice.json" with { type: "json" };
 import common from "./common.json" with { type: "json" };

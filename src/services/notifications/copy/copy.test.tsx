@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { serverNotification } from "#shared/notifications/server-notification.ts";
-import { changeLanguage, getCurrentResolvedLanguage } from "#src/i18n/profile.ts";
+import { changeLanguage, getCurrentResolvedLanguage, i18n } from "#src/i18n/profile.ts";
 import { getTemplateDefinition, NOTIFICATION_TEMPLATE_PARAM_CONTRACT } from "./catalogue.ts";
 import { localizedNotificationCopy, resolveNotificationTemplate } from "./index.ts";
 
@@ -49,7 +49,7 @@ afterEach(async () => {
   warned.mockClear();
 });
 
-test.each(["en", "zh-CN"] as const)(
+test.each(["en", "zh-CN", "fr"] as const)(
   "in %s every notice has whole words, whatever the cloud sends",
   async (language) => {
     await changeLanguage(language);
@@ -71,7 +71,7 @@ test.each(["en", "zh-CN"] as const)(
 );
 
 test("a language without texts has English ones, and that is told once", async () => {
-  await changeLanguage("fr");
+  await i18n.changeLanguage("pt");
   expect(getCurrentResolvedLanguage()).toBeTruthy();
   for (const _ of [1, 2, 3])
     expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Your payment has arrived");

@@ -1,4 +1,4 @@
-import { t, uiLocale, getCurrentResolvedLanguage } from "#src/i18n/schedule.ts";
+import { t, uiLocale } from "#src/i18n/schedule.ts";
 import { formatInstantInZone } from "../zones.ts";
 import {
   cronRunVerdict,
@@ -88,10 +88,8 @@ export function formatShortRunTime(run: Run, timeZone: string, now = Date.now())
   const text = clock.replace(/^0/, "");
   if (back === 0) return text;
   if (back === 1) return `${t("schedule:history.yesterday")} ${text}`;
-  const isChinese = getCurrentResolvedLanguage().startsWith("zh");
   const format = (options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(uiLocale(), { ...options, timeZone: "UTC" }).format(day);
   if (back >= 2 && back <= 6) return `${format({ weekday: "short" })} ${text}`;
-  const [, month, dayOfMonth] = date.split("-").map(Number);
-  return `${isChinese ? format({ month: "numeric", day: "numeric" }) : `${month}/${dayOfMonth}`} ${text}`;
+  return `${format({ month: "numeric", day: "numeric" })} ${text}`;
 }

@@ -1,5 +1,5 @@
 import { useCallback, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "../kind-inputs.ts";
 import { askWorker } from "../package/ask-worker.ts";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
@@ -27,7 +27,7 @@ export function WorkbookPreview(file: KindInputs) {
       <div className="min-h-0 flex-1">{sheet && <SheetGrid key={active} name={sheet.name} rows={sheet.rows} />}</div>
       {truncated && (
         <p role="status" className="shrink-0 border-t border-line px-4 py-1.5 text-caption text-secondary">
-          {t("preview.workbook.truncated", { rows: MAX_ROWS.toLocaleString(), columns: MAX_COLS })}
+          {t("preview.workbook.truncated", { rows: MAX_ROWS.toLocaleString(uiLocale()), columns: MAX_COLS })}
         </p>
       )}
       <div

@@ -54,6 +54,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
   const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
   const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
+  const [abilities, setAbilities] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
   const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
   const endCommand = useCallback(() => setCommand(null), []);
   const windows = useOfficeWindows();
@@ -71,7 +72,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
 
   useViewKeys(scene, isActive);
 
-  const hud = { agents, isActive, windows, onOpenChat, activities, command, onCommandEnd: endCommand };
+  const hud = { agents, isActive, windows, onOpenChat, activities, abilities, command, onCommandEnd: endCommand };
   const select = (agentId: string) => {
     windows.open(agentId);
     scene?.focusResident(agentId);
@@ -114,6 +115,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             onScene={setScene}
             onRuntime={setRuntime}
             onActivities={setActivities}
+            onAbilities={setAbilities}
           />
         </AgentOfficeErrorBoundary>
       )}

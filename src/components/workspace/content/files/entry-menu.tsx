@@ -18,6 +18,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { t } from "#src/i18n/content.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { keysInMenu } from "#src/stores/shortcuts/binding.ts";
 import type { useContextItemActions } from "../../context-library/operations/use-item-actions.ts";
 
 type MenuActions = {
@@ -48,7 +49,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     key: "paste",
     label: words("paste"),
     icon: <ClipboardPaste />,
-    extra: "Ctrl+V",
+    extra: keysInMenu("V"),
     ...into((to) => void actions.paste(to)),
     ...(!useFileClipboardStore.getState().clipboard && { disabled: true }),
   };
@@ -63,7 +64,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
         key: "select-all",
         label: t("content:files.selectAll"),
         icon: <ListChecks />,
-        extra: "Ctrl+A",
+        extra: keysInMenu("A"),
         onClick: on.onSelectAll,
       },
     ];
@@ -76,7 +77,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     key: "cut",
     label: words("cut"),
     icon: <Scissors />,
-    extra: "Ctrl+X",
+    extra: keysInMenu("X"),
     onClick: () => actions.cut(items),
   };
   const about: MenuItem[] = only
@@ -99,14 +100,14 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     label: words("delete"),
     icon: <Trash2 />,
     danger: true,
-    extra: "Del",
+    extra: t("common:keys.delete"),
     onClick: () => actions.requestDelete(items),
   };
   return [
     ...open,
     { key: "download", label: words("download"), icon: <Download />, onClick: () => actions.download(items) },
     line("d0"),
-    { key: "copy", label: words("copy"), icon: <Copy />, extra: "Ctrl+C", onClick: () => actions.copy(items) },
+    { key: "copy", label: words("copy"), icon: <Copy />, extra: keysInMenu("C"), onClick: () => actions.copy(items) },
     ...(canChange ? [cut] : []),
     paste,
     {

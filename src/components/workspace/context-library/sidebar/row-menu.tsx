@@ -23,6 +23,7 @@ import { resolvePathAccess } from "#src/services/device-files/roots.ts";
 import { isAvailable } from "#src/stores/agent-context/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { keysInMenu } from "#src/stores/shortcuts/binding.ts";
 import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { groupOfRow } from "../operations/group.ts";
@@ -87,7 +88,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
         ]
       : []),
     ...(!readOnly && useFileClipboardStore.getState().clipboard
-      ? [item("paste", <ClipboardPaste />, () => void actions.paste(folder), { extra: "Ctrl+V" })]
+      ? [item("paste", <ClipboardPaste />, () => void actions.paste(folder), { extra: keysInMenu("V") })]
       : []),
   ];
   const take = isPlain
@@ -96,8 +97,8 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
         ...(row.isDir && !desktopTasksAvailable()
           ? []
           : [item("download", <Download />, () => actions.download(group()))]),
-        item("copy", <Copy />, () => actions.copy(group()), { extra: "Ctrl+C" }),
-        ...(readOnly ? [] : [item("cut", <Scissors />, () => actions.cut(group()), { extra: "Ctrl+X" })]),
+        item("copy", <Copy />, () => actions.copy(group()), { extra: keysInMenu("C") }),
+        ...(readOnly ? [] : [item("cut", <Scissors />, () => actions.cut(group()), { extra: keysInMenu("X") })]),
         ...(readOnly
           ? [item("duplicateToMine", <CopyPlus />, () => void actions.duplicateToMine(group()))]
           : [
@@ -124,7 +125,12 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
       : [];
   const away = [
     ...(isPlain && !deleteLocked
-      ? [item("delete", <Trash2 />, () => actions.requestDelete(group()), { danger: true, extra: "Del" })]
+      ? [
+          item("delete", <Trash2 />, () => actions.requestDelete(group()), {
+            danger: true,
+            extra: t("common:keys.delete"),
+          }),
+        ]
       : []),
     ...(row.isRoot && row.root.kind === "external" ? [item("eject", <LogOut />, () => on.onEject(row))] : []),
   ];

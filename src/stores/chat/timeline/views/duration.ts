@@ -1,4 +1,5 @@
 import { validTime } from "#shared/chat-protocol.ts";
+import { t } from "#src/i18n/index.ts";
 import type { Message } from "../records.ts";
 import { isTerminal } from "../status-rank.ts";
 import { itemIdOf, questionOf } from "./rows.ts";
@@ -55,7 +56,10 @@ export const runningElapsedView = (
 /** The one duration text of the interface: "45s", "1m 5s", "2h 3m". */
 export function formatDuration(ms: number): string {
   const seconds = Number.isFinite(ms) && ms > 0 ? Math.round(ms / 1000) : 0;
-  if (seconds < 60) return `${seconds}s`;
   const minutes = Math.floor(seconds / 60);
-  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+  const parts =
+    minutes < 60
+      ? [minutes && t("common:time.minutes", { n: minutes }), t("common:time.seconds", { n: seconds % 60 })]
+      : [t("common:time.hours", { n: Math.floor(minutes / 60) }), t("common:time.minutes", { n: minutes % 60 })];
+  return parts.filter(Boolean).join(" ");
 }

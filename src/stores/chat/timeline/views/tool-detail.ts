@@ -1,5 +1,6 @@
 import { plainRecord, readJson } from "#shared/readers.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { sizeText } from "#src/utils/size-text.ts";
 import type { ToolRecord } from "../records.ts";
 import { readableData } from "./readable-data.ts";
 import type { ToolRow } from "./rows.ts";
@@ -42,12 +43,12 @@ export function toolDetailView(row: Pick<ToolRow, "name" | "display">): ToolDeta
 
 export function formatDisplayBytes(bytes: unknown): string | undefined {
   if (typeof bytes !== "number" || !Number.isFinite(bytes) || bytes < 0) return undefined;
-  if (bytes < 1024) return `${Math.round(bytes)} B`;
+  if (bytes < 1024) return sizeText(bytes, 0, "B");
   const kilobytes = bytes / 1024;
-  return kilobytes < 1024 ? `${rounded(kilobytes)} KB` : `${rounded(kilobytes / 1024)} MB`;
+  return kilobytes < 1024 ? rounded(kilobytes, "KB") : rounded(kilobytes / 1024, "MB");
 }
 
-const rounded = (value: number) => (value < 10 ? value.toFixed(1) : Math.round(value));
+const rounded = (value: number, unit: string) => sizeText(value, value < 10 ? 1 : 0, unit);
 
 const CAMERA_TASK_SCOPE_MISSING = "camera_task_scope_missing";
 const MAX_ERROR_DETAIL_LENGTH = 4096;

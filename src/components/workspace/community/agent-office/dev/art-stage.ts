@@ -15,10 +15,19 @@ import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js"
 import "@babylonjs/loaders/glTF/glTFFileLoader.js";
 import "@babylonjs/loaders/glTF/2.0/glTFLoader.js";
 import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
+import { SceneAssets } from "../infrastructure/scene/assets.ts";
+import { Crowd, type FigureFrame } from "../infrastructure/scene/people/crowd.ts";
+import { officeRenderBudget } from "../performance/render-budget.ts";
 import { illustrate } from "../infrastructure/look/ink.ts";
 import { createTownLight, linear, look } from "../infrastructure/look/light.ts";
 
-const CLIP_FILES = ["office-actions", "modular-extra-animations"];
+/** How people move: by themselves, without motion, or as far through their clip as a hand says. */
+export interface Playing {
+  clip: string;
+  isStill: boolean;
+  share: number | undefined;
+}
+const ROW = 5;
 
 /** Stands models in rows on a lit floor, each with as much room as it needs. One engine serves all shelves. */
 export class ArtStage {
@@ -29,10 +38,10 @@ export class ArtStage {
   readonly #camera: ArcRotateCamera;
   readonly #paper: StandardMaterial;
   readonly #resize = () => this.#engine.resize();
-  #moves: Promise<AnimationGroup[]> | undefined;
+  readonly #crowd: Crowd;
+  #people: readonly string[] = [];
+  #moves: Playing = { clip: "", isStill: false, share: undefined };
   #shelf: AssetContainer[] = [];
-  #playing: AnimationGroup[] = [];
-  #clip = "";
   #turn = 0;
   #isDark = false;
 
@@ -61,7 +70,11 @@ export class ArtStage {
     ground.material = this.#paper;
     ground.receiveShadows = true;
     this.setHour(12);
-    this.#engine.runRenderLoop(() => scene.render());
+    this.#crowd = new Crowd(scene, new SceneAssets(scene), this.#light.shadows);
+    this.#engine.runRenderLoop(() => {
+      this.#move(performance.now() / 1000);
+      scene.render();
+    });
     window.addEventListener("resize", this.#resize);
   }
 
@@ -72,47 +85,46 @@ export class ArtStage {
     this.#shine();
   }
 
-  /** Answers the clips that what stands there now can play. */
-  async show(models: readonly string[]): Promise<string[]> {
+  /** Answers the clips that what stands there now can play. People are drawn as in the office. */
+  async show(models: readonly string[], arePeople: boolean): Promise<string[]> {
     const turn = ++this.#turn;
-    const all = await Promise.all(models.map((path) => this.#load(path)));
+    const all = arePeople ? [] : await Promise.all(models.map((path) => this.#load(path)));
+    if (arePeople) await this.#crowd.setFigures(new Map(models.map((id) => [id, id])));
     if (turn !== this.#turn || this.#scene.isDisposed) {
       for (const container of all) container.dispose();
       return [];
     }
-    this.#playing = [];
     for (const container of this.#shelf) {
       for (const mesh of container.meshes) this.#light.shadows.removeShadowCaster(mesh, false);
       container.dispose();
     }
     this.#shelf = all;
+    this.#people = arePeople ? models : [];
     this.#stand(all);
-    const hasPeople = models.some((path) => /humanoid|modular/.test(path));
-    if (hasPeople) this.#moves ??= Promise.all(CLIP_FILES.map((path) => this.#load(path))).then(groupsOf);
-    const moves = hasPeople ? await this.#moves! : [];
-    return [...new Set([...moves, ...groupsOf(all)].map(({ name }) => name))];
+    if (!arePeople) return [...new Set(groupsOf(all).map(({ name }) => name))];
+    this.#camera.target.set(0, 0.8, 1.5);
+    this.#camera.radius = 32;
+    return [...this.#crowd.clipNames];
   }
 
-  async play(clip: string): Promise<void> {
-    this.#clip = clip;
-    const [shelf, moves] = [this.#shelf, (await this.#moves) ?? []];
-    if (this.#scene.isDisposed || shelf !== this.#shelf || clip !== this.#clip) return;
-    for (const group of this.#playing) group.dispose();
-    this.#playing = [];
-    for (const group of groupsOf(shelf)) {
+  play(moves: Playing): void {
+    this.#moves = moves;
+    for (const group of groupsOf(this.#shelf)) {
       group.stop();
-      if (group.name === clip) group.start(true);
+      if (group.name === moves.clip) group.start(true);
     }
-    const source = moves.find(({ name }) => name === clip);
-    if (!source) return;
-    for (const [index, container] of shelf.entries()) {
-      const bones = new Map(container.transformNodes.map((node) => [node.name, node]));
-      const own = source.clone(`${clip} ${index}`, (bone: TransformNode) => bones.get(bone.name));
-      own.start(true);
-      // So that they don't all breathe at once.
-      own.goToFrame(own.from + ((index * 0.37) % 1) * (own.to - own.from), true);
-      this.#playing.push(own);
-    }
+  }
+
+  #move(seconds: number): void {
+    const { clip, isStill, share } = this.#moves;
+    const frames = this.#people.map((id, index): [string, FigureFrame] => {
+      const [column, row] = [index % ROW, Math.floor(index / ROW)];
+      const place = { x: (column - (ROW - 1) / 2) * 1.5, y: 0, z: row * 1.7, turn: 0 };
+      return [id, { ...place, clip, share, distance: 0 }];
+    });
+    const conditions = { residentCount: 5, darkMode: false, cameraInteracting: false, hidden: false };
+    const budget = officeRenderBudget({ ...conditions, reducedMotion: isStill });
+    this.#crowd.draw(new Map(frames), seconds, { budget, isStill });
   }
 
   end(): void {

@@ -31,6 +31,8 @@ export function OfficeArt() {
   const [hour, setHour] = useState(10);
   const [clips, setClips] = useState<string[]>([]);
   const [clip, setClip] = useState("");
+  const [isStill, setStill] = useState(false);
+  const [share, setShare] = useState<number>();
   const [areNamesShown, setNamesShown] = useState(false);
   useEffect(() => {
     const made = new ArtStage(canvas.current!, (path) => publicAsset(`models/agent-office/${path}.glb`));
@@ -40,7 +42,7 @@ export function OfficeArt() {
   useEffect(() => {
     let isCurrent = true;
     const change = async () => {
-      const names = await stage.current!.show(shelves[shelf]);
+      const names = await stage.current!.show(shelves[shelf], shelf === "people");
       if (!isCurrent) return;
       setClips(names);
       setClip((last) => (names.includes(last) ? last : (names[0] ?? "")));
@@ -53,8 +55,8 @@ export function OfficeArt() {
   useEffect(() => stage.current?.setHour(hour), [hour]);
   // Also when others stand there, who know the same clip.
   useEffect(() => {
-    if (clips.includes(clip)) void stage.current?.play(clip);
-  }, [clip, clips]);
+    if (clips.includes(clip)) stage.current?.play({ clip, isStill, share });
+  }, [clip, clips, isStill, share]);
   return (
     <div className="relative h-dvh bg-background">
       <canvas ref={canvas} className="size-full outline-none" />
@@ -85,6 +87,27 @@ export function OfficeArt() {
               <option key={name}>{name}</option>
             ))}
           </select>
+        )}
+        {shelf === "people" && (
+          <>
+            <Button variant={isStill ? "default" : "outline"} size="sm" onClick={() => setStill(!isStill)}>
+              less motion
+            </Button>
+            <Button variant="outline" size="sm" onClick={() => setShare(share === undefined ? 0 : undefined)}>
+              {share === undefined ? "by hand" : "by itself"}
+            </Button>
+            {share !== undefined && (
+              <input
+                type="range"
+                aria-label="share"
+                min={0}
+                max={1}
+                step={0.01}
+                value={share}
+                onChange={(event) => setShare(event.target.valueAsNumber)}
+              />
+            )}
+          </>
         )}
       </div>
     </div>

@@ -3,6 +3,9 @@ import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
 import { beginOfficeEvent } from "../activities/event-schedule.ts";
+import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
+import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
@@ -20,6 +23,7 @@ export function OfficeSceneSpecimen() {
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
+  const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -34,7 +38,14 @@ export function OfficeSceneSpecimen() {
     [count, working],
   );
   const stationCount = officeStationCountForAgents(agents);
-  const layout = useMemo(() => townDefaultLayoutV1(stationCount), [stationCount]);
+  const layout = useMemo(() => {
+    const usual = townDefaultLayoutV1(stationCount);
+    const { roomDepth } = officeRoomLayout(stationCount);
+    // What not every office has.
+    const id = "catalog:billiards-table";
+    const table = { id, definitionId: id, position: { x: -1, y: OFFICE_FLOOR_Y, z: roomDepth / 2 - 2 }, rotationY: 0 };
+    return { ...usual, objects: [...usual.objects, table] };
+  }, [stationCount]);
   const range = (label: string, value: number, most: number, set: (value: number) => void, step = 1) => (
     <label className="flex items-center gap-2">
       {value} {label}
@@ -54,6 +65,16 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
+        <select
+          value=""
+          aria-label="everybody"
+          onChange={({ target }) => agents.forEach(({ id }) => runtime?.requestAction(id, target.value))}
+        >
+          <option value="">everybody…</option>
+          {TOWN_OFFICE_ACTIONS.map(({ id }) => (
+            <option key={id}>{id}</option>
+          ))}
+        </select>
         {OFFICE_RANDOM_EVENTS.map((event) => (
           <Button
             key={event.id}
@@ -82,6 +103,7 @@ export function OfficeSceneSpecimen() {
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
             onScene={setScene}
+            onRuntime={setRuntime}
             onFailure={(error) => console.error(error)}
           />
         )}

@@ -6,6 +6,27 @@ export const OFFICE_CHARACTER_PROFILE_IDS: readonly string[] = [
     (name) => `modular-${name}`,
   ),
 ];
+/** In whose clothes somebody is seen when the own ones can't be had. */
+const relatives: Readonly<Record<string, string>> = Object.fromEntries(
+  (
+    [
+      ["humanoid-model-1", "humanoid-model-5"],
+      ["humanoid-model-2", "humanoid-model-3"],
+      ["modular-casual", "modular-casual2"],
+      ["modular-beach", "modular-punk"],
+      ["modular-farmer", "modular-worker"],
+      ["modular-adventurer", "modular-swat"],
+    ] as const
+  ).flatMap(([one, other]) => [
+    [one, other],
+    [other, one],
+  ]),
+);
+/** The figures to try for somebody, one after the other. */
+export function officeCharacterCandidates(profileId: string): string[] {
+  const known = profileId === "zombie" || OFFICE_CHARACTER_PROFILE_IDS.includes(profileId) ? [profileId] : [];
+  return [...new Set([...known, relatives[profileId] ?? [], DEFAULT_OFFICE_CHARACTER_PROFILE_ID].flat())];
+}
 
 function fnv1a(text: string): number {
   let hash = 0x811c9dc5;

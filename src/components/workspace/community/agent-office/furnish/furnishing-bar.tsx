@@ -19,7 +19,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { Input } from "#src/components/ui/input.tsx";
-import { useTranslation } from "#src/i18n/furnishing.ts";
+import { uiLocale, useTranslation } from "#src/i18n/furnishing.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { townLayoutOfficeSize } from "../domain/layout-record.ts";
@@ -163,7 +163,7 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
   const { draft } = useEditorState(editor);
   const size = townLayoutOfficeSize(draft.layout);
   const { minimum, maximum, step } = editor.office.limits;
-  const metres = (value: number) => value.toLocaleString(undefined, { maximumFractionDigits: 1 });
+  const metres = (value: number) => value.toLocaleString(uiLocale(), { maximumFractionDigits: 1 });
   const shown = { width: metres(size.width), depth: metres(size.depth) };
   return (
     <AnchoredPopover

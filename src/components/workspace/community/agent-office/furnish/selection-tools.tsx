@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { Select } from "#src/components/ui/select.tsx";
-import { useTranslation } from "#src/i18n/furnishing.ts";
+import { uiLocale, useTranslation } from "#src/i18n/furnishing.ts";
 import { objectAreas } from "../application/reachability.ts";
 import { townAreaCorners, type Point } from "../domain/geometry.ts";
 import type { TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
@@ -200,7 +200,7 @@ function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; e
   const scale = isRug ? 1 : (piece.scale?.x ?? 1);
   const range = definition?.uniformScale;
   const wall = definition?.wallSegment;
-  const metres = (value: number) => value.toLocaleString(undefined, { maximumFractionDigits: 1 });
+  const metres = (value: number) => value.toLocaleString(uiLocale(), { maximumFractionDigits: 1 });
   const stepper = (label: string, value: string, change: (direction: -1 | 1) => void, [down, up] = [true, true]) => (
     <>
       <Line />

@@ -1,6 +1,6 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { ProducedFiles } from "#src/components/workspace/chat-content/index.ts";
-import { useTranslation } from "#src/i18n/community.ts";
+import { uiLocale, useTranslation } from "#src/i18n/community.ts";
 import type { OfficeAgentOutput } from "./outputs.ts";
 import { useOfficeAgentOutputHistory } from "./use-outputs.ts";
 
@@ -37,14 +37,14 @@ export function OfficeAgentFiles({ agentId }: { agentId: string }) {
 }
 
 function OfficeAgentHistoricalOutputCard({ output: { files, completedAt } }: { output: OfficeAgentOutput }) {
-  const { i18n } = useTranslation("community");
+  useTranslation("community");
   const time = new Date(completedAt);
   const isKnown = completedAt > 0 && !Number.isNaN(time.getTime());
   return (
     <section className="flex flex-col gap-2">
       {isKnown && (
         <time dateTime={time.toISOString()} className="text-footnote text-tertiary">
-          {new Intl.DateTimeFormat(i18n.language, { dateStyle: "medium", timeStyle: "short" }).format(time)}
+          {new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium", timeStyle: "short" }).format(time)}
         </time>
       )}
       <ProducedFiles files={[...files]} />

@@ -52,13 +52,15 @@ interface OfficeHudProps {
   scene?: TownSceneAdapter | null;
   runtime?: TownActivityRuntime | null;
   activities: ReadonlyMap<string, string>;
+  /** What each figure can do, once that is known. */
+  abilities: ReadonlyMap<string, readonly string[]>;
   command: OfficeCommandRequest | null;
   onCommandEnd: () => void;
   hasDock?: boolean;
 }
 /** All that floats over the office: who is at what, what was said, and what one can ask of a figure. */
 export function OfficeHud(props: OfficeHudProps) {
-  const { agents, isActive, windows, onOpenChat, scene, runtime, activities, command, onCommandEnd } = props;
+  const { agents, isActive, windows, onOpenChat, scene, runtime, activities, abilities, command, onCommandEnd } = props;
   const { byAgent } = useOfficeAgentWorkProjection(agents);
   const { open, close, windows: shown } = windows;
   const select = (agentId: string) => {
@@ -103,7 +105,7 @@ export function OfficeHud(props: OfficeHudProps) {
           actions={officeManualActionCommandsForAgent({
             capabilitiesReady: true,
             resourcesReady: runtime.state.resourcesReady,
-            supportedActions: TOWN_OFFICE_ACTIONS.map(({ id }) => id),
+            supportedActions: abilities.get(commanded.id) ?? TOWN_OFFICE_ACTIONS.map(({ id }) => id),
             resources: runtime.state.resources,
           })}
           onSelect={(activity) => end(() => runtime.requestAction(command.agentId, activity))()}

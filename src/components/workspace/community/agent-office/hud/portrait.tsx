@@ -1,9 +1,24 @@
-import { useEffect, useRef } from "react";
-import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
+import { useReducedMotion } from "#src/utils/reduced-motion.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
+import { useOfficeHour } from "../office-hour.ts";
+import { DispatchPresenceScene3D } from "../presence/presence-scene.tsx";
 
-/** An agent from near, as it is in the office right now. */
-export function OfficeAgentPortrait({ scene, agentId }: { scene: TownSceneAdapter; agentId: string }) {
-  const canvas = useRef<HTMLCanvasElement>(null);
-  useEffect(() => scene.showPortrait(agentId, canvas.current!), [scene, agentId]);
-  return <canvas ref={canvas} aria-hidden width={372} height={168} className="block h-42 w-full bg-fill" />;
+/** An agent from near, at its desk. */
+export function OfficeAgentPortrait({ agent }: { agent: OfficeAgent }) {
+  const { darkMode } = officeTimeOfDayFromHour(useOfficeHour());
+  const reducedMotion = useReducedMotion();
+  const { id, state, toolName, accent } = agent;
+  return (
+    <div className="h-42 bg-fill">
+      <DispatchPresenceScene3D
+        agentId={id}
+        state={state}
+        toolName={toolName}
+        accent={accent}
+        darkMode={darkMode}
+        reducedMotion={reducedMotion}
+      />
+    </div>
+  );
 }

@@ -38,7 +38,7 @@ export interface AgentOfficeReplyWindowProps {
   onUse: () => void;
   onClose: () => void;
   onOpenChat: (agentId: string, conversationId?: string) => void;
-  /** Shows what the agent looks like now. */
+  /** The picture of the office, if there is one. */
   scene: TownSceneAdapter | null | undefined;
 }
 /** What was said with one agent, what it is at, what it has made, and the next sentence. */
@@ -68,7 +68,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       onFocusCapture={onUse}
     >
       <div data-office-window-drag-handle="" className="shrink-0 cursor-grab touch-none active:cursor-grabbing">
-        {scene && <OfficeAgentPortrait scene={scene} agentId={agent.id} />}
+        {scene && <OfficeAgentPortrait agent={agent} />}
         <div className={cn("flex items-center gap-0.5 pr-3 pl-7", scene ? "h-13" : "h-14")}>
           <h2 dir="auto" className="min-w-0 flex-1 truncate text-title font-semibold">
             {agent.name}

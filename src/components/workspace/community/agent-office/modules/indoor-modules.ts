@@ -40,10 +40,11 @@ export const BILLIARDS_TABLE_OFFICE_MODULE: TownOfficeModule = {
     modelFurniture("billiards-table", "furniture/billiards-table", {
       category: "lounge",
       slots: [
-        around("front-left", "table.billiards", -0.8, 1.2),
-        around("front-right", "table.billiards", 0.8, 1.2),
-        around("back-left", "table.billiards", -0.8, -1.2),
-        around("back-right", "table.billiards", 0.8, -1.2),
+        // The first two stand opposite each other: shots are played from around the line between them.
+        around("front-left", "table.billiards", -0.8, 1.15),
+        around("back-left", "table.billiards", -0.8, -1.15),
+        around("front-right", "table.billiards", 0.8, 1.15),
+        around("back-right", "table.billiards", 0.8, -1.15),
       ],
     }),
   ],

@@ -76,6 +76,23 @@ export class Walkers {
     return { x: between(from.x, to.x), y: between(from.y, to.y), z: between(from.z, to.z), turn, isWalking: true };
   }
 
+  /** Goes to another place without a new plan, as around a table. Whoever is on the way to a plan isn't disturbed. */
+  stroll(agentId: string, place: Point, turn: number, now: number): void {
+    const walk = this.#walks.get(agentId);
+    const start = this.stanceOf(agentId, now);
+    if (!walk || !start || this.#onTheWay.has(walk) || apart(walk.legs.at(-1)!.to, place) < 0.01) return;
+    const legs: Leg[] = [];
+    let [from, at]: [Point, number] = [{ x: start.x, y: start.y, z: start.z }, now];
+    for (const to of this.#findWay(from, place)) {
+      const far = apart(from, to);
+      if (far < 0.01) continue;
+      const endsAt = at + (this.isInstant ? 1 : (far / OFFICE_WALKING_SPEED) * 1000);
+      legs.push({ from, to, turn: headingOf(to.x - from.x, to.z - from.z), startsAt: at, endsAt });
+      [from, at] = [to, endsAt];
+    }
+    if (legs.length) Object.assign(walk, { legs, turn });
+  }
+
   nextArrivalAt(): number {
     let next = Infinity;
     for (const { arrivesAt } of this.#onTheWay) if (arrivesAt < next) next = arrivesAt;

@@ -27,11 +27,11 @@ import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { LABEL_HEIGHT, OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
+import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
+import { gymPaces } from "./people/gym.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
-import { waitingPlayers } from "./people/turns.ts";
-import { Portraits } from "./portraits.ts";
 import { planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -50,6 +50,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** What each agent's figure can do, as far as that is known; always all of them. */
+  onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
   onFailure(error: unknown): void;
 }
@@ -81,7 +83,7 @@ export class TownSceneAdapter {
   readonly #light: TownLight;
   readonly #labels: OfficeLabels;
   readonly #crowd: Crowd;
-  readonly #portraits: Portraits;
+  readonly #billiards: BilliardsPlay;
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
@@ -103,6 +105,7 @@ export class TownSceneAdapter {
   #ways: TownWays | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
+  #gymPaces: ReadonlyMap<string, number> = new Map();
   #meetingRoomAt: (z: number) => number = () => 0;
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
@@ -145,12 +148,15 @@ export class TownSceneAdapter {
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
-    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(this.#scene, this.#assets, this.#light.shadows, (abilities) => {
+      callbacks.onAbilities(abilities);
+      this.#ask();
+    });
+    this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
-    this.#portraits = new Portraits(this.#scene, this.#engine);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
@@ -185,6 +191,8 @@ export class TownSceneAdapter {
     this.#events.setWorld(projection);
     this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#gymPaces = gymPaces(projection.interactionSlots);
+    this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
     );
@@ -343,13 +351,6 @@ export class TownSceneAdapter {
     this.#callbacks.onResidentCommand({ agentId, ...at, areaWidth, areaHeight });
   }
 
-  /** Draws an agent from near into a canvas of its own, until the answer is called. */
-  showPortrait(agentId: string, canvas: HTMLCanvasElement): () => void {
-    const end = this.#portraits.add(agentId, canvas);
-    this.#ask();
-    return end;
-  }
-
   positionOf(agentId: string): Point | undefined {
     return this.#walkers.stanceOf(agentId, this.clock.now());
   }
@@ -457,11 +458,6 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
-      if (this.isComplete)
-        this.#portraits.draw(time, this.#cost, (id) => {
-          const stance = this.#walkers.stanceOf(id, this.clock.now());
-          return stance && { ...stance, head: this.#crowd.headOf(id) };
-        });
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
@@ -504,8 +500,8 @@ export class TownSceneAdapter {
     this.#events.step(now / 1000, this.#isReduced);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const waiting = waitingPlayers(this.#plans, now / 1000);
     const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
+    const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(
       [...this.#residents.keys()].flatMap((id) => {
@@ -528,13 +524,15 @@ export class TownSceneAdapter {
         activity: plan.activity,
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving" && !waiting.has(id),
+        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
         seconds: now / 1000,
         phase: stableUnit(id),
         isSpeaking: speakers.some(({ agentId }) => agentId === id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance });
+      const rate = plan.phase === "performing" ? this.#gymPaces.get(plan.interactionSlotId ?? "") : undefined;
+      const { x, y, z, turn } = stance;
+      frames.set(id, { x, y, z, turn, clip, distance, rate, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
@@ -555,6 +553,7 @@ export class TownSceneAdapter {
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
       isStill: this.#isReduced,
+      loose: balls,
     });
     this.#labels.place(
       new Map(

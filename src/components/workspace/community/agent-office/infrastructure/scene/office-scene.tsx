@@ -38,7 +38,11 @@ export interface AgentOfficeSceneProps {
   onRuntime?: (runtime: TownActivityRuntime | null) => void;
   /** What everybody does, by agent. */
   onActivities?: (activities: ReadonlyMap<string, string>) => void;
+  /** Receives what each agent's figure can do, once that is known. */
+  onAbilities?: (abilities: ReadonlyMap<string, readonly string[]>) => void;
 }
+
+const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
 
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
@@ -75,6 +79,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     };
   }, [layout, safeOrigins, ways, world]);
 
+  const [abilities, setAbilities] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
   const isFurnished = editor != null;
   const [cycle, setCycle] = useState(0);
   useEffect(() => {
@@ -89,8 +94,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         cycle,
         meetingRooms: room.meetingRoomCount,
         positionOf: (id) => scene?.positionOf(id) ?? safeOrigins[0]!,
+        // Until a figure is there, it will be able to do everything: nobody has to wait for a file to begin the day.
+        supportedActions: (id) => abilities.get(id) ?? everything,
       }),
-    [agents, cycle, room, scene, safeOrigins],
+    [agents, cycle, room, scene, safeOrigins, abilities],
   );
   const { runtime, plans: own } = useTownActivityRuntime({
     office,
@@ -107,6 +114,10 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       onResidentCommand: (request) => latest.current.onAgentCommand?.(request),
       onArrived: (id, slot) => void runtime.markResidentArrived(id, slot),
       onLeft: (id) => void runtime.markResidentLeft(id),
+      onAbilities: (all) => {
+        setAbilities(all);
+        latest.current.onAbilities?.(all);
+      },
       onFailure: (error) => latest.current.onFailure(error),
     };
     let made: TownSceneAdapter | undefined;

@@ -31,6 +31,16 @@ const activities: Readonly<Record<string, readonly string[]>> = {
   whiteboard: ["Whiteboard Notes"],
   "night-snack": ["Snack Bite"],
 };
+/** What a figure can do with these clips. */
+export const supportedActions = (
+  actions: readonly { id: string; animationId: string }[],
+  clips: ReadonlySet<string>,
+): string[] =>
+  actions.flatMap(({ id, animationId }) => {
+    const needed = animationId === "desk" ? Object.values(atDesk) : (activities[animationId] ?? [STANDING_CLIP]);
+    return needed.every((clip) => clips.has(clip)) ? [id] : [];
+  });
+
 export const WALKING_CLIP = "Walking";
 export const MOVING_CLIPS: ReadonlySet<string> = new Set([WALKING_CLIP, "Running"]);
 export const STANDING_CLIP = "Standing";

@@ -72,6 +72,24 @@ export class SolidBuilder {
     }
   }
 
+  /** A smooth ball. */
+  ball([x, y, z]: Triple, size: number, colour: string): void {
+    const { positions, normals, colors, indices } = this.mesh;
+    const first = positions.length / 3;
+    const [around, up] = [16, 10];
+    for (let row = 0; row <= up; row++)
+      for (let column = 0; column <= around; column++) {
+        const [pitch, turn] = [(row / up - 0.5) * Math.PI, (column / around) * 2 * Math.PI];
+        const normal = [Math.cos(pitch) * Math.sin(turn), Math.sin(pitch), Math.cos(pitch) * Math.cos(turn)] as const;
+        positions.push(x + (normal[0] * size) / 2, y + (normal[1] * size) / 2, z + (normal[2] * size) / 2);
+        normals.push(...normal);
+        colors.push(...linearColour(colour), 1);
+        if (row === up || column === around) continue;
+        const own = first + row * (around + 1) + column;
+        indices.push(own, own + 1, own + around + 2, own, own + around + 2, own + around + 1);
+      }
+  }
+
   #place(solid: Solid, [px, py, pz]: Triple, origin: Point, rotationY: number): Triple {
     const own = turnedOffset(px, pz, solid.turn ?? 0);
     const turned = turnedOffset(solid.at[0] + own.x, solid.at[2] + own.z, rotationY);

@@ -1,0 +1,12 @@
+import type { Native } from "./services.ts";
+import type { Log } from "./shell.ts";
+
+/** What the system's desktop gives to a program that the user sees. */
+export async function desktopServices(
+  name: string,
+  log: Log,
+): Promise<Pick<Native, "tray" | "shortcuts" | "addressHandler">> {
+  if (process.platform === "linux") return (await import("./linux/services.ts")).linuxServices(name, log);
+  if (process.platform === "win32") return (await import("./windows/services.ts")).windowsServices(name, log);
+  return {};
+}

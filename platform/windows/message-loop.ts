@@ -1,0 +1,69 @@
+import { Elsewhere, inThread } from "../common/elsewhere.ts";
+import { user32 } from "./libraries.ts";
+
+/** A key or a button as the device sent it; `isOwn` for what a program sends in place of a device. */
+export type RawInput = { isSent: boolean; time: number } & (
+  | { kind: "down" | "up"; code: number; text?: string }
+  | { kind: "wheel" | "click" | "move" }
+);
+
+/** A line of the icon's menu. Those that can be pressed have a number. */
+export type TrayLine = { label?: string; id?: number; lines?: TrayLine[] };
+export type TrayLook = {
+  size: readonly [width: number, height: number];
+  pixels: Uint8Array;
+  tooltip: string;
+  lines: TrayLine[];
+};
+
+export type LoopCalls = {
+  /** Its own, which is never seen. To be asked for first. */
+  window(): number;
+  /** "all" has the movements of the mouse, too, of which there are very many. */
+  hearInput(what: "nothing" | "presses" | "all"): boolean;
+  /** Tells when another window comes forward, when the keys go elsewhere, and when a menu takes them. */
+  watchWindows(isOn: boolean): void;
+  watchClipboard(): void;
+  copy(text: string): boolean;
+  claimKey(id: number, held: number, key: number): boolean;
+  releaseKey(id: number): void;
+  /** Answers whether there is a place for it. */
+  showTray(look: TrayLook): boolean;
+  hideTray(): void;
+  end(): void;
+};
+
+export type LoopEvents = {
+  input(event: RawInput): void;
+  front(): void;
+  focus(window: number, object: number, child: number): void;
+  menu(isOpen: boolean): void;
+  clipboard(): void;
+  key(id: number): void;
+  trayClick(): void;
+  trayLine(id: number): void;
+  /** The taskbar has begun anew. */
+  taskbar(): void;
+};
+
+/** Told to the thread's window: something was asked for. */
+export const ASKED = 0x8001;
+const post = user32.func("bool __stdcall PostMessageW(intptr_t window, uint32_t message, uintptr_t w, intptr_t l)") as (
+  window: number,
+  message: number,
+  w: number,
+  l: number,
+) => boolean;
+
+export type MessageLoop = Elsewhere<LoopCalls, LoopEvents>;
+
+/** Starts the thread to which the system tells what happens. */
+export async function messageLoop(): Promise<MessageLoop> {
+  let window = 0;
+  const wake = () => {
+    if (window) post(window, ASKED, 0, 0);
+  };
+  const thread: MessageLoop = new Elsewhere(inThread(import.meta.dirname, "message-loop", wake));
+  window = await thread.ask("window");
+  return thread;
+}

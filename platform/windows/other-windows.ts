@@ -1,0 +1,69 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
+import type { Off } from "../shell.ts";
+import type { MessageLoop } from "./message-loop.ts";
+import { allWindows, bringForward, describe, frontWindow } from "./window-calls.ts";
+
+/** Not every program tells of a new title. */
+const LOOK_EVERY = 400;
+
+/** The windows of all programs. */
+export class SystemWindows implements OtherWindows {
+  readonly #touch: () => void;
+  readonly #listeners = new Set<(window: OtherWindow | undefined) => void>();
+  readonly #takenListeners = new Set<(isTaken: boolean) => void>();
+  #watching: NodeJS.Timeout | undefined;
+  #last: string | undefined;
+
+  constructor(loop: MessageLoop, touch: () => void) {
+    this.#touch = touch;
+    loop.on("front", () => this.#look());
+    loop.on("menu", (isOpen) => {
+      for (const listener of this.#takenListeners) listener(isOpen);
+    });
+  }
+
+  front = async (): Promise<OtherWindow | undefined> => this.#front();
+
+  onFront(listener: (window: OtherWindow | undefined) => void): Off {
+    this.#listeners.add(listener);
+    this.#watching ??= setInterval(() => this.#look(), LOOK_EVERY).unref();
+    queueMicrotask(() => this.#listeners.has(listener) && listener(this.#front()));
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size) return;
+      clearInterval(this.#watching);
+      this.#watching = undefined;
+    };
+  }
+
+  onKeyboardTaken(listener: (isTaken: boolean) => void): Off {
+    this.#takenListeners.add(listener);
+    return () => void this.#takenListeners.delete(listener);
+  }
+
+  all = async (): Promise<OtherWindow[]> => allWindows().flatMap((window) => describe(window) ?? []);
+
+  async bringForward({ id }: OtherWindow): Promise<boolean> {
+    bringForward(id, this.#touch);
+    for (let looks = 0; looks < 20; looks++) {
+      if (frontWindow() === id) return true;
+      await pause(50);
+    }
+    return false;
+  }
+
+  #front(): OtherWindow | undefined {
+    const window = frontWindow();
+    return window === undefined ? undefined : describe(window);
+  }
+
+  #look(): void {
+    if (!this.#listeners.size) return;
+    const window = this.#front();
+    const state = window && `${window.id} ${window.title}`;
+    if (state === this.#last) return;
+    this.#last = state;
+    for (const listener of this.#listeners) listener(window);
+  }
+}

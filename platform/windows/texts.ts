@@ -1,0 +1,38 @@
+import { withinTime } from "#shared/within-time.ts";
+import type { Focus, WindowTexts } from "../desktop/desktop.ts";
+import type { Looking, Spot } from "./looking.ts";
+import type { MessageLoop } from "./message-loop.ts";
+import { threadOf } from "./window-calls.ts";
+
+const PATIENCE = 8000;
+
+/** What other programs tell those who can't see the screen. */
+export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
+  const listeners = new Set<(focus: Focus | undefined) => void>();
+  const inTime = <T>(asked: Promise<T>) => withinTime(PATIENCE, asked, () => new Error("the program doesn't answer"));
+  const focusOf = async (window: number, spot?: Spot): Promise<Focus | undefined> => {
+    const found = await inTime(looking.ask("focus", window, ...(spot ? [spot] : []))).catch(() => undefined);
+    return found && { ...found, pid: threadOf(spot?.window ?? window).pid };
+  };
+  const tellFocus = async (found: Promise<Focus | undefined>, isLast: () => boolean) => {
+    const focus = await found;
+    if (focus && isLast()) for (const listener of listeners) listener(focus);
+  };
+  let asked = 0;
+  loop.on("focus", (window, object, child) => {
+    if (!listeners.size) return;
+    const own = ++asked;
+    for (const listener of listeners) listener(undefined);
+    void tellFocus(focusOf(window, { window, object, child }), () => own === asked);
+  });
+  return {
+    onFocus: (listener) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    focus: ({ id }) => focusOf(id),
+    read: ({ id, title }, most) => inTime(looking.ask("read", id, title, most)),
+    elements: ({ id }, most) => inTime(looking.ask("elements", id, most)),
+    press: (element) => inTime(looking.ask("press", element)),
+  };
+}

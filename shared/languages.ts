@@ -1,0 +1,39 @@
+/**
+ * The languages of the interface, and whether all texts of each are there. Until then it speaks English, for its words
+ * would be mixed with English ones.
+ */
+const whole = {
+  // English
+  en: true,
+  // 简体中文
+  "zh-CN": true,
+  // 繁體中文
+  "zh-TW": false,
+  // Deutsch
+  de: true,
+  // Español
+  es: false,
+  // Français
+  fr: true,
+  // Italiano
+  it: true,
+  // 日本語
+  ja: false,
+  // 한국어
+  ko: false,
+};
+
+export type Language = keyof typeof whole;
+export const languages = Object.keys(whole) as readonly Language[];
+export const isWhole = (language: Language): boolean => whole[language];
+
+/** The interface's language for a tag such as "de-AT", "zh_HK" or "zh-Hant". */
+export function languageOf(tag: string): Language | undefined {
+  try {
+    const { language, script } = new Intl.Locale(tag.replaceAll("_", "-")).maximize();
+    const wanted = language === "zh" ? (script === "Hant" ? "zh-TW" : "zh-CN") : language;
+    return languages.find((known) => known === wanted);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,226 @@
+import { randomUUID } from "node:crypto";
+import type { WebSocket } from "ws";
+import { isRecord, readJson } from "#shared/readers.ts";
+import type { World } from "../../world.ts";
+import { isChinese, speak, SPOKEN_RATE } from "./speaker.ts";
+
+/** What goes wrong with the voice of a cloud, until it is set back. */
+export class VoiceTrouble {
+  /** So many sockets are refused. */
+  refusals = 0;
+  /** It takes a session and never says so. */
+  isSilent = false;
+  /** Milliseconds by which sound comes late, at random up to this. */
+  jitter = 0;
+  /** How often it says that an answer is complete. */
+  completions = 1;
+  /** Milliseconds by which completions and saved answers come late. */
+  delay = 0;
+  /** It hears, and neither saves nor speaks. */
+  isDeaf = false;
+  /** It saves what nobody has asked for, and that twice. */
+  savesNonsense = false;
+  /** The line dies after so much heard or spoken sound, once. */
+  dropsAfter: number | undefined;
+  /** It begins with a message of that length. */
+  flood = 0;
+  /** So many times as fast as somebody speaks. */
+  haste = 1;
+  /** How its words sound. */
+  speak = speak;
+}
+
+const HEARD_RATE = 16_000;
+const AHEAD_MS = 500;
+const CHUNK_MS = 100;
+const SILENCE_MS = 900;
+/** Somebody who says nothing at all. */
+const PATIENCE_MS = 8000;
+const LOUD = 500;
+
+const NOTES = {
+  en: "This is a simulated cloud. It hears you, but it knows no words, so I take the first suggestion.",
+  zh: "这是模拟的云。它能听见声音，但听不懂内容，所以我按第一个建议记下了。",
+};
+
+/** One talk over one socket. It can't understand words: somebody who speaks has said the first suggested answer. */
+export class VoiceSession {
+  /** All that was heard, as it came. */
+  readonly heard: Buffer[] = [];
+  readonly #socket: WebSocket;
+  readonly #world: World;
+  readonly #trouble: VoiceTrouble;
+  #instructions = "";
+  #silence = 0;
+  #hasSpoken = false;
+  #isCreated = false;
+  #hasToldNote = false;
+  /** Raised by whatever cuts in. */
+  #line = 0;
+
+  constructor(socket: WebSocket, world: World, trouble: VoiceTrouble) {
+    this.#socket = socket;
+    this.#world = world;
+    this.#trouble = trouble;
+  }
+
+  take(text: string): void {
+    const message = readJson(text, (value) => (isRecord(value) ? value : undefined));
+    const said = (field: string, from: unknown = message) => {
+      const value = isRecord(from) ? from[field] : undefined;
+      return typeof value === "string" ? value : "";
+    };
+    switch (message?.["type"]) {
+      case "session.create": {
+        this.#instructions = said("instructions", message["session"]);
+        if (this.#trouble.flood) this.#tell("session.note", { text: "x".repeat(this.#trouble.flood) });
+        if (this.#trouble.isSilent || this.#isCreated) return;
+        this.#isCreated = true;
+        return this.#tell("session.created");
+      }
+      case "session.instructions":
+        this.#instructions = said("text");
+        return undefined;
+      case "session.close":
+        this.#tell("session.closed");
+        return this.#socket.close();
+      case "input.mute":
+        this.#forget();
+        return undefined;
+      case "input.audio":
+        return this.#hear(Buffer.from(said("audio"), "base64"));
+      case "input.commit":
+        return this.#commit();
+      case "input.text":
+        this.#forget();
+        return undefined;
+      case "line.speak":
+        void this.#say(said("text"), true);
+        return undefined;
+      case "tool.result": {
+        const prompt = said("prompt", message["result"]);
+        if (prompt) void this.#say(this.#withNote(prompt), false);
+        return undefined;
+      }
+      default:
+        return this.#tell("error", { error: { code: "unknown_message" } });
+    }
+  }
+
+  end(): void {
+    this.#line++;
+  }
+
+  #forget(): void {
+    this.#silence = 0;
+    this.#hasSpoken = false;
+  }
+
+  #hear(sound: Buffer): void {
+    this.heard.push(sound);
+    if (this.#dies(sound.length)) return;
+    const samples = Math.floor(sound.length / 2);
+    let power = 0;
+    for (let at = 0; at < samples; at++) power += sound.readInt16LE(at * 2) ** 2;
+    const isLoud = Math.sqrt(power / Math.max(1, samples)) > LOUD;
+    this.#hasSpoken ||= isLoud;
+    this.#silence = isLoud ? 0 : this.#silence + (samples / HEARD_RATE) * 1000;
+    if (this.#silence >= (this.#hasSpoken ? SILENCE_MS : PATIENCE_MS)) this.#commit();
+  }
+
+  #commit(): void {
+    const hasSpoken = this.#hasSpoken;
+    this.#forget();
+    this.#line++;
+    const answer = /^suggested answers: ([^|\n]+)/m.exec(this.#instructions)?.[1]?.trim() ?? "Yes";
+    const transcript = hasSpoken ? answer : "";
+    if (this.#trouble.isDeaf) return;
+    this.#later(() => {
+      const name = "conversation.item.input_audio_transcription";
+      if (transcript) this.#tell(`${name}.delta`, { delta: transcript });
+      this.#tell(`${name}.completed`, { transcript });
+      if (!transcript) return;
+      const question = /^question: (\w+)/m.exec(this.#instructions)?.[1] ?? "occupation";
+      const call = (given: object) => ({
+        call_id: randomUUID(),
+        name: "save_profile",
+        arguments: JSON.stringify(given),
+      });
+      const items = this.#trouble.savesNonsense
+        ? [call({ [question === "workFocus" ? "occupation" : "workFocus"]: "Nonsense" }), call({ [question]: [1, 2] })]
+        : [call({ [question]: answer })];
+      for (let times = 0; times < Math.max(1, this.#trouble.completions); times++)
+        this.#tell("response.function_call_arguments.done", { items });
+      this.#complete();
+    });
+  }
+
+  #later(work: () => void): void {
+    if (!this.#trouble.delay) return work();
+    this.#world.at(this.#world.now() + this.#trouble.delay, work);
+  }
+
+  #complete(): void {
+    for (let times = 0; times < this.#trouble.completions; times++) this.#tell("response.done");
+  }
+
+  #withNote(prompt: string): string {
+    if (this.#hasToldNote) return prompt;
+    this.#hasToldNote = true;
+    return `${NOTES[isChinese(prompt) ? "zh" : "en"]}\n${prompt}`;
+  }
+
+  /** Sentence by sentence, so that the first is heard while the others are made; half a second ahead of the ear. */
+  async #say(text: string, isPrescribed: boolean): Promise<void> {
+    const line = ++this.#line;
+    const isOver = () => line !== this.#line || this.#socket.readyState !== this.#socket.OPEN;
+    const sentences = text.match(/[^.!?。！？\n]+[.!?。！？\n]*/g) ?? [];
+    const type = {
+      tts_type: isPrescribed ? "chat_tts_text" : "chat",
+      ...(isPrescribed && { question_id: randomUUID() }),
+    };
+    let begun = 0;
+    let sent = 0;
+    for (const sentence of sentences) {
+      const sound = await this.#trouble.speak(sentence);
+      if (isOver()) return;
+      if (!begun) {
+        begun = this.#world.now();
+        this.#tell("response.output_audio.started", type);
+      }
+      if (!isPrescribed) this.#tell("response.output_text.delta", { delta: sentence });
+      // A pause in the making is one in the talk, too.
+      sent = Math.max(sent, (this.#world.now() - begun) * this.#trouble.haste);
+      const length = (CHUNK_MS * SPOKEN_RATE) / 1000;
+      for (let at = 0; at < sound.length; at += length) {
+        const chunk = sound.subarray(at, at + length);
+        const { haste, jitter } = this.#trouble;
+        const early = begun + (sent - AHEAD_MS) / haste - this.#world.now() + Math.random() * jitter;
+        if (early > 0) await this.#wait(early);
+        if (isOver() || this.#dies(chunk.byteLength)) return;
+        const bytes = Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength);
+        this.#tell("response.output_audio.delta", { delta: bytes.toString("base64") });
+        sent += CHUNK_MS;
+      }
+    }
+    if (!isPrescribed) this.#tell("response.output_text.done", { text });
+    this.#tell("response.output_audio.done");
+    this.#later(() => this.#complete());
+  }
+
+  #wait = (milliseconds: number): Promise<void> =>
+    new Promise((resolve) => void this.#world.at(this.#world.now() + milliseconds, resolve));
+
+  #dies(bytes: number): boolean {
+    if (this.#trouble.dropsAfter === undefined) return false;
+    this.#trouble.dropsAfter -= bytes;
+    if (this.#trouble.dropsAfter > 0) return false;
+    this.#trouble.dropsAfter = undefined;
+    this.#socket.terminate();
+    return true;
+  }
+
+  #tell(type: string, fields: object = {}): void {
+    if (this.#socket.readyState === this.#socket.OPEN) this.#socket.send(JSON.stringify({ type, ...fields }));
+  }
+}

@@ -1,0 +1,139 @@
+import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { officeCharacterCandidates, officeCharacterModelPath } from "../../../domain/character-profiles.ts";
+import type { SceneAssets } from "../assets.ts";
+import type { RawTexture, Scene } from "../engine.ts";
+import { bonesOf } from "./clips.ts";
+import { bodyOf, Outfit, plainBody } from "./outfit.ts";
+import type { PoseBone } from "./poses.ts";
+
+/** After this time somebody is there, whatever they look like. */
+const UNSEEN_MS = 3000;
+/** After this time the next file is fetched as well. */
+const LATE_MS = 8000;
+/** So often somebody who can't have the own clothes asks for them again. */
+const AGAIN_MS = 60_000;
+
+export interface Worn {
+  outfit: Outfit;
+  /** Undefined for the plain body. */
+  profileId: string | undefined;
+}
+
+/** All figure files. Whoever's own is missing, late or damaged wears the next one, at last the plain body. */
+export class Wardrobe {
+  readonly #scene: Scene;
+  readonly #assets: Pick<SceneAssets, "load">;
+  readonly #shadows: ShadowGenerator;
+  readonly #posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>;
+  readonly #onChange: () => void;
+  readonly #outfits = new Map<string, Outfit>();
+  readonly #dressing = new Map<string, Promise<void>>();
+  /** Since when somebody waits for a file, by profile. */
+  readonly #wantedAt = new Map<string, number>();
+  readonly #settled = new Set<string>();
+  #plain: Outfit | undefined;
+  #hasShadows = true;
+  #isDisposed = false;
+
+  /** `posesFor` gives the poses for figures with these bones, or nothing when they aren't those of everybody. */
+  constructor(
+    scene: Scene,
+    assets: Pick<SceneAssets, "load">,
+    shadows: ShadowGenerator,
+    posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>,
+    onChange: () => void,
+  ) {
+    this.#scene = scene;
+    this.#assets = assets;
+    this.#shadows = shadows;
+    this.#posesFor = posesFor;
+    this.#onChange = onChange;
+  }
+
+  /** What a profile's wearer is seen in now. Undefined for a moment, in which the own clothes may still come. */
+  wornBy(profileId: string): Worn | undefined {
+    const own = this.#outfits.get(profileId);
+    if (own) return { outfit: own, profileId };
+    const waited = performance.now() - (this.#wantedAt.get(profileId) ?? Infinity);
+    if (!this.#settled.has(profileId) && waited < UNSEEN_MS) return undefined;
+    for (const candidate of officeCharacterCandidates(profileId)) {
+      const outfit = this.#outfits.get(candidate);
+      if (outfit) return { outfit, profileId: candidate };
+    }
+    this.#plain ??= this.#keep(new Outfit(plainBody(this.#scene), this.#shadows));
+    return { outfit: this.#plain, profileId: undefined };
+  }
+  /** Nothing better can be expected soon. */
+  isSettled(profileId: string): boolean {
+    return this.#settled.has(profileId);
+  }
+
+  /** Settles when somebody with this profile can be seen as well as possible for now. */
+  async prepare(profileId: string): Promise<void> {
+    const now = performance.now();
+    const wantedAt = this.#wantedAt.get(profileId);
+    if (wantedAt !== undefined) {
+      if (this.#outfits.has(profileId) || now - wantedAt < AGAIN_MS) return;
+      void this.#dress(profileId);
+    }
+    this.#wantedAt.set(profileId, now);
+    if (wantedAt !== undefined) return;
+    for (const candidate of officeCharacterCandidates(profileId)) {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const late = new Promise<void>((resolve) => {
+        timer = setTimeout(resolve, LATE_MS);
+      });
+      await Promise.race([this.#dress(candidate), late]);
+      clearTimeout(timer);
+      if (this.#isDisposed || this.#outfits.has(candidate)) break;
+    }
+    this.#settled.add(profileId);
+    this.#onChange();
+  }
+
+  get outfits(): readonly Outfit[] {
+    return [...this.#outfits.values(), ...(this.#plain ? [this.#plain] : [])];
+  }
+
+  setShadows(areWanted: boolean): void {
+    this.#hasShadows = areWanted;
+    for (const outfit of this.outfits) outfit.setShadows(areWanted);
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const outfit of this.outfits) outfit.dispose();
+    this.#outfits.clear();
+  }
+
+  #dress(profileId: string): Promise<void> {
+    const known = this.#dressing.get(profileId);
+    if (known) return known;
+    const dressing = this.#load(profileId).finally(() => {
+      if (!this.#outfits.has(profileId)) this.#dressing.delete(profileId);
+    });
+    this.#dressing.set(profileId, dressing);
+    return dressing;
+  }
+
+  async #load(profileId: string): Promise<void> {
+    const container = await this.#assets.load(officeCharacterModelPath(profileId));
+    if (this.#isDisposed || !container) return;
+    const body = bodyOf(container);
+    const poses = body && (await this.#posesFor(bonesOf(container)));
+    if (this.#isDisposed) return;
+    if (!poses) {
+      console.warn("[agent-office] a figure can't move:", profileId);
+      return;
+    }
+    container.addAllToScene();
+    for (const group of container.animationGroups) group.stop();
+    this.#outfits.set(profileId, this.#keep(new Outfit(body, this.#shadows, poses)));
+    this.#onChange();
+  }
+
+  #keep(outfit: Outfit): Outfit {
+    if (!this.#hasShadows) outfit.setShadows(false);
+    return outfit;
+  }
+}

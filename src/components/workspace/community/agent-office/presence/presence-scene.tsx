@@ -1,0 +1,40 @@
+import { useEffect, useRef } from "react";
+import { laterModule } from "#src/hooks/later-module.ts";
+import type { OfficeAgentState } from "../domain/office-agent.ts";
+import type { PresenceInputs } from "./shared-presence.ts";
+
+const usePresence = laterModule(
+  () => import("./shared-presence.ts"),
+  () => undefined,
+);
+
+export interface DispatchPresenceSceneProps {
+  agentId: string;
+  state: OfficeAgentState;
+  toolName?: string | undefined;
+  accent: string;
+  darkMode: boolean;
+  reducedMotion: boolean;
+  startSeated?: boolean;
+}
+/** One agent at its desk, from near. It runs in, sits down, and screen and lamp tell how its work stands. */
+export function DispatchPresenceScene3D(props: DispatchPresenceSceneProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const view = useRef<{ set(inputs: PresenceInputs): void; end(): void }>(null);
+  const module = usePresence();
+  const { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated = false } = props;
+  const latest = useRef<PresenceInputs>(null);
+  useEffect(() => {
+    latest.current = { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated };
+    view.current?.set(latest.current);
+  }, [agentId, state, toolName, accent, darkMode, reducedMotion, startSeated]);
+  useEffect(() => {
+    const shown = module?.ensureSharedPresence()?.add(canvas.current!, latest.current!);
+    view.current = shown ?? null;
+    return () => {
+      view.current = null;
+      shown?.end();
+    };
+  }, [module]);
+  return <canvas ref={canvas} aria-hidden className="block size-full outline-none" />;
+}

@@ -1,0 +1,312 @@
+import { FreeCamera } from "@babylonjs/core/Cameras/freeCamera.js";
+import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
+import { Color3, Color4 } from "@babylonjs/core/Maths/math.color.js";
+import { OFFICE_DESK_GEOMETRY } from "../domain/dimensions.ts";
+import type { OfficeAgentState } from "../domain/office-agent.ts";
+import type { OfficeZoneLight } from "../domain/room-layout.ts";
+import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
+import { officeCharacterProfileForSelection } from "../domain/character-profiles.ts";
+import { SceneAssets } from "../infrastructure/scene/assets.ts";
+import { instancedCopies } from "../infrastructure/scene/copies.ts";
+import { Engine, Matrix, Mesh, Scene, Vector3, VertexData } from "../infrastructure/scene/engine.ts";
+import { frameInterval, meanCost } from "../infrastructure/scene/frames.ts";
+import { Crowd } from "../infrastructure/scene/people/crowd.ts";
+import { clipFor } from "../infrastructure/scene/people/motions.ts";
+import { planPieces } from "../infrastructure/scene/plan/world.ts";
+import { SolidBuilder, type SolidMesh } from "../infrastructure/scene/plan/solids.ts";
+import { screensOf } from "../infrastructure/scene/screens/kinds.ts";
+import { buildWorld, paintedMesh, tune, type StandingWorld } from "../infrastructure/scene/world.ts";
+import { createTownLight } from "../infrastructure/look/light.ts";
+import { officeRenderBudget } from "../performance/render-budget.ts";
+import { advanceAtDesk, beginAtDesk, lampOf, stanceAtDesk, type AtDesk } from "./at-desk.ts";
+
+export interface PresenceInputs {
+  agentId: string;
+  state: OfficeAgentState;
+  toolName?: string | undefined;
+  accent: string;
+  darkMode: boolean;
+  reducedMotion: boolean;
+  startSeated: boolean;
+}
+interface View {
+  canvas: HTMLCanvasElement;
+  inputs: PresenceInputs;
+  figure: AtDesk;
+  isDrawn: boolean;
+}
+
+const TOO_SLOW_MS = 200;
+const CHAIR = "models/agent-office/furniture/workstation-chair.glb";
+const LAMP = { x: 1.02, z: 0.18, y: OFFICE_DESK_GEOMETRY.surfaceY };
+const desk: OfficeSpatialObject = {
+  id: "presence-station-desk",
+  kind: "station-desk",
+  zone: "work",
+  position: [0, 0, 0],
+  rotationY: Math.PI,
+  scale: [1, 1, 1],
+  model: "workstation-desk",
+  footprint: { width: OFFICE_DESK_GEOMETRY.width, depth: OFFICE_DESK_GEOMETRY.depth },
+  workstationSlot: { id: "presence", index: 0 },
+};
+const ceiling: OfficeZoneLight = {
+  id: "work",
+  position: [0, 3, -0.6],
+  color: "#FFE3BA",
+  intensity: 9,
+  distance: 9,
+  glowRadius: 0,
+};
+const budget = officeRenderBudget({
+  residentCount: 1,
+  darkMode: false,
+  cameraInteracting: false,
+  reducedMotion: false,
+  hidden: false,
+});
+
+/** One desk and whoever sits at it, from near. One engine draws it into all canvases that show it, each with its own agent. */
+export class SharedPresence {
+  readonly #engine: Engine;
+  readonly #scene: Scene;
+  readonly #assets: SceneAssets;
+  readonly #light: ReturnType<typeof createTownLight>;
+  readonly #crowd: Crowd;
+  readonly #world: StandingWorld;
+  readonly #lens: StandardMaterial;
+  readonly #views = new Set<View>();
+  #chair: Mesh[] = [];
+  #isDark: boolean | undefined;
+  #frame = 0;
+  #steppedAt = 0;
+  #drawnAt = -Infinity;
+  #cost = 0;
+  /** Frames with everything in them: the first ones also prepare it. */
+  #framesDrawn = 0;
+
+  constructor() {
+    const canvas = document.createElement("canvas");
+    Object.assign(canvas, { width: 16, height: 16 });
+    this.#engine = new Engine(canvas, true, { alpha: true, stencil: false, powerPreference: "low-power" });
+    const scene = new Scene(this.#engine);
+    this.#scene = scene;
+    scene.useRightHandedSystem = true;
+    scene.skipPointerMovePicking = true;
+    this.#assets = new SceneAssets(scene);
+    const camera = new FreeCamera("presence-camera", new Vector3(1, 2, -2.3), scene);
+    camera.setTarget(new Vector3(0, 0.8, 0.05));
+    Object.assign(camera, { fov: (35 * Math.PI) / 180, minZ: 0.08, maxZ: 40 });
+    this.#light = createTownLight(scene, 40, 16);
+    this.#light.shadows.getLight().shadowEnabled = false;
+    scene.fogMode = Scene.FOGMODE_NONE;
+    scene.imageProcessingConfiguration.vignetteEnabled = false;
+    const plan = {
+      ...planPieces([desk]),
+      lit: nothing,
+      ground: nothing,
+      rugSpans: new Map(),
+      floor: [4, 4] as const,
+      streetLamps: [],
+      lights: [ceiling],
+      lamps: [],
+    };
+    this.#world = buildWorld(scene, this.#assets, this.#light.shadows, plan);
+    contactShadow(scene);
+    this.#lens = lamp(scene);
+    this.#crowd = new Crowd(scene, this.#assets, this.#light.shadows);
+    void this.#stand();
+  }
+
+  /** Shows an agent in a canvas until `end` is called. */
+  add(canvas: HTMLCanvasElement, inputs: PresenceInputs): { set(inputs: PresenceInputs): void; end(): void } {
+    const isSeated = inputs.startSeated || inputs.reducedMotion;
+    const view: View = { canvas, inputs, figure: beginAtDesk(isSeated), isDrawn: false };
+    this.#views.add(view);
+    this.#meet();
+    return {
+      set: (next) => {
+        if (next.agentId !== view.inputs.agentId) view.figure = beginAtDesk(next.startSeated || next.reducedMotion);
+        Object.assign(view, { inputs: next, isDrawn: false });
+        this.#meet();
+      },
+      end: () => {
+        this.#views.delete(view);
+        if (!this.#views.size) {
+          cancelAnimationFrame(this.#frame);
+          this.#frame = 0;
+        }
+      },
+    };
+  }
+
+  #meet(): void {
+    const agents = new Set([...this.#views].map(({ inputs }) => inputs.agentId));
+    void this.#crowd
+      .setFigures(new Map([...agents].map((id) => [id, officeCharacterProfileForSelection(id)])))
+      .then(() => this.#again());
+    this.#frame ||= requestAnimationFrame(this.#run);
+  }
+  /** What was drawn isn't the last word: something has come. */
+  #again(): void {
+    for (const view of this.#views) view.isDrawn = false;
+  }
+
+  async #stand(): Promise<void> {
+    const container = await this.#assets.load(CHAIR);
+    if (container)
+      this.#chair = instancedCopies(
+        container,
+        this.#assets,
+        { name: "presence-chair", matrices: new Float32Array(16), isStatic: false },
+        tune,
+      );
+    await this.#world.ready;
+    this.#again();
+  }
+
+  readonly #run = (time: number): void => {
+    this.#frame = requestAnimationFrame(this.#run);
+    const hasChanged = [...this.#views].some(({ inputs, isDrawn }) => !isDrawn || !inputs.reducedMotion);
+    const wait = frameInterval({
+      // A small picture leaves time enough for the rest of the page.
+      cost: this.#cost / 2,
+      isDragging: false,
+      isAlive: hasChanged,
+      hasChanged,
+      hasFocus: document.hasFocus(),
+    });
+    if (document.hidden || time - this.#drawnAt < wait - 4) return;
+    const seconds = (time - this.#steppedAt) / 1000;
+    this.#steppedAt = time;
+    this.#drawnAt = time;
+    const begun = performance.now();
+    try {
+      for (const view of this.#views) this.#show(view, time, seconds);
+    } catch (error) {
+      // What fails once fails at each frame: the picture stays as it is.
+      console.warn("[agent-office] the small view of an agent has failed:", error);
+      cancelAnimationFrame(this.#frame);
+      this.#views.clear();
+      return;
+    }
+    if ([...this.#views].every(({ isDrawn }) => isDrawn) && this.#framesDrawn++ > 2)
+      this.#cost = meanCost(this.#cost, performance.now() - begun);
+  };
+
+  #show(view: View, time: number, seconds: number): void {
+    const { canvas, inputs } = view;
+    const context = canvas.getContext("2d");
+    const scale = Math.min(2, Math.max(1, devicePixelRatio));
+    const [width, height] = [Math.round(canvas.clientWidth * scale), Math.round(canvas.clientHeight * scale)];
+    if (!context || !width || !height) return;
+    const { agentId, state, toolName, accent, darkMode, reducedMotion } = inputs;
+    if (darkMode !== this.#isDark) {
+      this.#isDark = darkMode;
+      this.#light.set(darkMode ? 22 : 12.25);
+      this.#scene.clearColor = new Color4(0, 0, 0, 0);
+      this.#world.setHour({ night: darkMode ? 1 : 0, isDark: darkMode, budget: 1 });
+    }
+    // Where a frame takes long, a run would take a minute.
+    view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);
+    const { isRunning, chairZ, ...place } = stanceAtDesk(view.figure);
+    const clip = isRunning
+      ? "Running"
+      : clipFor({ activity: "desk", state, isWalking: false, isThere: true, seconds: 0, phase: 0 });
+    this.#crowd.draw(new Map([[agentId, { ...place, clip, rate: isRunning ? 0.8 : 1, distance: 0 }]]), time / 1000, {
+      budget,
+      isStill: reducedMotion,
+    });
+    const chair = Matrix.Translation(0, 0, chairZ);
+    for (const mesh of this.#chair) mesh.thinInstanceSetMatrixAt(0, turned.multiply(chair), true);
+    this.#world.screens.show(new Map([[0, screensOf({ visualState: state, ...(toolName ? { toolName } : {}) })]]));
+    this.#world.screens.update(time / 1000, reducedMotion);
+    const { colour, intensity } = lampOf(state, accent, reducedMotion ? 0 : time);
+    this.#lens.emissiveColor = Color3.FromHexString(colour).scale(intensity * 1.3);
+
+    if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+    const source = this.#engine.getRenderingCanvas()!;
+    if (source.width !== width || source.height !== height) this.#engine.setSize(width, height);
+    this.#engine.beginFrame();
+    this.#scene.render();
+    this.#engine.endFrame();
+    context.clearRect(0, 0, width, height);
+    context.drawImage(source, 0, 0);
+    // Shaders that aren't ready leave things out without a word.
+    view.isDrawn = this.#scene.isReady() && this.#chair.length > 0;
+  }
+}
+
+/** The engine complains of meshes without a point. */
+const nothing: SolidMesh = {
+  positions: Array<number>(9).fill(0),
+  normals: Array<number>(9).fill(0),
+  colors: Array<number>(12).fill(0),
+  indices: [0, 1, 2],
+};
+const turned = Matrix.RotationY(Math.PI);
+
+/** The floor is only there as a soft shadow that fades away. */
+function contactShadow(scene: Scene): void {
+  const [positions, normals, colors, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
+  const sides = 32;
+  const rings = [
+    [0, 0.3],
+    [0.55, 0.16],
+    [0.8, 0.06],
+    [1, 0],
+  ] as const;
+  for (const [index, [far, alpha]] of rings.entries())
+    for (let side = 0; side <= sides; side++) {
+      const angle = (side / sides) * 2 * Math.PI;
+      positions.push(Math.cos(angle) * far * 2.3, -0.002, Math.sin(angle) * far * 1.8 - 0.35);
+      normals.push(0, 1, 0);
+      colors.push(0.08, 0.1, 0.09, alpha);
+      if (!index || !side) continue;
+      const own = index * (sides + 1) + side;
+      const inner = own - sides - 1;
+      indices.push(inner - 1, own - 1, own, inner - 1, own, inner);
+    }
+  const mesh = new Mesh("presence-floor", scene);
+  Object.assign(new VertexData(), { positions, normals, colors, indices }).applyToMesh(mesh);
+  const material = new StandardMaterial("presence-floor", scene);
+  Object.assign(material, { disableLighting: true, backFaceCulling: false });
+  material.emissiveColor.set(1, 1, 1);
+  Object.assign(mesh, { material, hasVertexAlpha: true, isPickable: false });
+}
+
+/** A small lamp on the desk. Answers what shines in it. */
+function lamp(scene: Scene): StandardMaterial {
+  const { x, y, z } = LAMP;
+  const body = new SolidBuilder();
+  const metal = "#AEB5B6";
+  body.add(
+    [
+      { at: [0, 0.015, 0], size: [0.16, 0.03, 0.16], colour: metal, round: "y" },
+      { at: [0, 0.19, 0], size: [0.028, 0.34, 0.028], colour: metal, round: "y" },
+    ],
+    { x, y, z },
+  );
+  paintedMesh(scene, "presence-lamp", body.mesh, 0.5);
+  const bulb = new SolidBuilder();
+  bulb.ball([x, y + 0.38, z], 0.11, "#FFFFFF");
+  const mesh = new Mesh("presence-lamp-lens", scene);
+  Object.assign(new VertexData(), bulb.mesh).applyToMesh(mesh);
+  const lens = new StandardMaterial("presence-lamp-lens", scene);
+  lens.disableLighting = true;
+  Object.assign(mesh, { material: lens, isPickable: false });
+  return lens;
+}
+
+let shared: SharedPresence | null | undefined;
+/** Nothing where no picture can be drawn. */
+export function ensureSharedPresence(): SharedPresence | null {
+  if (shared !== undefined) return shared;
+  try {
+    shared = new SharedPresence();
+  } catch (error) {
+    console.warn("[agent-office] no small view of an agent:", error);
+    shared = null;
+  }
+  return shared;
+}

@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import { guideUpdateForQuestion, withGuideActivitySkip } from "./profile-update.ts";
+import { parseResult, typedBridgeReply } from "./typed-answer.ts";
+import { groundedGuideName, legacyGuideName } from "./typed-names.ts";
+
+test.each([
+  ["userName", "叫我小林。", "小林"],
+  ["userName", "你可以叫我 Robin！", "Robin"],
+  ["userName", "叫我“小林”", "小林"],
+  ["userName", "call me Kate!", "Kate"],
+  ["userName", "you can call me  Anna  Maria", "Anna Maria"],
+  ["userName", "I’m Robin.", "Robin"],
+  ["userName", "Immanuel", "Immanuel"],
+  ["userName", "我是", undefined],
+  ["userName", "你可以叫我小林或者阿林", undefined],
+  ["userName", "call me maybe", undefined],
+  ["userName", "rather not", undefined],
+  ["userName", "x".repeat(25), undefined],
+  ["userName", "the one who comes home late", undefined],
+  ["assistantName", "就叫Wren吧", "Wren"],
+  ["assistantName", "那叫你小七", "小七"],
+  ["assistantName", "I'll call you Wren.", "Wren"],
+] as const)("%s: who says %s means %s", (kind, said, name) => expect(legacyGuideName(said, kind)).toBe(name));
+
+test("a name that was never said isn't one", () => {
+  expect([groundedGuideName("I am  KATE", "Kate"), groundedGuideName("I am Kate", "Robin")]).toEqual([
+    "Kate",
+    undefined,
+  ]);
+});
+
+test.each([
+  ['```json\n{"profile":{"userName":"Kate"}}\n```', { profile: { userName: "Kate" }, intent: "answered" }],
+  [
+    '{"skipped":["occupation","shoe size"],"next":"shoe size"}',
+    { skipped: ["occupation"], intent: "refused", next: "" },
+  ],
+  ['{"follow_up":"Yesterday?"}', { intent: "vague", followUp: "Yesterday?" }],
+  ["[]", null],
+  ["Sure!", null],
+])("what a model writes is read: %s", (written, read) => {
+  if (read) expect(parseResult(written)).toMatchObject(read);
+  else expect(parseResult(written)).toBeNull();
+});
+
+test.each([
+  ["workFocus", "en", `${"x".repeat(120)}?`, true],
+  ["workFocus", "zh-CN", `${"x".repeat(120)}?`, false],
+  ["occupation", "en", "And what else?", false],
+  ["workFocus", "en", "That’s all. Anything else?", false],
+  ["workFocus", "en", "One\ntwo?", false],
+] as const)("a way into %s in %s", (asked, language, reply, isTaken) => {
+  expect(typedBridgeReply(reply, asked, "workFocus", language)).toBe(isTaken ? reply : "");
+});
+
+test("the task is taken only when it was asked for, and goes with an activity that nobody wants to tell", () => {
+  const nothing = { userName: "", assistantName: "", occupation: "", workFocus: "" };
+  const both = { occupation: "Letters", workFocus: "All of them", skipped: ["workFocus" as const] };
+  expect(guideUpdateForQuestion(both, "occupation")).toEqual({ occupation: "Letters" });
+  expect(guideUpdateForQuestion(both, "workFocus")).toBe(both);
+  expect(withGuideActivitySkip({ skipped: ["occupation"] }, nothing).skipped).toEqual(["occupation", "workFocus"]);
+  expect(withGuideActivitySkip({ skipped: ["occupation"] }, { ...nothing, workFocus: "x" }).skipped).toHaveLength(1);
+});

@@ -1,0 +1,36 @@
+const INTRODUCTIONS = {
+  userName: /^(?:(?:你可以|請|请)?(?:叫|称呼|稱呼)我\s*|我[是叫]\s*|(?:you can )?call me\s+|i(?: a|['’])m\s+)/i,
+  assistantName:
+    /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+)/i,
+};
+const NO_NAME = /[我你您叫称稱想还是還或者觉得覺吗嗎吧呢？?]/;
+const NO_NAME_EITHER = /\b(?:i|you|me|my|your|call|name|or|maybe|please|want|like|not|no)\b/i;
+const LONGEST_NAME = 24;
+
+/** The name in an answer, without a model. Nothing when the answer holds none. */
+export function legacyGuideName(input: string, kind: keyof typeof INTRODUCTIONS): string | undefined {
+  const said = input
+    .trim()
+    .replace(/[。！!，,.]+$/, "")
+    .trim();
+  const bare = said.replace(INTRODUCTIONS[kind], "");
+  const candidate = bare === said ? said : bare.replace(/[吧。！!，,.]+$/, "").trim();
+  const quoted = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」)$/.exec(candidate);
+  if (quoted) return groundedGuideName(input, quoted[1] ?? quoted[2] ?? quoted[3]);
+  const isName =
+    /^[\p{L}\p{M}\p{N}][\p{L}\p{M}\p{N}.'’·\s-]*$/u.test(candidate) &&
+    candidate.split(/\s+/).length <= 3 &&
+    !NO_NAME.test(candidate) &&
+    !NO_NAME_EITHER.test(candidate);
+  return isName ? groundedGuideName(input, candidate) : undefined;
+}
+
+const folded = (text: string) => text.replace(/\s+/g, " ").toLocaleLowerCase();
+
+/** A name that the user has never said is never kept. */
+export function groundedGuideName(input: string, candidate: unknown): string | undefined {
+  const name = typeof candidate === "string" ? candidate.trim() : "";
+  // eslint-disable-next-line no-control-regex -- they are what is looked for
+  if (!name || Array.from(name).length > LONGEST_NAME || /[\x00-\x1f\x7f]/.test(name)) return undefined;
+  return folded(input).includes(folded(name)) ? name.replace(/\s+/g, " ") : undefined;
+}

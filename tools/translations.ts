@@ -1,0 +1,68 @@
+import { existsSync, globSync, readFileSync } from "node:fs";
+import { basename } from "node:path";
+import type { Language } from "#shared/languages.ts";
+
+type Texts = ReadonlyMap<string, string>;
+
+const textsIn = (value: unknown, path: string): [string, string][] =>
+  typeof value === "string"
+    ? [[path, value]]
+    : Object.entries(value as object).flatMap(([name, inner]) =>
+        textsIn(inner, path + (path.endsWith(":") ? "" : ".") + name),
+      );
+
+const FORM = /_(zero|one|two|few|many|other)$/;
+/** "{{count}}" and "<link>": what a translation takes over as it is. */
+const fixedParts = (text: string) => new Set(text.match(/\{\{\w+\}\}|<\/?\w+\/?>/g));
+
+/** The texts of a language, by file and key: "chat.first:composer.write". What the host says is the file "host". */
+export function readLanguage(language: Language): Texts {
+  const files = globSync(`src/i18n/locales/${language}/*.json`).map((path) => [basename(path, ".json"), path] as const);
+  const host = `shared/host-texts/${language}.json`;
+  return new Map(
+    [...files, ["host", host] as const]
+      .filter(([, path]) => existsSync(path))
+      .toSorted(([one], [other]) => (one < other ? -1 : 1))
+      .flatMap(([file, path]) => textsIn(JSON.parse(readFileSync(path, "utf8")), `${file}:`)),
+  );
+}
+
+/** What a translation lacks, has too much, or has otherwise than English: "missing  chat:title". */
+export function compareTranslation(language: Language, english: Texts, own: Texts): string[] {
+  const plural = new Intl.PluralRules(language);
+  const forms = plural.resolvedOptions().pluralCategories;
+  const findings: string[] = [];
+  const expected = new Set<string>();
+  /** The text for one may say less than the one for many: "1 file", "this file". */
+  const expect = (key: string, text: string, least = text) => {
+    expected.add(key);
+    const translated = own.get(key);
+    if (!translated) return findings.push(`missing  ${key}  ${text}`);
+    const [allowed, needed, found] = [fixedParts(text), fixedParts(least), fixedParts(translated)];
+    const faults = [
+      ...[...needed].filter((part) => !found.has(part)).map((part) => `without ${part}`),
+      ...[...found].filter((part) => !allowed.has(part)).map((part) => `with ${part}`),
+      ...(least !== text && plural.select(0) === "one" && /\b1\b/.test(translated) ? ["with 1, also for 0"] : []),
+    ];
+    return faults.length && findings.push(`wrong    ${key}  ${faults.join(", ")}: ${translated}`);
+  };
+  for (const [key, text] of english) {
+    const stem = key.replace(FORM, "");
+    const hasForms = stem !== key || (text.includes("{{count}}") && own.has(`${key}_other`));
+    if (!hasForms) expect(key, text);
+    else if (stem === key || key.endsWith("_other")) {
+      for (const form of forms) {
+        // Where whole millions have no form of their own, the usual one serves.
+        if (form !== "many" || own.has(`${stem}_many`))
+          expect(`${stem}_${form}`, text, form === "one" ? (english.get(`${stem}_one`) ?? "") : text);
+      }
+    }
+  }
+  return [...findings, ...[...own.keys()].filter((key) => !expected.has(key)).map((key) => `unused   ${key}`)];
+}
+
+/** Texts with words in them that are the same as in English: names, or forgotten. */
+export const sameAsEnglish = (english: Texts, own: Texts): string[] =>
+  [...own]
+    .filter(([key, text]) => english.get(key) === text && /\p{L}{2}/u.test(text.replaceAll(/\{\{\w+\}\}/g, "")))
+    .map(([key, text]) => `same     ${key}  ${text}`);
