@@ -106,6 +106,7 @@ export class SharedPresence {
       lit: nothing,
       ground: nothing,
       rugSpans: new Map(),
+      sun: [],
       floor: [4, 4] as const,
       streetLamps: [],
       lights: [ceiling],

@@ -10,6 +10,7 @@ import { planGarden } from "./garden.ts";
 import { planGround, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
+import { sunPatches, type SunPatch } from "./sun-patches.ts";
 import { fixtureLights } from "./zone-lights.ts";
 
 export interface ModelPlacement {
@@ -40,6 +41,7 @@ export interface WorldPlan extends PiecesPlan {
   lights: readonly OfficeZoneLight[];
   /** Width and depth of the office, around the middle of the town. */
   floor: readonly [width: number, depth: number];
+  sun: readonly SunPatch[];
   streetLamps: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[];
 }
 
@@ -96,6 +98,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     ground: ground.mesh,
     rugSpans,
     floor: [room.roomWidth, room.roomDepth],
+    sun: sunPatches(room, spatialObjects),
     lights: [...townGreyboxZoneLightPlacements(room, spatialObjects), ...fixtureLights(spatialObjects)],
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")
