@@ -1,5 +1,5 @@
 import type { TownSpatialProjection } from "../../../application/projection.ts";
-import type { OfficeZoneLight } from "../../../domain/room-layout.ts";
+import type { OfficeRoomLayout, OfficeZoneLight } from "../../../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
@@ -77,6 +77,12 @@ export function planPieces(
   return { drawn: drawn.mesh, lit: lit.mesh, models, screens, spans };
 }
 
+/** The lamps of the zones, over what stands there, and those that somebody has put up. */
+export const lightsOver = (room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): OfficeZoneLight[] => [
+  ...townGreyboxZoneLightPlacements(room, objects),
+  ...fixtureLights(objects),
+];
+
 export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
   const walls = officeEnvelopeWallSegments(room, spatialObjects).map(({ position: at, size }): Solid => ({
     at,
@@ -99,7 +105,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     rugSpans,
     floor: [room.roomWidth, room.roomDepth],
     sun: sunPatches(room, spatialObjects),
-    lights: [...townGreyboxZoneLightPlacements(room, spatialObjects), ...fixtureLights(spatialObjects)],
+    lights: lightsOver(room, spatialObjects),
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")
       .map(({ position }) => ({ position, color: "#FFD9A0", glowRadius: 3.2 })),
