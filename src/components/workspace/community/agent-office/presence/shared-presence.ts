@@ -104,6 +104,7 @@ export class SharedPresence {
     const plan = {
       ...planPieces([desk]),
       lit: nothing,
+      lawn: nothing,
       ground: nothing,
       rugSpans: new Map(),
       sun: [],

@@ -7,7 +7,7 @@ import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { planGarden } from "./garden.ts";
-import { planGround, planRug } from "./ground.ts";
+import { planGround, planLawn, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 import { sunPatches, type SunPatch } from "./sun-patches.ts";
@@ -35,6 +35,7 @@ export interface PiecesPlan {
 }
 /** Everything that stands still. */
 export interface WorldPlan extends PiecesPlan {
+  lawn: SolidMesh;
   ground: SolidMesh;
   rugSpans: ReadonlyMap<string, Span>;
   /** Over the zones of the room, and those that somebody has put up. */
@@ -91,6 +92,8 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }));
   const ground = new SolidBuilder();
   planGround(ground, room);
+  const lawn = new SolidBuilder();
+  planLawn(lawn, room);
   const drawn = new SolidBuilder();
   planGarden(ground, drawn, room);
   const rugSpans = new Map<string, Span>();
@@ -101,6 +104,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }
   return {
     ...planPieces(spatialObjects, walls, drawn),
+    lawn: lawn.mesh,
     ground: ground.mesh,
     rugSpans,
     floor: [room.roomWidth, room.roomDepth],
