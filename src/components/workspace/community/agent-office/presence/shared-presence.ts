@@ -105,8 +105,10 @@ export class SharedPresence {
     const plan = {
       ...planPieces([desk]),
       lit: nothing,
+      lawn: nothing,
       ground: nothing,
       rugSpans: new Map(),
+      sun: [],
       floor: [4, 4] as const,
       streetLamps: [],
       lights: [ceiling],

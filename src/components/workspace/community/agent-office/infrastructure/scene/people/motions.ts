@@ -16,7 +16,7 @@ const activities: Readonly<Record<string, readonly string[]>> = {
   basketball: ["Basketball Dribble"],
   dining: ["Eating Rice"],
   guitar: ["Guitar Strum"],
-  meeting: ["Meeting Listening", "Meeting Speaking"],
+  meeting: ["Meeting Listening"],
   lounge: ["Lounging"],
   coffee: ["Coffee Sip"],
   phone: ["Phone Chat"],
@@ -55,11 +55,14 @@ export interface MotionOf {
   seconds: number;
   /** From 0 to 1, its own for each figure, so that they don't all do the same at once. */
   phase: number;
+  /** It is its turn in a meeting. */
+  isSpeaking?: boolean;
 }
-export function clipFor({ activity, state, isWalking, isThere, seconds, phase }: MotionOf): string {
+export function clipFor({ activity, state, isWalking, isThere, seconds, phase, isSpeaking }: MotionOf): string {
   if (isWalking) return WALKING_CLIP;
   if (!isThere) return STANDING_CLIP;
   if (activity === "desk") return atDesk[state];
+  if (activity === "meeting" && isSpeaking) return "Meeting Speaking";
   const clips = Object.hasOwn(activities, activity) ? activities[activity]! : [STANDING_CLIP];
   return clips[Math.floor(seconds / TURN_SECONDS + phase * clips.length) % clips.length]!;
 }
