@@ -88,7 +88,7 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
 }
 
 /** The built application has all scripts in one folder. */
-function scriptOf(folder: string, name: string): string {
+export function scriptOf(folder: string, name: string): string {
   const files = [`${name}.worker.js`, `${name}.worker.ts`].map((file) => join(folder, file));
   const found = files.find((file) => existsSync(file));
   if (!found) throw new Error(`"${name}" is missing`);
