@@ -68,8 +68,9 @@ export interface TownSceneOptions {
 const FAILING_MS = 3000;
 /** Until then whoever got a task has left what it did. */
 const DISPATCH_NEWS_MS = 20_000;
-/** Behind the loading sign a picture now and then is enough; the models have the time. */
-const WHILE_LOADING_MS = 500;
+/** Behind the loading sign a picture now and then is enough, and at first none: the models have the time. */
+const WHILE_LOADING_MS = 1500;
+const COMPILING_MS = 20_000;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 /** An office without a single model is none: the list of agents serves better. */
@@ -125,7 +126,7 @@ export class TownSceneAdapter {
   #hasChanged = true;
   #drag: { button: number; x: number; y: number; moved: boolean } | undefined;
   #frame = 0;
-  #drawnAt = 0;
+  #drawnAt = performance.now();
   #drawnWellAt = 0;
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
@@ -515,15 +516,13 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
+      const hasAll = this.#isFurnished && this.#isPeopled;
+      if (hasAll && !this.#isPainted && !this.#canBePainted(time)) return;
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
       this.drawn.tell();
-      // What isn't compiled yet is left out without a word: a town that stands still would stay black.
-      if (!this.#isPainted) {
-        this.#isPainted = this.#isCompiled();
-        this.#hasChanged = true;
-      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete && this.#assets.hasAny) {
+      if (hasAll && !this.isComplete && this.#assets.hasAny) {
         this.isComplete = true;
         this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
@@ -533,10 +532,19 @@ export class TownSceneAdapter {
     }
   }
 
-  /** The engine itself would also wait for a model that may never come. */
-  #isCompiled(): boolean {
+  #compilingSince: number | undefined;
+  /**
+   * What isn't compiled yet is left out of a picture without a word: rather none for a moment than one with holes. The
+   * engine itself would also wait for a model that may never come.
+   */
+  #canBePainted(time: number): boolean {
+    this.#hasChanged = true;
+    this.#compilingSince ??= time;
     // Each is asked, for the question also begins the work.
-    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
+    const missing = this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true));
+    this.#isPainted = !missing.length || time - this.#compilingSince > COMPILING_MS;
+    if (this.#isPainted) this.#compilingSince = undefined;
+    return this.#isPainted;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
