@@ -735,7 +735,7 @@ export class TownSceneAdapter {
     const models = setTimeout(() => {
       if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));
     }, MODELS_PATIENCE_MS);
-    signal.addEventListener("abort", () => clearTimeout(models));
+    signal.addEventListener("abort", () => clearTimeout(models), { once: true });
     let waiting: ReturnType<typeof setTimeout> | undefined;
     this.#engine.onContextLostObservable.add(() => {
       waiting = setTimeout(
@@ -747,6 +747,6 @@ export class TownSceneAdapter {
       clearTimeout(waiting);
       this.#ask();
     });
-    signal.addEventListener("abort", () => clearTimeout(waiting));
+    signal.addEventListener("abort", () => clearTimeout(waiting), { once: true });
   }
 }
