@@ -34,6 +34,7 @@ import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
 import { lightsOver, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
+import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
@@ -94,6 +95,7 @@ export class TownSceneAdapter {
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #privacy: RestroomPrivacy;
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
@@ -166,6 +168,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#privacy = new RestroomPrivacy(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
@@ -428,6 +431,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#privacy.dispose();
     this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
@@ -605,6 +609,9 @@ export class TownSceneAdapter {
       const scale = this.#dispatches.scaleOf(id);
       frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
+    const isResting = ({ activity, isWalking }: { activity?: string | undefined; isWalking: boolean }) =>
+      activity === "restroom" && !isWalking;
+    this.#privacy.cover([...stances.values()].filter(isResting));
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
