@@ -37,6 +37,7 @@ import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
 import { lightsOver, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
+import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
@@ -71,8 +72,9 @@ export interface TownSceneOptions {
 const FAILING_MS = 3000;
 /** Until then whoever got a task has left what it did. */
 const DISPATCH_NEWS_MS = 20_000;
-/** Behind the loading sign a picture now and then is enough; the models have the time. */
-const WHILE_LOADING_MS = 500;
+/** Behind the loading sign a picture now and then is enough, and at first none: the models have the time. */
+const WHILE_LOADING_MS = 1500;
+const COMPILING_MS = 20_000;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 /** An office without a single model is none: the list of agents serves better. */
@@ -96,6 +98,7 @@ export class TownSceneAdapter {
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #privacy: RestroomPrivacy;
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
@@ -130,7 +133,7 @@ export class TownSceneAdapter {
   #hasChanged = true;
   #drag: { button: number; x: number; y: number; moved: boolean } | undefined;
   #frame = 0;
-  #drawnAt = 0;
+  #drawnAt = performance.now();
   #drawnWellAt = 0;
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
@@ -170,6 +173,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#privacy = new RestroomPrivacy(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
@@ -434,6 +438,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#privacy.dispose();
     this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
@@ -522,15 +527,13 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
+      const hasAll = this.#isFurnished && this.#isPeopled;
+      if (hasAll && !this.#isPainted && !this.#canBePainted(time)) return;
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
       this.drawn.tell();
-      // What isn't compiled yet is left out without a word: a town that stands still would stay black.
-      if (!this.#isPainted) {
-        this.#isPainted = this.#isCompiled();
-        this.#hasChanged = true;
-      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete && this.#assets.hasAny) {
+      if (hasAll && !this.isComplete && this.#assets.hasAny) {
         this.isComplete = true;
         this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
@@ -540,10 +543,19 @@ export class TownSceneAdapter {
     }
   }
 
-  /** The engine itself would also wait for a model that may never come. */
-  #isCompiled(): boolean {
+  #compilingSince: number | undefined;
+  /**
+   * What isn't compiled yet is left out of a picture without a word: rather none for a moment than one with holes. The
+   * engine itself would also wait for a model that may never come.
+   */
+  #canBePainted(time: number): boolean {
+    this.#hasChanged = true;
+    this.#compilingSince ??= time;
     // Each is asked, for the question also begins the work.
-    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
+    const missing = this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true));
+    this.#isPainted = !missing.length || time - this.#compilingSince > COMPILING_MS;
+    if (this.#isPainted) this.#compilingSince = undefined;
+    return this.#isPainted;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
@@ -608,6 +620,9 @@ export class TownSceneAdapter {
       const scale = this.#dispatches.scaleOf(id);
       frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
+    const isResting = ({ activity, isWalking }: { activity?: string | undefined; isWalking: boolean }) =>
+      activity === "restroom" && !isWalking;
+    this.#privacy.cover([...stances.values()].filter(isResting));
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
@@ -746,7 +761,7 @@ export class TownSceneAdapter {
     const models = setTimeout(() => {
       if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));
     }, MODELS_PATIENCE_MS);
-    signal.addEventListener("abort", () => clearTimeout(models));
+    signal.addEventListener("abort", () => clearTimeout(models), { once: true });
     let waiting: ReturnType<typeof setTimeout> | undefined;
     this.#engine.onContextLostObservable.add(() => {
       waiting = setTimeout(
@@ -758,6 +773,6 @@ export class TownSceneAdapter {
       clearTimeout(waiting);
       this.#ask();
     });
-    signal.addEventListener("abort", () => clearTimeout(waiting));
+    signal.addEventListener("abort", () => clearTimeout(waiting), { once: true });
   }
 }
