@@ -1,19 +1,18 @@
-const INTRODUCTIONS = {
-  userName: /^(?:(?:你可以|請|请)?(?:叫|称呼|稱呼)我\s*|我[是叫]\s*|(?:you can )?call me\s+|i(?: a|['’])m\s+)/i,
-  assistantName:
-    /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+)/i,
-};
+import { withoutIntroduction } from "#shared/said-name.ts";
+
+const TO_ASSISTANT =
+  /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+)/i;
 const NO_NAME = /[我你您叫称稱想还是還或者觉得覺吗嗎吧呢？?]/;
 const NO_NAME_EITHER = /\b(?:i|you|me|my|your|call|name|or|maybe|please|want|like|not|no)\b/i;
 const LONGEST_NAME = 24;
 
 /** The name in an answer, without a model. Nothing when the answer holds none. */
-export function legacyGuideName(input: string, kind: keyof typeof INTRODUCTIONS): string | undefined {
+export function legacyGuideName(input: string, kind: "userName" | "assistantName"): string | undefined {
   const said = input
     .trim()
     .replace(/[。！!，,.]+$/, "")
     .trim();
-  const bare = said.replace(INTRODUCTIONS[kind], "");
+  const bare = kind === "userName" ? withoutIntroduction(said) : said.replace(TO_ASSISTANT, "");
   const candidate = bare === said ? said : bare.replace(/[吧。！!，,.]+$/, "").trim();
   const quoted = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」)$/.exec(candidate);
   if (quoted) return groundedGuideName(input, quoted[1] ?? quoted[2] ?? quoted[3]);

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { displayForTest, missing } from "#test/support/virtual-desktop.ts";
+import { connectedComputer } from "./computer/computer.ts";
+
+test.skipIf(missing("Xvfb", "openbox"))(
+  "another language reaches what the host asks, too, and takes no draft",
+  async () => {
+    await displayForTest();
+    const { page, question } = await connectedComputer({ headless: false });
+    await page.getByPlaceholder("Write to Tolv").fill("Half a sent");
+    await page.evaluate(() => void (location.hash += "?settings=settings"));
+    await page.getByRole("button", { name: /^Language/ }).click();
+    await page.getByRole("option", { name: "Deutsch" }).click();
+    await page.getByRole("heading", { name: "Diese App" }).waitFor();
+
+    await page.evaluate(
+      () => void (location.hash = location.hash.replace("settings=settings", "settings=this-computer")),
+    );
+    await page.getByRole("button", { name: "Wählen …" }).click();
+    const what = await question();
+    await what.getByRole("button", { name: "Einen Ordner …" }).click();
+    const folder = await question();
+    await folder.getByRole("button", { name: "Neuer Ordner" }).waitFor();
+    await folder.getByRole("button", { name: "Abbrechen" }).click();
+
+    await page.keyboard.press("Escape");
+    expect(await page.getByPlaceholder("Nachricht an Tolv").inputValue()).toBe("Half a sent");
+  },
+);
