@@ -106,6 +106,8 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
     await get().fetchItems(client, albumId, { reset: true });
     const total = get().itemMetaByAlbum.get(albumId)?.total;
     if (total !== undefined) patch(albumId, () => ({ itemCount: total }));
+    // The device takes a cover out of the first pictures.
+    if (total && !get().albums.find(({ id }) => id === albumId)?.coverPath) await get().fetch(client);
   };
   /** The change itself worked; a list that can't be read again is no failure of it. */
   const unlessUnread = (error: unknown) => console.info("[photos] an album can't be read again", error);

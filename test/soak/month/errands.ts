@@ -23,6 +23,9 @@ const said = (text: string): Trace =>
 
 const isQuiet = (page: Page) => page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
 
+/** A name of letters alone, as the device leaves out the others. */
+const spelled = (mark: number) => String(mark).replaceAll(/\d/g, (digit) => "abcdefghij".charAt(Number(digit)));
+
 async function leaveSettings(page: Page): Promise<void> {
   await page.locator("[data-settings-page]").getByRole("button", { name: "Close" }).first().click();
   await page.locator("[data-settings-page]").waitFor({ state: "detached" });
@@ -30,7 +33,7 @@ async function leaveSettings(page: Page): Promise<void> {
 
 async function talk(life: Life): Promise<Trace[]> {
   const { page } = life;
-  const question = `What is new on day ${life.day}?`;
+  const question = `What is new on day ${life.mark()}?`;
   await life.open("New chat");
   await composerOf(page).waitFor();
   await ask(page, question);
@@ -56,7 +59,7 @@ async function record(life: Life): Promise<Trace[]> {
 /** A paper of the house is looked up and asked about. */
 async function paper(life: Life): Promise<Trace[]> {
   const { page } = life;
-  const question = `What does it cost on day ${life.day}?`;
+  const question = `What does it cost on day ${life.mark()}?`;
   await life.openAt("#/workspace/files");
   const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
   for (const folder of ["Household", "Insurance"])
@@ -74,7 +77,7 @@ async function paper(life: Life): Promise<Trace[]> {
 
 async function album(life: Life): Promise<Trace[]> {
   const { page } = life;
-  const title = `Week ${life.day}`;
+  const title = `Week ${life.mark()}`;
   await life.open("Photos");
   await page.getByRole("tab", { name: "Albums" }).click();
   await page.getByRole("button", { name: "New album" }).first().click();
@@ -85,6 +88,7 @@ async function album(life: Life): Promise<Trace[]> {
   await picker.getByRole("button", { name: "Take these" }).click();
   await page.getByRole("button", { name: "Create album" }).click();
   await page.getByText(`The album “⁨${title}⁩” is there`).waitFor();
+  await page.getByRole("button", { name: "Back to the albums" }).click();
   return [
     once(
       `the album “${title}” with its three pictures`,
@@ -96,7 +100,7 @@ async function album(life: Life): Promise<Trace[]> {
 /** An app is wished for, and changed when it is there. */
 async function app(life: Life): Promise<Trace[]> {
   const { page } = life;
-  const name = `Chores${"abcdefghijklmnopqrstuvwxyz".charAt(life.day)}`;
+  const name = `Chores ${spelled(life.mark())}`;
   await life.open("Apps");
   await page.getByRole("button", { name: "New app" }).click();
   await page.getByRole("menuitem", { name: "Tell an agent" }).click();
@@ -106,7 +110,7 @@ async function app(life: Life): Promise<Trace[]> {
   await withinTime(60_000, holds.held("building an app"), () => new Error("the wish didn't reach the device"));
   holds.release("building an app");
   await page.frameLocator(`iframe[title="${name}"]`).getByText("It runs since").waitFor();
-  const wish = `Make the titles orange, day ${life.day}`;
+  const wish = `Make the titles orange, ${name}`;
   await ask(page, wish);
   await page.getByText(/^Version \d+ is running$/).waitFor();
   await life.open("Apps");
@@ -117,7 +121,7 @@ async function app(life: Life): Promise<Trace[]> {
 /** Runs each morning from now on. */
 async function task(life: Life): Promise<Trace[]> {
   const { page, day } = life;
-  const name = `Weather since day ${day}`;
+  const name = `Weather ${life.mark()}`;
   await life.open("Schedules");
   await page.getByRole("button", { name: "New task" }).first().click();
   await page.getByText("Fill in a form").click();
@@ -210,7 +214,7 @@ async function guest(life: Life): Promise<Trace[]> {
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Sign out" }).last().click();
-  await page.getByRole("textbox", { name: "E-mail" }).fill(`guest${life.day}@example.com`);
+  await page.getByRole("textbox", { name: "E-mail" }).fill(`guest${life.mark()}@example.com`);
   const agrees = page.getByRole("checkbox");
   if (await agrees.count()) await agrees.check();
   await page.getByRole("button", { name: "Send me a code" }).click();

@@ -22,6 +22,10 @@ export class Life {
   #page: Page | undefined;
   /** Days since the beginning. */
   day = 0;
+  #marks = 0;
+
+  /** A number that nothing else has in its name. */
+  mark = (): number => ++this.#marks;
 
   private constructor(home: Home, folder: string) {
     const [device] = home.devices;

@@ -1,4 +1,4 @@
-import { cleanup, screen, waitFor } from "@testing-library/react";
+import { cleanup, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { normalizeCapture } from "#shared/memory/capture.ts";
@@ -39,8 +39,9 @@ test("where the system asks first, nothing begins before its user has allowed it
   });
   await renderInRouter(<MemoryPage />);
   await userEvent.click(screen.getByRole("button", { name: "Start noting" }));
-  const begin = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "Start noting" }).at(-1)!;
-  await waitFor(() => expect([begin().disabled, asked]).toEqual([true, []]));
+  const question = await screen.findByRole("dialog");
+  const begin = () => within(question).getByRole<HTMLButtonElement>("button", { name: "Start noting" });
+  expect([begin().disabled, asked]).toEqual([true, []]);
   usePortableMemoryStore.setState({
     snapshot: { ...off, permissions: { ...off.permissions, accessibility: "granted" } },
   });

@@ -83,18 +83,21 @@ test("lists the conversations of all agents by day, and shows where an agent wor
   applyTurnStart({ session_id: "kept", turn_id: "u" });
   applyTurnProgress("kept", "clarify");
   await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=old");
-  const lists = Array.from(document.querySelectorAll("ul"), (list) => [
-    list.getAttribute("aria-label"),
-    ...within(list)
-      .getAllByRole("listitem")
-      .map((item) => item.querySelector("button")?.textContent),
-  ]);
-  expect(lists).toEqual([
-    ["Pinned", "About kept, Waits for your answer"],
-    ["Today", "About new, Answer failed", "Same id"],
-    ["Past week", "About week, At work"],
-    ["Earlier", "About old", "About cut, Stopped", "About left, Not sent"],
-  ]);
+  const lists = () =>
+    Array.from(document.querySelectorAll("ul"), (list) => [
+      list.getAttribute("aria-label"),
+      ...within(list)
+        .getAllByRole("listitem")
+        .map((item) => item.querySelector("button")?.textContent),
+    ]);
+  await waitFor(() =>
+    expect(lists()).toEqual([
+      ["Pinned", "About kept, Waits for your answer"],
+      ["Today", "About new, Answer failed", "Same id"],
+      ["Past week", "About week, At work"],
+      ["Earlier", "About old", "About cut, Stopped", "About left, Not sent"],
+    ]),
+  );
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
 
