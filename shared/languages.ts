@@ -18,7 +18,7 @@ const whole = {
   // Italiano
   it: true,
   // 日本語
-  ja: false,
+  ja: true,
   // 한국어
   ko: false,
 };

@@ -56,7 +56,7 @@ export function HubSidebar({ place, tags, tagsFailed, tagActions, onPlace, onRel
   return (
     <nav
       aria-label={t("hub.title")}
-      className="flex w-46 shrink-0 flex-col gap-5 overflow-y-auto px-3 py-3 @max-[52rem]/hub:w-15"
+      className="flex w-48 shrink-0 flex-col gap-5 overflow-y-auto px-3 py-3 @max-[52rem]/hub:w-15"
     >
       {GROUPS.map((group, at) => (
         <div key={at}>{group.map(([view, Icon]) => entry(view, Icon))}</div>

@@ -196,7 +196,22 @@ export function slot({
 export const TOWN_ACTION_CALIBRATION = {
   workstation: { transitionMode: "dock" },
   lounge: { transitionMode: "settle" },
-  restroom: { transitionMode: "settle" },
+  restroom: {
+    transitionMode: "settle",
+    /** Blocks around whoever wants to be alone, in metres. */
+    privacyMosaic: {
+      segments: 12,
+      rows: 7,
+      radius: 0.46,
+      radialDepth: 0.07,
+      segmentOverlap: 1.05,
+      rowGap: 0.2,
+      pixelHeight: 0.205,
+      positionY: 0.76,
+      coreWidth: 0.62,
+      coreHeight: 1.38,
+    },
+  },
   "workout.barbell": {
     barDiameter: 0.032,
     barLength: 2.1,

@@ -105,8 +105,10 @@ export class SharedPresence {
     const plan = {
       ...planPieces([desk]),
       lit: nothing,
+      lawn: nothing,
       ground: nothing,
       rugSpans: new Map(),
+      sun: [],
       floor: [4, 4] as const,
       streetLamps: [],
       lights: [ceiling],
@@ -212,6 +214,8 @@ export class SharedPresence {
       this.#light.set(darkMode ? 22 : 12.25);
       this.#scene.clearColor = new Color4(0, 0, 0, 0);
       this.#world.setHour({ night: darkMode ? 1 : 0, isDark: darkMode, budget: 1 });
+      // The warmth of a whole room, which isn't there.
+      this.#scene.getMeshByName("town-glow")?.setEnabled(false);
     }
     // Where a frame takes long, a run would take a minute.
     view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);

@@ -157,3 +157,13 @@ test("who is sent for is there at once, and only then", () => {
   room.pass(50);
   expect(room.told).toEqual(["at chair-3:seat"]);
 });
+
+test("a whole team that comes in at once doesn't stand in itself", () => {
+  const walkers = new Walkers();
+  walkers.entrance = { x: 0, y: 0.02, z: 9 };
+  const ids = Array.from({ length: 25 }, (_, index) => `a${index}`);
+  walkers.follow(new Map(ids.map((id) => [id, { ...to(slot(2)), sourceAgentId: id }])), 0);
+  const places = ids.map((id) => walkers.stanceOf(id, 0)!);
+  const nearest = places.map((one) => Math.min(...places.map((other) => (other === one ? 9 : apart(one, other)))));
+  expect(Math.min(...nearest)).toBeGreaterThan(0.5);
+});

@@ -43,6 +43,7 @@ interface Walk {
 const LOST_MS = 600;
 const LEFT = 0.7;
 const DOORSTEP = 0.6;
+const DOORSTEPS = 30;
 const copy = ({ x, y, z }: Readonly<Point>): Point => ({ x, y, z });
 
 function keyOf(plan: TownMovementIntent): string {
@@ -202,9 +203,13 @@ export class Walkers {
   /** Several who come at once don't stand in each other. */
   #doorstep(entrance: Point, now: number): Point {
     const taken = [...this.#walks.keys()].flatMap((id) => this.stanceOf(id, now) ?? []);
-    const steps = [0, -1, 1, -2, 2].map((aside) => ({ ...entrance, x: entrance.x + aside * DOORSTEP }));
-    const free = steps.find((step) => taken.every((other) => apart(step, other) > DOORSTEP - 0.1));
-    return free ?? entrance;
+    for (let place = 0; place < DOORSTEPS; place++) {
+      const [aside, behind] = [[0, -1, 1, -2, 2][place % 5]!, Math.floor(place / 5)];
+      const wanted = { ...entrance, x: entrance.x + aside * DOORSTEP, z: entrance.z - behind * DOORSTEP };
+      const step = this.#ways?.aside(entrance, wanted) ?? wanted;
+      if (taken.every((other) => apart(step, other) > DOORSTEP - 0.1)) return step;
+    }
+    return entrance;
   }
 
   #from(known: Walk, plan: TownMovementIntent, now: number): Omit<Walk, "key" | "plan"> {

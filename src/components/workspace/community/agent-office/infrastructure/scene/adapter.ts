@@ -7,6 +7,7 @@ import { officeCharacterProfileForSelection } from "../../domain/character-profi
 import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
+import { nearestMeetingRoomIndex } from "../../domain/surfaces.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
@@ -27,13 +28,16 @@ import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
-import { OfficeLabels } from "./labels.ts";
+import { LABEL_HEIGHT, OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
+import { gymPaces } from "./people/gym.ts";
+import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
 import { lightsOver, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
+import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
@@ -68,8 +72,9 @@ export interface TownSceneOptions {
 const FAILING_MS = 3000;
 /** Until then whoever got a task has left what it did. */
 const DISPATCH_NEWS_MS = 20_000;
-/** Behind the loading sign a picture now and then is enough; the models have the time. */
-const WHILE_LOADING_MS = 500;
+/** Behind the loading sign a picture now and then is enough, and at first none: the models have the time. */
+const WHILE_LOADING_MS = 1500;
+const COMPILING_MS = 20_000;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 /** An office without a single model is none: the list of agents serves better. */
@@ -93,6 +98,7 @@ export class TownSceneAdapter {
   readonly #cars: StreetPicture;
   readonly #events: EventPicture;
   readonly #belts: Belts;
+  readonly #privacy: RestroomPrivacy;
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
@@ -115,6 +121,8 @@ export class TownSceneAdapter {
   #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
+  #gymPaces: ReadonlyMap<string, number> = new Map();
+  #meetingRoomAt: (z: number) => number = () => 0;
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isDark = false;
@@ -125,7 +133,7 @@ export class TownSceneAdapter {
   #hasChanged = true;
   #drag: { button: number; x: number; y: number; moved: boolean } | undefined;
   #frame = 0;
-  #drawnAt = 0;
+  #drawnAt = performance.now();
   #drawnWellAt = 0;
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
@@ -163,8 +171,9 @@ export class TownSceneAdapter {
     });
     this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
-    this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#privacy = new RestroomPrivacy(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
@@ -192,6 +201,7 @@ export class TownSceneAdapter {
     const roomKey = JSON.stringify(room);
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
+    this.#meetingRoomAt = (z) => nearestMeetingRoomIndex(z, room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
       this.#light.shadows.getShadowMap()?.resetRefreshCounter();
@@ -204,6 +214,7 @@ export class TownSceneAdapter {
     this.#events.setWorld(projection);
     this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#gymPaces = gymPaces(projection.interactionSlots);
     this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
@@ -427,6 +438,7 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#privacy.dispose();
     this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
@@ -515,15 +527,13 @@ export class TownSceneAdapter {
   #draw(time: number): void {
     try {
       this.#step(time);
+      const hasAll = this.#isFurnished && this.#isPeopled;
+      if (hasAll && !this.#isPainted && !this.#canBePainted(time)) return;
       this.#scene.render();
       if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
       this.drawn.tell();
-      // What isn't compiled yet is left out without a word: a town that stands still would stay black.
-      if (!this.#isPainted) {
-        this.#isPainted = this.#isCompiled();
-        this.#hasChanged = true;
-      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete && this.#assets.hasAny) {
+      if (hasAll && !this.isComplete && this.#assets.hasAny) {
         this.isComplete = true;
         this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
@@ -533,10 +543,19 @@ export class TownSceneAdapter {
     }
   }
 
-  /** The engine itself would also wait for a model that may never come. */
-  #isCompiled(): boolean {
+  #compilingSince: number | undefined;
+  /**
+   * What isn't compiled yet is left out of a picture without a word: rather none for a moment than one with holes. The
+   * engine itself would also wait for a model that may never come.
+   */
+  #canBePainted(time: number): boolean {
+    this.#hasChanged = true;
+    this.#compilingSince ??= time;
     // Each is asked, for the question also begins the work.
-    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
+    const missing = this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true));
+    this.#isPainted = !missing.length || time - this.#compilingSince > COMPILING_MS;
+    if (this.#isPainted) this.#compilingSince = undefined;
+    return this.#isPainted;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
@@ -566,6 +585,7 @@ export class TownSceneAdapter {
     this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
+    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(
@@ -574,7 +594,9 @@ export class TownSceneAdapter {
         return stance ? [[id, stance]] : [];
       }),
     );
+    const stray = this.#events.cat;
     const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    if (stray) animals.push(stray);
     this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
@@ -590,21 +612,33 @@ export class TownSceneAdapter {
         isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
+        isSpeaking: speakers.some(({ agentId }) => agentId === id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      const { x, y, z, turn, isBackwards } = stance;
-      const rate = isBackwards ? -1 : undefined;
+      const { x, y, z, turn, isBackwards, settled } = stance;
+      const rate = isBackwards ? -1 : settled ? this.#gymPaces.get(plan.interactionSlotId ?? "") : undefined;
       const scale = this.#dispatches.scaleOf(id);
       frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
+    const isResting = ({ activity, isWalking }: { activity?: string | undefined; isWalking: boolean }) =>
+      activity === "restroom" && !isWalking;
+    this.#privacy.cover([...stances.values()].filter(isResting));
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
-    this.#labels.say(
-      (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
-    );
+    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
+      const at = frames.get(agentId);
+      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
+      // Over the name.
+      return point ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: point.y - LABEL_HEIGHT } }] : [];
+    });
+    const cries = around?.emotes ?? [];
+    this.#labels.say([
+      ...talk,
+      ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    ]);
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
       isStill: this.#isReduced,
@@ -727,7 +761,7 @@ export class TownSceneAdapter {
     const models = setTimeout(() => {
       if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));
     }, MODELS_PATIENCE_MS);
-    signal.addEventListener("abort", () => clearTimeout(models));
+    signal.addEventListener("abort", () => clearTimeout(models), { once: true });
     let waiting: ReturnType<typeof setTimeout> | undefined;
     this.#engine.onContextLostObservable.add(() => {
       waiting = setTimeout(
@@ -739,6 +773,6 @@ export class TownSceneAdapter {
       clearTimeout(waiting);
       this.#ask();
     });
-    signal.addEventListener("abort", () => clearTimeout(waiting));
+    signal.addEventListener("abort", () => clearTimeout(waiting), { once: true });
   }
 }

@@ -42,7 +42,10 @@ export function lent(mesh: Mesh, own: PBRMaterial, assets: SceneAssets, tune: (m
   const scene = mesh.getScene();
   const material = assets.sharedMaterial(own);
   mesh.material = material;
-  if (scene.materials.includes(material)) return;
-  scene.addMaterial(material);
+  // What was made in the scene stands in its list before anybody has prepared it.
+  if (!scene.materials.includes(material)) scene.addMaterial(material);
+  if (tuned.has(material)) return;
+  tuned.add(material);
   tune(material);
 }
+const tuned = new WeakSet<PBRMaterial>();

@@ -4,7 +4,8 @@ import type { CarModel, StreetCar } from "../../street/street-life.ts";
 import { linear } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
-import { Matrix, Mesh, type PBRMaterial, Quaternion, type Scene, Vector3, VertexData } from "./engine.ts";
+import { Matrix, Mesh, Quaternion, type Scene, Vector3, VertexData } from "./engine.ts";
+import { tune } from "./world.ts";
 
 const MODELS: readonly CarModel[] = ["car-hatch", "car-van", "car-cab"];
 const MOST_CARS = 4;
@@ -99,8 +100,6 @@ export class StreetPicture {
     if (!container || this.#isDisposed) return;
     const fleet = new Fleet();
     const { matrices } = fleet;
-    const tune = (material: PBRMaterial) =>
-      void Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
     for (const mesh of instancedCopies(container, assets, { name: model, matrices, isStatic: false }, tune)) {
       fleet.add(mesh);
       if (this.#hasShadows) this.#shadows.addShadowCaster(mesh, false);

@@ -6,6 +6,7 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
+import { growGrass } from "./grass.ts";
 import { groundShade } from "./ground-shade.ts";
 import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
@@ -26,7 +27,12 @@ export interface StandingWorld {
 }
 
 export const tune = (material: PBRMaterial) => {
-  Object.assign(material, { environmentIntensity: 0.42, maxSimultaneousLights: 7 });
+  // The fewer kinds of shaders there are, the sooner the first picture comes: no material has anything of its own.
+  Object.assign(material, {
+    environmentIntensity: 0.42,
+    maxSimultaneousLights: 7,
+    enableSpecularAntiAliasing: false,
+  });
   // Leaves and blades look up on both sides; turned over, half of them would be black.
   if (material.name.startsWith("green")) material.twoSidedLighting = false;
   illustrate(material);
@@ -104,6 +110,8 @@ class Sparse {
     this.#mesh.setVerticesData("position", shown);
   }
 }
+/** Beyond it the engine needs longer indices, and for those another kind of each shader. */
+const MOST_VERTICES = 65_000;
 /** So many copies of a model are drawn as copies; fewer are joined with all others. */
 const MANY = 5;
 
@@ -116,11 +124,13 @@ export function buildWorld(
   onLate: () => void,
 ): StandingWorld {
   const ground = paintedMesh(scene, "town-ground", plan.ground, 0.95);
+  const lawn = paintedMesh(scene, "town-lawn", plan.lawn, 0.95);
+  growGrass(lawn);
   const drawn = paintedMesh(scene, "town-drawn", plan.drawn, 0.8);
   shadows.addShadowCaster(drawn, false);
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
   /** With the materials that are theirs alone. */
-  const own = new Set<Mesh>([ground, drawn, lit]);
+  const own = new Set<Mesh>([lawn, ground, drawn, lit]);
   /** The materials of models belong to their files, which may be used again. */
   const borrowed = new Set<Mesh>();
   const spansOf = (kind: "drawn" | "lit") => new Map([...plan.spans].map(([id, spans]) => [id, [spans[kind]]]));
@@ -184,7 +194,16 @@ export function buildWorld(
     onLate();
   };
 
-  const joined = new Map<PBRMaterial, JoinedBodies>();
+  const joined = new Map<PBRMaterial, JoinedBodies[]>();
+  const bodiesFor = (material: PBRMaterial, vertices: number): JoinedBodies => {
+    const all = joined.get(material) ?? [];
+    joined.set(material, all);
+    const last = all.at(-1);
+    if (last && last.vertices + vertices <= MOST_VERTICES) return last;
+    const next = new JoinedBodies();
+    all.push(next);
+    return next;
+  };
   const join = (container: AssetContainer, placements: readonly ModelPlacement[]) => {
     const places = placements.map((placement) => Matrix.FromArray(matricesOf([placement])));
     for (const mesh of container.meshes) {
@@ -196,12 +215,15 @@ export function buildWorld(
       if (!positions || !normals || !indices) continue;
       const source = mesh.material as PBRMaterial;
       const material = assets.surfaceOf(source, shinesAtNight(source), tune);
-      const bodies = joined.get(material) ?? new JoinedBodies();
-      joined.set(material, bodies);
       const body = { positions, normals, indices, colors: mesh.getVerticesData("color") ?? undefined };
       const home = mesh.computeWorldMatrix(true);
       for (const [index, { id }] of placements.entries())
-        bodies.add(id, body, home.multiply(places[index]!).asArray(), source.albedoColor.asArray());
+        bodiesFor(material, positions.length / 3).add(
+          id,
+          body,
+          home.multiply(places[index]!).asArray(),
+          source.albedoColor.asArray(),
+        );
     }
   };
   const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
@@ -214,7 +236,7 @@ export function buildWorld(
   const standAll = async () => {
     await Promise.all([...plan.models].map(stand));
     if (isDisposed) return;
-    for (const [material, bodies] of joined) {
+    for (const [material, bodies] of [...joined].flatMap(([one, all]) => all.map((some) => [one, some] as const))) {
       const { spans, ...data } = bodies.join();
       const mesh = new Mesh(`town ${material.name}`, scene);
       Object.assign(new VertexData(), data).applyToMesh(mesh);

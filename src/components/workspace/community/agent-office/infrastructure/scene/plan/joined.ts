@@ -12,22 +12,24 @@ export type Span = readonly [from: number, to: number];
 export class JoinedBodies {
   readonly #bodies: { body: Body; matrix: ArrayLike<number>; colour: readonly number[]; id: string }[] = [];
   #vertices = 0;
-  #corners = 0;
+
+  get vertices(): number {
+    return this.#vertices;
+  }
 
   /** `matrix` places the body, row by row as engines write it; `colour` is what its own colours are multiplied with. */
   add(id: string, body: Body, matrix: ArrayLike<number>, colour: readonly number[]): void {
     this.#bodies.push({ body, matrix, colour, id });
     this.#vertices += body.positions.length / 3;
-    this.#corners += body.indices.length;
   }
 
   join() {
     const positions = new Float32Array(this.#vertices * 3);
     const normals = new Float32Array(this.#vertices * 3);
     const colors = new Float32Array(this.#vertices * 4).fill(1);
-    const indices = new Uint32Array(this.#corners);
+    const indices: number[] = [];
     const spans = new Map<string, Span[]>();
-    let [vertex, corner] = [0, 0];
+    let vertex = 0;
     for (const { body, matrix: m, colour, id } of this.#bodies) {
       const count = body.positions.length / 3;
       const parts = (body.colors?.length ?? 0) / count;
@@ -42,7 +44,7 @@ export class JoinedBodies {
           colors[(vertex + index) * 4 + axis] = own * colour[axis]!;
         }
       }
-      for (const index of Array.from(body.indices)) indices[corner++] = index + vertex;
+      for (const index of Array.from(body.indices)) indices.push(index + vertex);
       const span = [vertex * 3, (vertex + count) * 3] as const;
       const known = spans.get(id);
       if (known) known.push(span);
