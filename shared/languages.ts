@@ -12,7 +12,7 @@ const whole = {
   // Deutsch
   de: true,
   // Español
-  es: false,
+  es: true,
   // Français
   fr: true,
   // Italiano

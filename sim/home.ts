@@ -58,7 +58,7 @@ export type HomeOptions = {
   scenario?: Scenario;
   /** So many drawn pictures lie on that device; none beside a scenario. */
   pictures?: number;
-  /** The first device has never talked with its owner. */
+  /** The first device has never talked with its owner, nor have rented ones. */
   isNew?: boolean;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
@@ -98,6 +98,7 @@ export async function startHome(options: HomeOptions = {}) {
     cloud: () => allOf(clouds),
     clouds,
     onStart: (device) => void devices.push(device),
+    isNew: options.isNew ?? false,
   });
   ends.defer(rented.close);
   for (const region of REGIONS) {

@@ -18,6 +18,8 @@ type Options = {
   cloud: () => CloudForDevices;
   clouds: readonly SimulatedCloud[];
   onStart: (device: SimulatedDevice) => void;
+  /** They have never talked with their owner. */
+  isNew: boolean;
 };
 
 const scenario: Scenario = {
@@ -54,7 +56,7 @@ export class RentedDevices {
   };
 
   async #startAt(sn: string, host: string): Promise<SimulatedDevice> {
-    const { world, folder, pace, cloud, clouds, onStart } = this.#options;
+    const { world, folder, pace, cloud, clouds, onStart, isNew } = this.#options;
     const kept = await folder.record(`rented-${sn}`, deviceMemory);
     const files = await folder.files?.(sn);
     const device = await startDevice({
@@ -67,6 +69,7 @@ export class RentedDevices {
       scenario,
       pace,
       onChange: kept.save,
+      isNew,
       ...(kept.value && { memory: kept.value }),
       ...(files !== undefined && { files }),
     });

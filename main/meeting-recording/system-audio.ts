@@ -1,6 +1,7 @@
 import type { ComputerSound } from "#platform/services.ts";
 import type { Log, Page } from "#platform/shell.ts";
 import { meetingSoundCalls } from "#shared/bridge/recording-calls.ts";
+import { SHARED_SOUND } from "#shared/meeting-sound.ts";
 import type { Serve } from "../bridge/serve.ts";
 
 type Heard = Awaited<ReturnType<ComputerSound["begin"]>>;
@@ -24,7 +25,7 @@ export function serveSystemAudio(serve: Serve, sound: ComputerSound | undefined,
         page.life.add(() => void end(page));
       }
       try {
-        return (await heard).input ?? null;
+        return (await heard).input ?? SHARED_SOUND;
       } catch (error) {
         hearing.delete(page);
         log("warning", "[meeting-recording] the computer's sound can't be had", error);

@@ -4,6 +4,7 @@ import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { sharedSound } from "../common/shared-sound.ts";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { desktopServices } from "../desktop-services.ts";
 import { findBrowser } from "../find-browser.ts";
@@ -169,7 +170,7 @@ export const startShell: StartShell = async (options) => {
   // Whoever steers the browser finds it at the same address after it was lost and started again.
   launch.debugging = port;
   const { browser } = await chromium.life;
-  const sound = process.platform === "linux" ? computerSound(folder, log) : undefined;
+  const sound = process.platform === "linux" ? computerSound(folder, log) : headless ? undefined : sharedSound;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,

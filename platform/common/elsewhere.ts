@@ -15,21 +15,21 @@ type Line = {
   hold(isAwaited: boolean): void;
   end(): void;
 };
-type Connect = (take: (told: Told) => void, lost: () => void) => Line;
+type Connect = (take: (told: Told) => void, lost: (reason?: unknown) => void) => Line;
 
 /** Calls of the system that keep whoever makes them waiting, or may take their process along, are made elsewhere. */
 export class Elsewhere<Calls extends Table, Events extends Table> {
   readonly #line: Line;
   readonly #asked = new Map<number, PromiseWithResolvers<unknown>>();
   readonly #listeners = new Map<keyof Events, Set<(...given: never[]) => void>>();
-  readonly #ends = new Set<() => void>();
+  readonly #ends = new Set<(reason: Error) => void>();
   #last = 0;
-  #isLost = false;
+  #lost: Error | undefined;
 
   constructor(connect: Connect) {
     this.#line = connect(
       (told) => this.#take(told),
-      () => this.#lose(),
+      (reason) => this.#lose(reason),
     );
     this.#line.hold(false);
   }
@@ -38,7 +38,7 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
     name: Name,
     ...given: Parameters<Calls[Name]>
   ): Promise<Awaited<ReturnType<Calls[Name]>>> {
-    if (this.#isLost) throw new Error("nobody is there any more");
+    if (this.#lost) throw this.#lost;
     const answer = Promise.withResolvers<unknown>();
     const id = ++this.#last;
     this.#asked.set(id, answer);
@@ -56,8 +56,8 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
   }
 
   /** Nothing will be told from there any more. */
-  onLost(listener: () => void): void {
-    if (this.#isLost) listener();
+  onLost(listener: (reason: Error) => void): void {
+    if (this.#lost) listener(this.#lost);
     else this.#ends.add(listener);
   }
 
@@ -77,12 +77,13 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
     else asked?.reject(new Error(told.error));
   }
 
-  #lose(): void {
-    if (this.#isLost) return;
-    this.#isLost = true;
-    for (const { reject } of this.#asked.values()) reject(new Error("nobody is there any more"));
+  #lose(cause: unknown): void {
+    if (this.#lost) return;
+    const lost = new Error("nobody is there any more", { cause });
+    this.#lost = lost;
+    for (const { reject } of this.#asked.values()) reject(lost);
     this.#asked.clear();
-    for (const lost of this.#ends) lost();
+    for (const listener of this.#ends) listener(lost);
   }
 }
 

@@ -1,35 +1,30 @@
 /**
- * Steers other programs of a Linux desktop from a command line: `call TOOL JSON`, `list-tools`, `permissions status`, and
- * `watch`, which tells each touch of mouse or keyboard. Every call is a process of its own, and ends with it.
+ * Steers other programs from a command line: `call TOOL JSON`, `list-tools`, `permissions status`, and `watch`, which tells
+ * each touch of mouse or keyboard. Every call is a process of its own, and ends with it.
  */
 import { basename } from "node:path";
 import { createInterface } from "node:readline";
-import { xClipboard } from "../linux/clipboard.ts";
-import { xInput } from "../linux/input.ts";
-import { XWindows } from "../linux/other-windows.ts";
-import { xPictures } from "../linux/pictures.ts";
-import { windowTexts } from "../linux/window-texts.ts";
-import { XServer } from "../linux/x-server.ts";
 import type { Point } from "../shell.ts";
 import type { MouseButton, OtherWindow, WindowElement } from "./desktop.ts";
-import { guardInput, onRawInput, UserActed } from "./input-guard.ts";
+import { driverDesktop, UserActed } from "./driver-desktop.ts";
 
 type Given = Record<string, unknown>;
 type Tool = (given: Given) => Promise<Given>;
 
 const print = (value: unknown) => process.stdout.write(`${JSON.stringify(value)}\n`);
+/** On some systems what was said last is lost with a process that ends at once. */
+const said = () => new Promise((resolve) => process.stdout.write("", resolve));
 const [command = "", tool = "", json = "{}"] = process.argv.slice(2);
 
-const server = XServer.isThere ? await XServer.connect().catch(() => undefined) : undefined;
-if (!server) {
+const desktop = await driverDesktop().catch(() => undefined);
+if (!desktop) {
   if (command === "permissions") print({ accessibility: "denied", screen_recording: "denied" });
   process.exit(command === "permissions" ? 0 : 1);
 }
-server.life.add(() => process.exit(1));
+desktop.onLost(() => process.exit(1));
 
-const windows = new XWindows(server);
-const pictures = xPictures(server);
-const appOf = ({ program }: OtherWindow) => basename(program);
+const { windows, pictures, input, hand } = desktop;
+const appOf = ({ program }: OtherWindow) => basename(program).replace(/\.exe$/i, "");
 
 const find = async ({ pid, window_id: id }: Given): Promise<OtherWindow> => {
   const found = (await windows.all()).find((window) => window.id === id && (pid === undefined || window.pid === pid));
@@ -54,7 +49,7 @@ const tokenOf = ({ place }: WindowElement) => JSON.stringify(place);
 
 async function windowState(given: Given): Promise<Given> {
   const window = await find(given);
-  const texts = await windowTexts();
+  const texts = await desktop!.texts();
   try {
     const most = typeof given["max_elements"] === "number" ? given["max_elements"] : 400;
     const elements = (await texts?.elements(window, most)) ?? [];
@@ -78,8 +73,6 @@ async function windowState(given: Given): Promise<Given> {
   }
 }
 
-const guard = await guardInput(server);
-const input = await xInput(server, guard);
 const KEYS: Record<string, string> = {
   cmd: "Control",
   command: "Control",
@@ -122,7 +115,7 @@ async function pointOf(given: Given, x = "x", y = "y"): Promise<Point | undefine
 async function elementOf(given: Given): Promise<WindowElement | undefined> {
   const token = given["element_token"];
   if (typeof token !== "string") return undefined;
-  const texts = await windowTexts();
+  const texts = await desktop!.texts();
   const found = (await texts?.elements(await find(given), 2000))?.find((element) => tokenOf(element) === token);
   texts?.end();
   if (!found) throw new Error("the element is gone");
@@ -197,7 +190,10 @@ const tools: Record<string, Tool> = {
   async set_value(given) {
     await click({ ...given, count: 1 });
     await toTheFront(given);
-    await input.press(["Control", "A"]);
+    // Not every field knows a key for all of it.
+    await input.press(["Control", "Home"]);
+    await input.press(["Control", "Shift", "End"]);
+    await input.press(["Delete"]);
     await input.type(String(given["value"]));
     return {};
   },
@@ -225,8 +221,7 @@ const tools: Record<string, Tool> = {
     return {};
   },
   async clipboard_read(given) {
-    const clipboard = await xClipboard(server);
-    const text = await clipboard.text();
+    const text = await (await desktop.clipboard()).text();
     return { types: text === undefined ? [] : ["text/plain"], ...(given["include_text"] === true && { text }) };
   },
   async kill_app(given) {
@@ -244,8 +239,8 @@ async function centreOf(given: Given): Promise<Point> {
 
 /** A stop comes between two letters, never while a key is held down. */
 process.on("SIGTERM", () => {
-  guard.check = () => {
-    print({ isError: true, status: "stopped", input_times: guard.times() });
+  hand.check = () => {
+    print({ isError: true, status: "stopped", input_times: hand.times() });
     process.exit(0);
   };
 });
@@ -259,23 +254,24 @@ if (command === "list-tools")
 else if (command === "permissions") print({ accessibility: "granted", screen_recording: "granted" });
 else if (command === "--version") process.stdout.write("1.0.0\n");
 else if (command === "watch") {
-  await onRawInput(server, ({ time }) => print({ time }));
+  await desktop.watch((time) => print({ time }));
   print({ ready: true });
   // Whoever asks has heard all that was touched before.
   for await (const line of createInterface({ input: process.stdin })) {
-    await server.ask("GetInputFocus");
+    await desktop.settle();
     print({ look: Number(line) });
   }
   process.exit();
 } else {
   try {
     const answer = await tools[tool]?.(JSON.parse(json) as Given);
-    await server.ask("GetInputFocus");
-    print({ ...answer, ...(answer ? {} : { isError: true }), input_times: guard.times() });
+    await desktop.settle();
+    print({ ...answer, ...(answer ? {} : { isError: true }), input_times: hand.times() });
   } catch (error) {
     const status = error instanceof UserActed ? "interrupted" : "failed";
-    print({ isError: true, status, input_times: guard.times() });
+    print({ isError: true, status, input_times: hand.times() });
   }
 }
-server.end();
+await said();
+desktop.end();
 process.exit();

@@ -1,8 +1,11 @@
 import { Elsewhere, inThread } from "../common/elsewhere.ts";
-import { user32 } from "./libraries.ts";
+import { kernel32, user32 } from "./libraries.ts";
 
-/** A key or a button as the device sent it; `isOwn` for what a program sends in place of a device. */
-export type RawInput = { isSent: boolean; time: number } & (
+/** On everything that this application sends in place of a device. */
+export const MARK = 0x544f4c56;
+
+/** A key or a button as the device sent it, or a program in its place. */
+export type RawInput = { isMarked: boolean; time: number } & (
   | { kind: "down" | "up"; code: number; text?: string }
   | { kind: "wheel" | "click" | "move" }
 );
@@ -21,6 +24,8 @@ export type LoopCalls = {
   window(): number;
   /** "all" has the movements of the mouse, too, of which there are very many. */
   hearInput(what: "nothing" | "presses" | "all"): boolean;
+  /** Answers when all that was touched before has been told. */
+  settle(): void;
   /** Tells when another window comes forward, when the keys go elsewhere, and when a menu takes them. */
   watchWindows(isOn: boolean): void;
   watchClipboard(): void;
@@ -55,10 +60,15 @@ const post = user32.func("bool __stdcall PostMessageW(intptr_t window, uint32_t 
   l: number,
 ) => boolean;
 
+const endProcess = kernel32.func("bool __stdcall TerminateProcess(intptr_t process, uint32_t code)");
+const THIS_PROCESS = -1;
+
 export type MessageLoop = Elsewhere<LoopCalls, LoopEvents>;
 
 /** Starts the thread to which the system tells what happens. */
 export async function messageLoop(): Promise<MessageLoop> {
+  // A process that ends waits for its threads, and they for the system or for a program that stands still.
+  process.once("exit", (code) => void endProcess(THIS_PROCESS, code));
   let window = 0;
   const wake = () => {
     if (window) post(window, ASKED, 0, 0);

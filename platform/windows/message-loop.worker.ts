@@ -50,6 +50,10 @@ const usual = user32.func(
 const nextMessage = user32.func(
   "int __stdcall GetMessageW(_Out_ MorvaneMessage* message, intptr_t window, uint32_t from, uint32_t to)",
 );
+const peek = user32.func(
+  "bool __stdcall PeekMessageW(_Out_ MorvaneMessage* message, intptr_t window, uint32_t from, uint32_t to, uint32_t how)",
+);
+const TAKE_IT = 1;
 const dispatch = user32.func("intptr_t __stdcall DispatchMessageW(MorvaneMessage* message)");
 const endLoop = user32.func("void __stdcall PostQuitMessage(int code)");
 const listenToClipboard = user32.func("bool __stdcall AddClipboardFormatListener(intptr_t window)");
@@ -100,8 +104,16 @@ createWindow(0, name, name, 0, 0, 0, 0, 0, 0, 0, module, null)) as number;
 const devices = new RawDevices(window, (event) => tell("input", event));
 const tray = new TrayIcon(window, (message, take) => taken.set(message, take), tell);
 
+/** What was touched waits behind all else, whatever was first. */
+function hearTouches(): void {
+  const waiting = {};
+  while (peek(waiting, window, MESSAGE.input, MESSAGE.input, TAKE_IT)) dispatch(waiting);
+}
+
 const happened = koffi.register((_hook: number, event: number, about: number, object: number, child: number) => {
   try {
+    // The key or click that led there comes first.
+    hearTouches();
     if (event === EVENT.front || (event === EVENT.name && object === WHOLE_WINDOW)) tell("front");
     else if (event === EVENT.focus) tell("focus", about, object, child);
     else if (event === EVENT.menuOpens || event === EVENT.menuCloses) tell("menu", event === EVENT.menuOpens);
@@ -114,6 +126,7 @@ let hooks: number[] = [];
 const calls: LoopCalls = {
   window: () => window,
   hearInput: (what) => devices.hear(what),
+  settle: hearTouches,
   watchWindows(isOn) {
     for (const one of hooks) unhook(one);
     const spans = [

@@ -1,6 +1,6 @@
 import koffi from "koffi";
 import { lettersOf, user32 } from "./libraries.ts";
-import type { RawInput } from "./message-loop.ts";
+import { MARK, type RawInput } from "./message-loop.ts";
 
 koffi.struct("MorvaneDevice", { page: "uint16_t", usage: "uint16_t", flags: "uint32_t", window: "intptr_t" });
 const register = user32.func(
@@ -93,9 +93,12 @@ export class RawDevices {
     const input = this.#input;
     const size = [input.length];
     if ((read(handle, WHOLE_INPUT, input, size, HEAD) as number) <= HEAD) return;
-    // What programs send has no device.
-    const told = { isSent: input.readBigUInt64LE(8) === 0n, time: messageTime() >>> 0 };
-    if (input.readUInt32LE(0) !== IS_KEYBOARD) {
+    const isOfKeyboard = input.readUInt32LE(0) === IS_KEYBOARD;
+    const told = {
+      isMarked: input.readUInt32LE(HEAD + (isOfKeyboard ? 12 : 20)) === MARK,
+      time: messageTime() >>> 0,
+    };
+    if (!isOfKeyboard) {
       const buttons = input.readUInt16LE(HEAD + 4);
       const kind = buttons & ANY_WHEEL ? "wheel" : buttons & ANY_PRESS ? "click" : "move";
       if (kind !== "move" || this.#hasMoves) this.#hear({ ...told, kind });

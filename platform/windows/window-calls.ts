@@ -1,6 +1,6 @@
 import koffi from "koffi";
 import type { OtherWindow } from "../desktop/desktop.ts";
-import type { Bounds } from "../shell.ts";
+import type { Bounds, Point } from "../shell.ts";
 import { kernel32, lettersOf, user32 } from "./libraries.ts";
 
 koffi.struct("MorvaneEdges", { left: "int32_t", top: "int32_t", right: "int32_t", bottom: "int32_t" });
@@ -17,6 +17,8 @@ koffi.struct("MorvaneThread", {
 });
 koffi.proto("bool __stdcall MorvaneEach(intptr_t window, intptr_t given)");
 
+koffi.struct("MorvanePointer", { x: "int32_t", y: "int32_t" });
+const readPointer = user32.func("bool __stdcall GetCursorPos(_Out_ MorvanePointer* at)");
 const front = user32.func("intptr_t __stdcall GetForegroundWindow()") as () => number;
 const readTitle = user32.func("int __stdcall GetWindowTextW(intptr_t window, _Out_ uint16_t* text, int most)");
 const readClass = user32.func("int __stdcall GetClassNameW(intptr_t window, _Out_ uint16_t* text, int most)");
@@ -59,6 +61,12 @@ const OWNER = 4;
 const LOOKS = -20;
 const [IS_TOOL, HAS_PLACE_IN_BAR] = [0x80, 0x40000];
 const SHOWN_ELSEWHERE = 14;
+
+export function pointerPlace(): Point {
+  const at = { x: 0, y: 0 };
+  readPointer(at);
+  return at;
+}
 
 export const frontWindow = (): number | undefined => front() || undefined;
 export const topWindowOf = (window: number): number => ancestor(window, OUTERMOST) || window;

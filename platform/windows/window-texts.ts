@@ -1,5 +1,5 @@
 import type { Focus, WindowElement, WindowText } from "../desktop/desktop.ts";
-import { SECRET_NAME } from "../desktop/secret-name.ts";
+import { SECRET_NAME, TERMINAL_NAME } from "../desktop/secret-name.ts";
 import { Accessible, ROLE, STATE } from "./accessible.ts";
 import type { Spot } from "./looking.ts";
 import { classOf, focusedWindow, titleOf, topWindowOf } from "./window-calls.ts";
@@ -159,8 +159,9 @@ export function focusIn(window: number, spot?: Spot): Omit<Focus, "pid"> | undef
   if (!one) return undefined;
   const { role = 0, state } = one;
   const isWritten = role === ROLE.text || role === ROLE.document || role === ROLE.comboBox;
-  const editable = isWritten && !(state & (STATE.readOnly | STATE.unavailable));
-  const secure = one.isSecret(state) || (editable && SECRET_NAME.test(one.name));
+  const name = one.name;
+  const editable = isWritten && !(state & (STATE.readOnly | STATE.unavailable)) && !TERMINAL_NAME.test(name);
+  const secure = one.isSecret(state) || (editable && SECRET_NAME.test(name));
   one.release();
   return { window: wholeName(top), secure, editable };
 }

@@ -39,6 +39,8 @@ export class Devices {
     this.#known.set(device.sn, device);
   }
 
+  known = (sn: string): KnownDevice | undefined => this.#known.get(sn);
+
   peerId(sn: string): string | undefined {
     return this.#known.get(sn)?.peerId;
   }

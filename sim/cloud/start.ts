@@ -228,6 +228,11 @@ export async function startCloud(options: CloudOptions) {
     },
     /** An account as the cloud knows it, to look at. */
     account: (identifier: string) => cloud.accounts.find(identifier),
+    /** Accounts that have none, by what they sign in with. */
+    withoutDevices: () =>
+      state.accounts
+        .filter(({ id }) => !state.bindings.some(({ owner }) => owner === id))
+        .map(({ email, phone, username }) => email ?? phone ?? username),
     isPassword: (identifier: string, password: string) => {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);
@@ -331,6 +336,8 @@ export async function startCloud(options: CloudOptions) {
       const binding = cloud.devices.bindingOf(sn);
       if (binding) cloud.devices.unbind(binding);
     },
+    /** What a device has told the cloud of itself. */
+    reported: (sn: string) => cloud.devices.known(sn),
     reportDevice: (device: KnownDevice) => cloud.devices.report(device),
     acceptBindToken: (token: string, sn: string) => cloud.devices.acceptBindToken(token, sn),
     checkBearer: (bearer: string | undefined, sn: string): BearerCheck =>

@@ -38,7 +38,8 @@ const session = record({
   context: plainRecord,
 });
 export type GuideSession = ReadBy<typeof session>;
-export const guideMemory = record({ isNew: flag, session: optional(session) });
+const traceAnswer = oneOf("enabled", "skipped");
+export const guideMemory = record({ isNew: flag, session: optional(session), trace: optional(traceAnswer) });
 
 /** "talks": it leads the conversation itself. "by turns": the same, but it takes one answer at a time. "none": no guide. */
 export type GuideTrait = "talks" | "by turns" | "asks two" | "none";
@@ -49,6 +50,8 @@ class Guide {
   /** Its owner has never talked with it. */
   isNew = false;
   session: GuideSession | undefined;
+  /** Whether its owner wants their days kept here. Whoever has it for long was asked then. */
+  trace: ReadBy<typeof traceAnswer> | undefined;
   /** Answers by the key of their request, so that one that is repeated changes nothing. */
   readonly answered = new BoundedMap<string, Reply>(100);
 
@@ -67,7 +70,8 @@ class Guide {
   }
 
   remember(): ReadBy<typeof guideMemory> {
-    return { isNew: this.isNew, ...(this.session && { session: this.session }) };
+    const { isNew, session: known, trace } = this;
+    return { isNew, ...(known && { session: known }), ...(trace && { trace }) };
   }
 }
 export const guideOf = keptFor(() => new Guide());

@@ -1,6 +1,7 @@
 import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
 import { clock } from "./clock.ts";
+import { newDevice } from "./new-device.ts";
 import { messengers, messengerScan } from "./messengers.ts";
 
 export type Choice = { label: string; how: string };
@@ -19,4 +20,4 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, clock];
+export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, newDevice, clock];

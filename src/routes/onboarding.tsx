@@ -3,6 +3,7 @@ import { readWelcomeSearch } from "#src/components/onboarding/welcome/welcome-se
 import { optional, record, text } from "#shared/readers.ts";
 import { consumeGuideEntryIntent } from "#src/stores/guide/entry.ts";
 import { setRegion } from "#src/utils/session/index.ts";
+import type { GuardContext } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
 
 const readGuideSearch = record({ sn: optional(text(200)) });
@@ -28,15 +29,31 @@ export const setupRoute = createRoute({
   component: lazyRouteComponent(() => import("#src/components/onboarding/device-setup-page.tsx"), "DeviceSetupPage"),
 });
 
-/** Opens by itself for a device that has never talked with its owner, and never from an address. */
+type Entry = { context: GuardContext; location: { search: unknown } };
+
+/** These open by themselves, for one device, and never from an address. */
+const onlyWhenMeant =
+  (kind: Parameters<typeof consumeGuideEntryIntent>[1]) =>
+  ({ context, location }: Entry): void => {
+    if (!context.entry.isLoggedIn()) throw redirect({ to: "/onboarding/welcome", replace: true });
+    const { sn = "" } = readGuideSearch(location.search) ?? {};
+    if (!consumeGuideEntryIntent(sn, kind)) throw redirect({ to: "/workspace/chat", replace: true });
+  };
+
+/** For a device that has never talked with its owner. */
 export const guideRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/onboarding/conversation",
   validateSearch: (search) => readGuideSearch(search) ?? {},
-  beforeLoad: ({ context, location }) => {
-    if (!context.entry.isLoggedIn()) throw redirect({ to: "/onboarding/welcome", replace: true });
-    const { sn = "" } = readGuideSearch(location.search) ?? {};
-    if (!consumeGuideEntryIntent(sn)) throw redirect({ to: "/workspace/chat", replace: true });
-  },
+  beforeLoad: onlyWhenMeant("talk"),
   component: lazyRouteComponent(() => import("#src/components/onboarding/guide/guide-page.tsx"), "GuideRoute"),
+});
+
+/** For one that has, and whose owner was never asked whether it may keep their days. */
+export const dailyTraceRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/onboarding/daily-trace",
+  validateSearch: (search) => readGuideSearch(search) ?? {},
+  beforeLoad: onlyWhenMeant("daily-trace"),
+  component: lazyRouteComponent(() => import("#src/components/onboarding/guide/daily-trace.tsx"), "DailyTraceRoute"),
 });

@@ -100,3 +100,20 @@ test("in the application one is asked about the memory at the end of the talk, o
   );
   expect(told).toHaveLength(1);
 });
+
+test("who has skipped the talk is asked about the memory at the next start, once", async () => {
+  const home = await homeForTest({ isNew: true });
+  const application = await startApplication(temporaryFolder(), home.settings);
+  const page = await application.page();
+  await enterCode(page);
+  await page.getByRole("button", { name: "Skip for now" }).click();
+  await composerOf(page).waitFor();
+  await expect.poll(() => home.devices[0]?.guide.session?.completed).toBe(true);
+  await page.reload();
+  await page.getByRole("button", { name: "Not now" }).click();
+  await composerOf(page).waitFor();
+  await expect.poll(() => home.devices[0]?.guide.trace).toBe("skipped");
+  await page.reload();
+  await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).waitFor();
+  expect(page.url()).toContain("workspace/chat");
+});

@@ -16,7 +16,10 @@ export async function agree(question: Page, name: string): Promise<void> {
     return button.isEnabled();
   };
   await expect.poll(read).toBe(true);
-  await button.click();
+  // The question goes with the press, sometimes before that has been told.
+  await button.click().catch((error: unknown) => {
+    if (!question.isClosed()) throw error;
+  });
 }
 
 /** The application on a computer that the agents of its device reach. The host can ask only where it has a display. */

@@ -64,13 +64,34 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await code.fill("wrong");
   await code.press("Enter");
   await page.getByText("This code doesn’t work.").waitFor();
-  await code.fill("tolv clou dren t007");
+  await code.fill("tolv xyz dren t007");
+  await code.evaluate((field: HTMLInputElement) => {
+    field.setSelectionRange(4, 7);
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", " clou-");
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(await code.inputValue()).toBe("TOLVCLOUDRENT007");
   await code.press("Enter");
   await page.getByText("This code gives you Tolv Cloud S for a month.").waitFor();
   cloud.fail("POST /v1/api/cloudhost/codes/redeem", "lost-answer");
   await code.press("Enter");
+  await expect.poll(() => cloud.hosts.ofAccount(owner).length).toBe(1);
+  await page.reload();
+  await page.getByText("Your device is being set up").waitFor();
   await composerOf(page).waitFor();
   expect(cloud.hosts.ofAccount(owner)).toHaveLength(1);
+});
+
+test("a device that joins a new account appears by itself, and begins with its first talk", async () => {
+  const { page, home, cloud, account } = await accountPage("Global", (home) => {
+    withoutDevices(home);
+    home.devices[0]!.guide.isNew = true;
+  });
+  await page.getByText("Looking for your device").waitFor();
+  cloud.bind(account, home.devices[0]!.sn);
+  await page.getByRole("button", { name: /^Connect/ }).click();
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
 });
 
 test("a device that can't be made gives the money back, and says so", async () => {

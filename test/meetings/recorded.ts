@@ -9,7 +9,7 @@ const [MICROPHONE, SPEAKER] = [400, 900];
 export const pactl = (...words: string[]): string => execFileSync("pactl", words, { encoding: "utf8" });
 
 /** The application on a computer whose microphone hears one tone, while its speaker plays another. */
-export async function applicationThatHears() {
+export async function applicationThatHears(environment: Record<string, string> = {}, headless = true) {
   await soundServerForTest();
   await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
   pactl("set-default-sink", "speaker");
@@ -17,7 +17,7 @@ export async function applicationThatHears() {
   playTone("room", MICROPHONE, { likeCall: true });
   // It moves along when another speaker is chosen.
   playTone("speaker", SPEAKER, { likeCall: true });
-  const { page, home, ...rest } = await signedInApplication();
+  const { page, home, ...rest } = await signedInApplication({}, environment, headless);
   keepRecordingsHere(home);
   await page.getByRole("button", { name: "Meetings" }).click();
   const record = async () => {

@@ -1,5 +1,9 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { missing } from "../support/virtual-desktop.ts";
+import { findBrowser } from "#platform/find-browser.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+import { displayForTest, missing } from "../support/virtual-desktop.ts";
 import { applicationThatHears, pactl, recordMore, tonesIn } from "./recorded.ts";
 
 test.skipIf(missing("pulseaudio", "pactl"))("a recording has both voices, from its beginning to its end", async () => {
@@ -15,6 +19,31 @@ test.skipIf(missing("pulseaudio", "pactl"))("a recording has both voices, from i
   expect(Math.min(...speaker.slice(0, -1))).toBeGreaterThan(0.02);
   expect(pactl("list", "short", "sources")).not.toContain("Computer_sound");
 });
+
+test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox"))(
+  "where no input has it, the computer's sound comes with the shared screen",
+  async () => {
+    await displayForTest();
+    const browser = join(temporaryFolder(), "browser");
+    // Here the browser agrees by itself, and Linux has the sound only with these.
+    const agrees =
+      "--enable-features=PulseaudioLoopbackForScreenShare --auto-select-screen-capture-source --system-audio-capture-default_checked";
+    writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@" ${agrees}\n`, { mode: 0o755 });
+    const { page } = await applicationThatHears({ MORVANE_BROWSER: browser }, false);
+    await page.evaluate(() => {
+      const { meetingSystemAudio } = (globalThis as unknown as { desktop: Record<string, Record<string, unknown>> })
+        .desktop;
+      meetingSystemAudio!["begin"] = async () => "";
+    });
+    await page.getByRole("button", { name: "Record", exact: true }).click();
+    await page.getByText("Your microphone and the sound of this computer").waitFor();
+    await recordMore(page, 3);
+    await page.getByRole("button", { name: "Finish" }).click();
+    await page.getByText("Still on this computer").waitFor();
+    const { microphone, speaker } = await tonesIn(page);
+    expect(Math.min(microphone.at(0) ?? 0, speaker.at(-2) ?? 0)).toBeGreaterThan(0.02);
+  },
+);
 
 /** By hand, with more of them. */
 const CHANGES = Number(process.env["MORVANE_TEST_CHANGES"] ?? 2);

@@ -17,7 +17,9 @@ export async function signedInApplication(
   // In place of the program by which a Linux desktop opens addresses.
   const opened = join(folder, "opened");
   writeFileSync(join(folder, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
-  const settings = { ...home.settings, ...environment, PATH: `${folder}:${process.env["PATH"]}` };
+  // With a display the application enters itself as the one that opens its addresses: not for the user of this computer.
+  const own = headless ? {} : { XDG_DATA_HOME: join(folder, "data"), XDG_CONFIG_HOME: join(folder, "config") };
+  const settings = { ...home.settings, ...own, ...environment, PATH: `${folder}:${process.env["PATH"]}` };
   const application = await startApplication(folder, settings, headless);
   const page = await application.page();
   await signIn(page);
@@ -34,5 +36,5 @@ export async function signedInApplication(
     const next = await startApplication(folder, settings, headless);
     return { application: next, page: await next.page() };
   };
-  return { home, application, page, signOut, openedOutside, startAgain };
+  return { home, folder, application, page, signOut, openedOutside, startAgain };
 }

@@ -1,3 +1,4 @@
+import { ParentProcesses } from "#platform/parent-processes.ts";
 import type { Log } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { CommandAnswer } from "#shared/pc-node.ts";
@@ -5,7 +6,6 @@ import { isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
 import { type Driver, DRIVER_TIMEOUT_MS, type DriverCalls } from "./driver.ts";
-import { OwnProcesses } from "./own-windows.ts";
 import {
   assertWithin,
   type Given,
@@ -66,13 +66,16 @@ type Does = { tool: string; parameters: Given };
 /** What an agent does in other programs: looking, and steps that change something. */
 export class PCUIHostController {
   readonly #around: Around;
-  readonly #own = new OwnProcesses();
+  readonly #parents = new ParentProcesses();
   readonly #windows = new BoundedMap<string, WindowTarget>(MAX_SESSIONS);
   readonly #desktops = new BoundedMap<string, DesktopTarget>(MAX_SESSIONS);
 
   constructor(around: Around) {
     this.#around = around;
   }
+
+  /** The windows of this application, and of all that it has begun, are closed to agents. */
+  #isOurs = (pid: number): Promise<boolean> => this.#parents.isBelow(pid, process.pid);
 
   /** What was seen before the user's own hand isn't there any more. */
   invalidatePartitionSnapshots(partition: string): void {
@@ -369,10 +372,10 @@ export class PCUIHostController {
   async #assertNotOurs(command: HostCommand, target: WindowTarget | DesktopTarget): Promise<void> {
     const ours = new Refusal("pc_ui_own_window", "this window is closed to agents");
     if (target.kind === "window") {
-      if (await this.#own.has(target.window.pid)) throw ours;
+      if (await this.#isOurs(target.window.pid)) throw ours;
       return;
     }
-    for (const window of await this.#touchedBy(command)) if (await this.#own.has(window.pid)) throw ours;
+    for (const window of await this.#touchedBy(command)) if (await this.#isOurs(window.pid)) throw ours;
   }
 
   /** On the whole desktop it depends on the window that is meant. */
@@ -381,7 +384,7 @@ export class PCUIHostController {
     if (target.kind === "window") return false;
     const { partition, expiresAt } = target;
     for (const window of await this.#touchedBy(command)) {
-      if (await this.#own.has(window.pid)) continue;
+      if (await this.#isOurs(window.pid)) continue;
       const set = sanitizePCUIElements(await this.#windowState(command, window, false));
       const meant = { kind: "window" as const, partition, window, set, stateFingerprint: "", expiresAt };
       if (isSensitiveAction(command, meant)) return true;
@@ -405,14 +408,14 @@ export class PCUIHostController {
 
   async #ownPids(command: HostCommand): Promise<number[]> {
     const pids = [...new Set((await this.#allWindows(command)).map(({ pid }) => pid))];
-    const areOurs = await Promise.all(pids.map((pid) => this.#own.has(pid)));
+    const areOurs = await Promise.all(pids.map((pid) => this.#isOurs(pid)));
     return pids.filter((_, at) => areOurs[at]);
   }
 
   async #windowsOf(command: HostCommand, app: string, withHidden: boolean): Promise<PCUIWindow[]> {
     const payload = await this.#run(command, "list_windows", { on_screen_only: !withHidden });
     const listed = sanitizePCUIWindows(payload, app, withHidden);
-    const areOurs = await Promise.all(listed.map(({ pid }) => this.#own.has(pid)));
+    const areOurs = await Promise.all(listed.map(({ pid }) => this.#isOurs(pid)));
     return listed.filter((_, at) => !areOurs[at]);
   }
 

@@ -48,9 +48,9 @@ export function resolveDriver(system: string, settings: Settings): Driver | null
 
 const OWN = ["driver.worker.js", "../../../platform/desktop/driver.worker.ts"];
 
-/** On Linux there is no such program to install, so a simulated home that plays another system has one of ours. */
+/** Where there is none, ours does it. On Linux that is only for a simulated home that plays another system. */
 function ownDriver(system: string): Driver | null {
-  if (process.platform !== "linux" || system === "linux") return null;
+  if (process.platform === "darwin" || system === "linux") return null;
   const file = OWN.map((name) => join(import.meta.dirname, name)).find((path) => existsSync(path));
   return file ? { file: process.execPath, before: [file] } : null;
 }

@@ -292,7 +292,9 @@ export class Collector {
       return;
     }
     if (!keyboard) return;
-    const text = textOfKey(code, modifiers, written);
+    // On a Mac this key writes further letters.
+    const isLetter = platform === "darwin" && written !== undefined;
+    const text = textOfKey(code, { ...modifiers, alt: modifiers.alt && !isLetter }, written);
     if (isTab(code) || isEnter(code)) this.#whereabouts.mayLeaveField();
     const { front } = this.#whereabouts;
     const line = front && this.#options.terminals.key(front.pid, isEnter(code), isTerminal(front.program));

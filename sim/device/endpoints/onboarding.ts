@@ -1,7 +1,7 @@
 import { flag, list, anything, nullable, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { type GuideSession, guideOf, guideView, hear, learn, questionOf, rememberOwner } from "../guide.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
@@ -9,7 +9,6 @@ const SESSIONS = "/api/v1/onboarding/sessions";
 const TRACE = "/api/v1/onboarding/daily-trace";
 const KEY = { idempotency_key: text(256) };
 
-const traceOf = keptFor(() => ({ result: null as string | null }));
 const noSuchRoute = refusal(404, "404 page not found");
 
 type Act = (known: GuideSession) => Reply | undefined;
@@ -98,9 +97,13 @@ export const onboardingEndpoints: Endpoint[] = [
     return { status: 204 };
   }),
 
-  endpoint("GET", TRACE, noBody, (_, device) => ok({ result: traceOf(device).result })),
+  endpoint("GET", TRACE, noBody, (_, device) => {
+    const { trace = null, isNew } = guideOf(device);
+    return ok({ result: trace ?? (isNew ? null : "skipped") });
+  }),
   endpoint("PUT", TRACE, record({ result: nullable(oneOf("enabled", "skipped")) }), ({ body }, device) => {
-    traceOf(device).result = body.result;
+    guideOf(device).trace = body.result ?? undefined;
+    device.onChange();
     return ok({ result: body.result });
   }),
 ];

@@ -1,8 +1,13 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isApiError } from "#src/services/account/index.ts";
+import {
+  CODE_LENGTH,
+  normalizeCloudActivationCode,
+  pasteCloudActivationCode,
+} from "#src/services/cloud-hosts/activation-code.ts";
 import { type CloudHostSpec, redeemCloudHostCode, verifyCloudHostCode } from "#src/services/cloud-hosts/set-up.ts";
 
 type Failure = "codeWrong" | "codeUsed" | "redeemFailed";
@@ -19,7 +24,25 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
   const [spec, setSpec] = useState<CloudHostSpec>();
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<Failure>();
-  const typed = code.replaceAll(/[\s-]/g, "").toUpperCase();
+  const field = useRef<HTMLInputElement>(null);
+  /** Where the caret belongs once the field shows the new text. */
+  const caret = useRef<number>(null);
+  useLayoutEffect(() => {
+    if (caret.current !== null) field.current?.setSelectionRange(caret.current, caret.current);
+    caret.current = null;
+  });
+  const change = (next: string, at: number) => {
+    caret.current = at;
+    setCode(next);
+    setSpec(undefined);
+    setFailure(undefined);
+  };
+  const insert = (text: string) => {
+    const { selectionStart, selectionEnd } = field.current ?? {};
+    const [start, end] = [selectionStart ?? code.length, selectionEnd ?? code.length];
+    const next = pasteCloudActivationCode(code, text, start, end);
+    if (text) change(next, next.length - (code.length - end));
+  };
   const work = async (task: () => Promise<void>) => {
     setBusy(true);
     setFailure(undefined);
@@ -32,30 +55,43 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
   };
   const go = () =>
     work(async () => {
-      if (!spec) return setSpec(await verifyCloudHostCode(typed));
-      await redeemCloudHostCode(typed);
-      onRedeemed();
+      if (!spec) return setSpec(await verifyCloudHostCode(code));
+      try {
+        await redeemCloudHostCode(code);
+      } finally {
+        // It may have been used although no answer came; then the device is on its way.
+        onRedeemed();
+      }
     });
   return (
     <form
       className="grid max-w-90 gap-3"
       onSubmit={(event) => {
         event.preventDefault();
-        if (!busy && typed && spec?.inStock !== false) void go();
+        if (!busy && code && spec?.inStock !== false) void go();
       }}
     >
       <label className="grid gap-1.5 text-small">
         {t("code")}
         <Input
+          ref={field}
           value={code}
           autoComplete="off"
           spellCheck={false}
           aria-describedby="rental-code-hint"
           aria-invalid={failure === "codeWrong" || undefined}
           onChange={({ target }) => {
-            setCode(target.value);
-            setSpec(undefined);
-            setFailure(undefined);
+            const next = normalizeCloudActivationCode(target.value);
+            const before = normalizeCloudActivationCode(target.value.slice(0, target.selectionStart ?? undefined));
+            if (next.length <= CODE_LENGTH) change(next, before.length);
+          }}
+          onPaste={(event) => {
+            event.preventDefault();
+            insert(event.clipboardData.getData("text"));
+          }}
+          onDrop={(event) => {
+            event.preventDefault();
+            insert(event.dataTransfer.getData("text/plain"));
           }}
         />
       </label>
@@ -70,7 +106,7 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
             ? t(spec.inStock ? "codeGives" : "soldOut", { device: spec.displayName })
             : t("codeHint")}
       </p>
-      <Button type="submit" className="justify-self-start" busy={busy} disabled={!typed || spec?.inStock === false}>
+      <Button type="submit" className="justify-self-start" busy={busy} disabled={!code || spec?.inStock === false}>
         {t(spec ? "redeem" : "check")}
       </Button>
     </form>

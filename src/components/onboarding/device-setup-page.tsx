@@ -1,5 +1,4 @@
 import "#src/i18n/auth.ts";
-import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
@@ -16,6 +15,7 @@ import { useCloudAcquisitionGesture } from "../cloud-host/use-acquisition-gestur
 import { Ring } from "../ui/ring.tsx";
 import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
 import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
+import { useWayIntoDevice } from "./use-way-into-device.ts";
 
 /** Somebody who sits here is just adding a device somewhere else. */
 const LOOK_EVERY_MS = 5000;
@@ -28,7 +28,7 @@ type DeviceSetupPageProps = {
 /** Where an account waits that has no device to work with. What is added to it shows here by itself. */
 export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const { t } = useTranslation(["onboarding", "auth"]);
-  const navigate = useNavigate();
+  const enter = useWayIntoDevice();
   const signOut = useSignOut();
   const current = useAuthStore(({ userInfo }) => userInfo);
   const [user, setUser] = useState(current);
@@ -55,12 +55,10 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const connect = async (device: DeviceBinding) => {
     setFailed(undefined);
     setConnecting(device);
-    if (await connectToDevice(device.device_sn, { binding: device })) {
-      await navigate({ to: "/workspace/chat", replace: true });
-      return;
-    }
+    if (await connectToDevice(device.device_sn, { binding: device })) return enter();
     setConnecting(undefined);
     setFailed(device);
+    return undefined;
   };
   const demo = demoAccount(getRegion());
   const nameOf = (device: DeviceBinding) => deviceBindingName(device) ?? device.device_sn;
@@ -117,11 +115,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
               {t("auth:signOut.action")}
             </Button>
           </div>
-          <SetupRental
-            isOpen={isRenting}
-            onOpen={() => setRenting(true)}
-            onConnected={() => void navigate({ to: "/workspace/chat", replace: true })}
-          />
+          <SetupRental isOpen={isRenting} onOpen={() => setRenting(true)} onConnected={() => void enter()} />
           {demo && devices.length === 0 && account !== demo.identifier && (
             <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
           )}

@@ -23,6 +23,17 @@ test("somebody who answers aloud is heard, and the microphone is open only while
   await until(() => voice.open === 0);
 });
 
+test("the first sentence is heard before the last one is made", async () => {
+  const { talk, voice, card } = await talkAloud();
+  const { speak } = voice.trouble;
+  voice.trouble.speak = async (words) => {
+    if (words.includes("What keeps")) await until(() => card.heard.length > 0);
+    return speak(words);
+  };
+  await talk.open();
+  await until(() => card.heard.length > 2);
+});
+
 test.each([
   ["refuses three times", { refusals: 3 }],
   ["never answers", { isSilent: true }],
@@ -36,6 +47,30 @@ test.each([
   await until(() => kept.length > 0);
   expect(kept).toEqual(["Put milk on the shopping list."]);
   expect(card.open).toBe(0);
+});
+
+test("whoever holds the button may think in between", async () => {
+  const { card, talk, voice, step, listen } = await talkAloud();
+  await talk.open();
+  await listen();
+  talk.voice.hold();
+  for (let times = 0; times < 3; times++) {
+    card.hear(0.5, true);
+    card.hear(2, false);
+  }
+  await pause(100);
+  expect([talk.voice.store.getState().status, voice.sessions.at(-1)!.heard.length]).toEqual(["recording", 60]);
+  talk.voice.commit();
+  await until(() => step() === "workFocus");
+});
+
+test("what a model saves without being told doesn't count, and what was said does", async () => {
+  const { talk, voice, known, step, answerAloud } = await talkAloud();
+  voice.trouble.savesNonsense = true;
+  await talk.open();
+  await answerAloud();
+  await until(() => step() === "workFocus");
+  expect(known()).toMatchObject({ occupation: "The family", workFocus: "" });
 });
 
 test("a line that dies while somebody speaks loses no word", async () => {

@@ -43,6 +43,7 @@ export class GuideConversation {
         context: () => this.#talk?.context,
         takesUpdates: () => this.#talk?.takesUpdates ?? false,
         accept: (update, said) => this.#talk?.accept(update, said),
+        miss: () => this.#talk?.miss(),
         save: (update, said) => spoken(said, (talk) => talk.save(update)),
         tell: (said) => spoken(said, (talk) => talk.hear(said)),
         keep: around.keep,

@@ -9,14 +9,17 @@ const INTENT_LASTS = 60_000;
 /** A route may ask twice while it opens. */
 const ASKED_AGAIN_WITHIN = 5000;
 
-let armed: { deviceSn: string; epoch: SessionEpoch; createdAt: number; takenAt?: number } | undefined;
+/** The talk, or only the question whether days may be kept. */
+type GuideKind = "talk" | "daily-trace";
+
+let armed: { kind: GuideKind; deviceSn: string; epoch: SessionEpoch; createdAt: number; takenAt?: number } | undefined;
 
 /** Opens the page of the first talk for one device. No address can do that: it would end on whatever device is there. */
-export function markGuideEntryIntent(deviceSn: string): void {
-  armed = { deviceSn, epoch: getSessionEpoch(), createdAt: Date.now() };
+export function markGuideEntryIntent(deviceSn: string, kind: GuideKind = "talk"): void {
+  armed = { kind, deviceSn, epoch: getSessionEpoch(), createdAt: Date.now() };
 }
 
-export function consumeGuideEntryIntent(deviceSn: string): boolean {
+export function consumeGuideEntryIntent(deviceSn: string, kind: GuideKind = "talk"): boolean {
   if (!armed) return false;
   const now = Date.now();
   const { epoch, createdAt, takenAt = now } = armed;
@@ -24,7 +27,7 @@ export function consumeGuideEntryIntent(deviceSn: string): boolean {
     armed = undefined;
     return false;
   }
-  if (!snMatches(armed.deviceSn, deviceSn)) return false;
+  if (armed.kind !== kind || !snMatches(armed.deviceSn, deviceSn)) return false;
   armed.takenAt = takenAt;
   return true;
 }

@@ -7,6 +7,9 @@ import type { OnboardingRealtimeVoice } from "#src/services/guide/realtime-voice
 const MOST_FRAMES = 2400;
 /** What is shorter than half a second has no word in it. */
 const FEWEST_FRAMES = 10;
+/** The cloud takes a longer pause for the end. */
+const MOST_QUIET = 10;
+const QUIET = 0.08;
 
 /** Something that the user says. All of it is kept until it was understood, so a line that dies loses no word. */
 export class SpokenAnswer {
@@ -19,7 +22,10 @@ export class SpokenAnswer {
   isCommitted = false;
   /** It was saved, or is about to be: whatever else comes of it doesn't count. */
   isTaken = false;
+  /** The user holds the button, and so may think in between: long pauses are left out. */
+  isHeld = false;
   level = 0;
+  #quiet = 0;
   readonly #frames: string[] = [];
   #capture: PcmCapture | undefined;
   #client: OnboardingRealtimeVoice | undefined;
@@ -39,7 +45,8 @@ export class SpokenAnswer {
   async record(onFull: () => void): Promise<void> {
     const capture = await startPcmCapture(
       (frame) => {
-        if (this.isCommitted) return;
+        this.#quiet = this.level < QUIET ? this.#quiet + 1 : 0;
+        if (this.isCommitted || (this.isHeld && this.#quiet > MOST_QUIET)) return;
         this.#frames.push(frame);
         this.#client?.appendAudio(frame);
         if (this.#frames.length >= MOST_FRAMES) onFull();

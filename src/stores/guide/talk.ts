@@ -23,6 +23,7 @@ import { isOnboardingApiUnsupportedError } from "#src/services/local-server/doma
 import { getRegion } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
+import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
 import { olderStep, questionText, readOlderReply } from "./older.ts";
 import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
@@ -43,13 +44,23 @@ export class GuideOverError extends Error {
 export const guideLanguage = (): string => i18n.resolvedLanguage ?? i18n.language;
 
 /** Where the talk of a device with its owner stands. A device that has none yet begins one. */
-export const readGuide = (client: LocalServerClient): Promise<OnboardingTurn> =>
-  client.startOnboardingSession({ language: guideLanguage(), edition: getRegion(), device_sn: client.deviceSn });
+export async function readGuide(client: LocalServerClient): Promise<OnboardingTurn> {
+  const { deviceSn } = client;
+  const asked = { language: guideLanguage(), edition: getRegion(), device_sn: deviceSn };
+  const turn = await client.startOnboardingSession(asked);
+  noteFirstTalk(deviceSn, turn["completed"] === true);
+  return turn;
+}
+
+/** Whether a device has never talked with its owner. Fails for older ones, which have no such talk. */
+export const isFirstTalkDue = async (client: LocalServerClient): Promise<boolean> =>
+  !isFirstTalkFinished(client.deviceSn) && (await readGuide(client))["completed"] !== true;
 
 /** The device then begins anew, and asks all of its questions. */
 export async function forgetGuide(client: LocalServerClient): Promise<void> {
   const { session_id } = await readGuide(client);
   await client.deleteOnboardingSession(session_id);
+  noteFirstTalk(client.deviceSn, false);
 }
 
 /** The owner doesn't want to talk now, nor to be asked again. What was said until then stays. */
@@ -63,6 +74,7 @@ export async function endGuide(client: LocalServerClient): Promise<void> {
     completed: true,
   });
   if (answer["completed"] !== true) throw new Error("onboarding completion was not acknowledged");
+  noteFirstTalk(client.deviceSn, true);
 }
 
 /**
@@ -72,6 +84,7 @@ export async function endGuide(client: LocalServerClient): Promise<void> {
 export async function completeGuide(client: LocalServerClient, id: string): Promise<"completed" | "open" | "unknown"> {
   try {
     await client.completeOnboardingSession(id, { idempotency_key: `complete-${id}` });
+    noteFirstTalk(client.deviceSn, true);
     return "completed";
   } catch (error) {
     if (isOnboardingApiUnsupportedError(error) || httpStatusOf(error) === 404) return "open";
@@ -143,7 +156,7 @@ export class GuideTalk {
     this.#history.push({ role: "user", text });
     if (this.#isOver()) throw new GuideOverError();
     if (!understood) return this.answer(text);
-    const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text);
+    const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text) ?? this.miss();
     if (!update) return this.#askOnce(reply, understood.followUp);
     const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
     const { reply: words, next: meant } = understood;
@@ -151,10 +164,7 @@ export class GuideTalk {
     return bridge ? this.#show({ ...next, prompt: bridge }) : next;
   }
 
-  /**
-   * What of an update belongs to the question on show. Names count only if they were said, and a question that stays open
-   * for the second time is let go. Undefined when there is nothing to save.
-   */
+  /** What of an update belongs to the question on show. Names count only if they were said. Undefined for nothing. */
   accept(given: GuideProfileUpdate, said: string): GuideProfileUpdate | undefined {
     const reply = this.#reply;
     if (!reply || reply.step === "done") return undefined;
@@ -171,10 +181,15 @@ export class GuideTalk {
       ...(own && { [step]: own }),
       ...(skipped?.includes(step) && !own && { skipped: [step] }),
     };
-    if (!isEmptyUpdate(update)) return withGuideActivitySkip(update, profile);
+    return isEmptyUpdate(update) ? undefined : withGuideActivitySkip(update, profile);
+  }
+
+  /** An answer has left the question open. The second time it is let go, with the update that says so. */
+  miss(): GuideProfileUpdate | undefined {
+    const step = this.#reply?.step ?? "done";
     const misses = (this.#misses.get(step) ?? 0) + 1;
     this.#misses.set(step, misses);
-    return misses < 2 ? undefined : { skipped: [step] };
+    return misses < 2 || step === "done" ? undefined : { skipped: [step] };
   }
 
   /** Saves what a model has understood. The same again goes under its key, so that the device takes it once. */
@@ -309,6 +324,7 @@ export class GuideTalk {
       );
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
+      this.#lacksUpdates = true;
     }
     let reply = this.#reply ?? (await this.open());
     const rather = t("onboarding:guide.ratherNot");

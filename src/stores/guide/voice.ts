@@ -37,6 +37,8 @@ export type VoicedTalk = {
   /** Whether the device takes what a model has understood. */
   takesUpdates: () => boolean;
   accept: (update: GuideProfileUpdate, said: string) => GuideProfileUpdate | undefined;
+  /** What follows when an answer has left its question open. */
+  miss: () => GuideProfileUpdate | undefined;
   /** Saves an answer and shows what comes next. Undefined when that failed; the words are kept then. */
   save: (update: GuideProfileUpdate, said: string) => Promise<GuideReply | undefined>;
   /** The same for an answer that nobody has understood yet. */
@@ -163,6 +165,11 @@ export class GuideVoice {
       this.#drop();
       this.#set({ trouble: troubleOf(error) });
     }
+  }
+
+  /** The button stays pressed, and as long as it does nothing else ends the answer. */
+  hold(): void {
+    if (this.#answer) this.#answer.isHeld = true;
   }
 
   /** The user has said all. */
@@ -335,11 +342,17 @@ export class GuideVoice {
     const said = await Promise.race([answer.transcript.promise, pause(TRANSCRIPT_MS).then(() => "")]);
     if (this.#answer !== answer) return;
     const update = this.#talk.accept(merged(fresh), said);
-    const next = update ? await this.#talk.save(update, said) : undefined;
+    // A model may save what nobody has said.
+    const next = await (update ? this.#talk.save(update, said) : said ? this.#talk.tell(said) : undefined);
     if (this.#answer !== answer) return;
     this.#forget(answer);
-    // What couldn't be saved waits in the field.
-    if (update && !next) return this.#hangUp();
+    if (!next) {
+      // Its words wait in the field; without words they are still to be written.
+      this.#hangUp();
+      if (said) return undefined;
+      this.#unwritten = answer;
+      return this.#write(answer);
+    }
     const context = this.#talk.context();
     if (!context) return undefined;
     const { question, prompt } = context;
@@ -375,7 +388,7 @@ export class GuideVoice {
   /** It has spoken without saving anything, so it has asked once more. The second time the question is let go. */
   async #miss(answer: SpokenAnswer): Promise<void> {
     this.#forget(answer);
-    const update = this.#talk.accept({}, answer.words ?? "");
+    const update = this.#talk.miss();
     const next = update && (await this.#talk.save(update, ""));
     if (next) void this.say(next.prompt);
   }

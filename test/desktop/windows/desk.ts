@@ -1,5 +1,9 @@
 /** Runs as a Windows program: hands on what its test asks of the desktop, and tells what is heard there. */
 import { readFileSync } from "node:fs";
+import { DriverCalls, resolveDriver } from "#main/computer-control/desktop/driver.ts";
+import type { Payload } from "#main/computer-control/desktop/payload.ts";
+import { WatchedInput } from "#main/computer-control/desktop/user-input.ts";
+import { ParentProcesses } from "#platform/parent-processes.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import type { MenuItem } from "#platform/services.ts";
 import { windowsServices } from "#platform/windows/services.ts";
@@ -19,6 +23,13 @@ desktop.texts?.onFocus(hear("focus"));
 desktop.clipboard?.onChanged(hear("copied"));
 const line = (label: string): MenuItem => ({ kind: "item", label, onClick: () => hear("line")(label) });
 
+/** What an agent's hands are here, and who watches the user's. */
+const found = resolveDriver("win32", process.env)!;
+const driver = { ...found, before: ["--require", "./test/desktop/windows/packages.cjs", ...found.before] };
+const hands = new DriverCalls(process.env);
+const watched = new WatchedInput(driver);
+const parents = new ParentProcesses();
+
 const own: Record<string, (...given: never[]) => unknown> = {
   showTray: () =>
     services.tray?.show({
@@ -28,6 +39,12 @@ const own: Record<string, (...given: never[]) => unknown> = {
       onClick: hear("click"),
     }),
   isTrayVisible: () => services.tray?.visible,
+  watchHand: () => watched.begin(hear("touched")),
+  async steer(tool: string, given: Payload) {
+    await watched.look();
+    return watched.during(() => hands.run(driver, tool, given, 20_000));
+  },
+  isOurs: (pid: number) => parents.isBelow(pid, process.pid),
   claim: async (accelerator: string) =>
     (await services.shortcuts?.register(accelerator, () => hear("shortcut")(accelerator))) !== undefined,
 };

@@ -1,9 +1,14 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { DailyTraceSetupPanel } from "#src/components/profile/devices/memory/enable/daily-trace-setup-panel.tsx";
 import { DeviceMemorySetupDialog } from "#src/components/profile/devices/memory/enable/device-memory-setup-dialog.tsx";
 import { useDeviceMemoryEnable } from "#src/components/profile/devices/memory/enable/use-device-memory-enable.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { type DailyTraceResult, isDailyTraceDue, useDailyTraceOnboardingStore } from "#src/stores/daily-trace/index.ts";
+import { pause } from "#src/utils/pause.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { DesktopOnboardingFrame } from "../desktop-onboarding-frame.tsx";
 
 /** A device that doesn't answer keeps nobody waiting. */
 const PATIENCE_MS = 3000;
@@ -12,29 +17,30 @@ const clientOf = (deviceSn: string) => {
   const client = getCurrentLocalServerClient();
   return client && snMatches(client.deviceSn, deviceSn) ? client : undefined;
 };
+const accountId = () => tokenStorage.getUserSub() ?? "";
 
-/** Whether the device's owner was never asked about the memory, on whichever computer. Undefined until one knows. */
-async function wasNeverAsked(deviceSn: string): Promise<boolean> {
-  const late = new Promise<false>((resolve) => void setTimeout(() => resolve(false), PATIENCE_MS));
-  const asked = clientOf(deviceSn)
-    ?.getOnboardingDailyTrace()
-    .then(({ result }) => result === null)
-    .catch(() => false);
-  return Promise.race([asked ?? false, late]);
-}
-
-/** Offers the memory once, where this computer can have one; then the talk goes on to its end. */
+/** Offers the memory once for each account and device, where this computer can have one; then it goes on. */
 export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver: () => void }) {
   const memory = useDeviceMemoryEnable();
   const [isOpen, setOpen] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const { available, enabled } = memory;
-  const isToBeAsked = useEffectEvent(() => (available && !enabled ? wasNeverAsked(deviceSn) : Promise.resolve(false)));
+  const { available, enabled, isCurrent } = memory;
+
+  const settle = (result: DailyTraceResult) => {
+    const { record } = useDailyTraceOnboardingStore.getState();
+    void record(clientOf(deviceSn) ?? null, accountId(), deviceSn, result);
+    onOver();
+  };
+  const isDue = useEffectEvent(() => {
+    const client = clientOf(deviceSn);
+    const asked = available && client ? isDailyTraceDue(client, accountId()) : Promise.resolve(false);
+    return Promise.race([asked, pause(PATIENCE_MS).then(() => false)]);
+  });
   const goOn = useEffectEvent(onOver);
   useEffect(() => {
     let isHere = true;
     const look = async () => {
-      const isNew = await isToBeAsked();
+      const isNew = await isDue();
       if (!isHere) return;
       if (isNew) setOpen(true);
       else goOn();
@@ -44,21 +50,19 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
       isHere = false;
     };
   }, []);
+  // Somebody who has it already doesn't need the question.
+  const isAnswered = isOpen && isCurrent && enabled && !isBusy;
+  const answer = useEffectEvent(() => settle("enabled"));
+  useEffect(() => {
+    if (isAnswered) answer();
+  }, [isAnswered]);
 
-  const settle = (result: "enabled" | "skipped") => {
-    // Who isn't heard now is asked once more, which hurts nobody.
-    void clientOf(deviceSn)
-      ?.putOnboardingDailyTrace(result)
-      .catch(() => undefined);
-    onOver();
-  };
   const enable = async () => {
     setBusy(true);
-    const isDone = await memory.onCheckedChange(true);
+    await memory.onCheckedChange(true);
     setBusy(false);
-    if (isDone) settle("enabled");
   };
-  if (!isOpen) return null;
+  if (!isOpen || isAnswered) return null;
   return (
     <div className="mt-7">
       <DailyTraceSetupPanel
@@ -67,16 +71,27 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
         onEnable={() => void enable()}
         onSkip={() => settle("skipped")}
       />
-      <DeviceMemorySetupDialog
-        memory={{
-          ...memory,
-          confirmEnable: async () => {
-            const isDone = await memory.confirmEnable();
-            if (isDone) settle("enabled");
-            return isDone;
-          },
-        }}
-      />
+      <DeviceMemorySetupDialog memory={memory} />
     </div>
+  );
+}
+
+/** The same question by itself, for a device that knows its user and was never asked. */
+export function DailyTraceRoute() {
+  const { sn = "" } = useSearch({ from: "/onboarding/daily-trace" });
+  const navigate = useNavigate();
+  const [isOver] = useState(() => makeConnectionGuard(sn));
+  const leave = useEffectEvent(() => void navigate({ to: "/workspace/chat", replace: true }));
+  useEffect(() => {
+    const follow = () => isOver() && leave();
+    follow();
+    return useConnectionStore.subscribe(follow);
+  }, [isOver]);
+  return (
+    <DesktopOnboardingFrame preserveWorkspace>
+      <div className="m-auto w-full max-w-200 px-6 pb-14">
+        <DailyTraceStep deviceSn={sn} onOver={() => void navigate({ to: "/workspace/chat", replace: true })} />
+      </div>
+    </DesktopOnboardingFrame>
   );
 }

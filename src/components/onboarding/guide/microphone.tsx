@@ -74,7 +74,11 @@ export function GuideMicrophone({ voice, status, disabled, onHold, onCancel }: M
         press.current = begun;
         if (isOpen) return;
         void voice.listen();
-        setTimeout(() => press.current === begun && onHold("record"), HOLD_MS);
+        setTimeout(() => {
+          if (press.current !== begun) return;
+          voice.hold();
+          onHold("record");
+        }, HOLD_MS);
       }}
       onPointerMove={(event) => press.current?.isFirst && onHold(gestureOf(event))}
       onPointerUp={letGo}

@@ -1,3 +1,4 @@
+import { SHARED_SOUND } from "#shared/meeting-sound.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -5,6 +6,14 @@ import { pause } from "#src/utils/pause.ts";
 /** What is said must stay what was said: no filter takes a quiet voice for noise. */
 const plain = { echoCancellation: false, noiseSuppression: false, autoGainControl: true };
 const MEETING_MICROPHONE_CONSTRAINTS: MediaStreamConstraints = { audio: plain };
+/** Without a picture the browser shares no sound, either. */
+const SHARED_SCREEN: DisplayMediaStreamOptions & Record<string, unknown> = {
+  video: { frameRate: 1 },
+  audio: { ...plain, autoGainControl: false },
+  systemAudio: "include",
+  monitorTypeSurfaces: "include",
+  selfBrowserSurface: "exclude",
+};
 /** Both at once would be louder than the file can hold. */
 const GAINS = { microphone: 1, system: 0.8 };
 const STANDS_FOR_OTHERS = new Set(["default", "communications"]);
@@ -26,7 +35,7 @@ export class MeetingAudioCaptureError extends Error {
   }
 }
 
-export type Media = Pick<MediaDevices, "enumerateDevices" | "getUserMedia">;
+export type Media = Pick<MediaDevices, "enumerateDevices" | "getUserMedia" | "getDisplayMedia">;
 
 /** Microphone and sound of the computer in one stream, which goes on while either of them comes and goes. */
 export class MeetingAudioCapture {
@@ -39,6 +48,8 @@ export class MeetingAudioCapture {
   /** The label of the input that has what the computer plays. It is no microphone. */
   #systemInput: string | undefined;
   #stopped = false;
+  #shared: Promise<MediaStreamTrack> | undefined;
+  #isAsking = false;
 
   private constructor(context: AudioContext, media: Media) {
     this.#context = context;
@@ -84,6 +95,7 @@ export class MeetingAudioCapture {
     const begin = desktop()?.meetingSystemAudio?.begin;
     const label = await begin?.();
     if (this.#stopped) throw new MeetingAudioCaptureError("cancelled");
+    if (label === SHARED_SOUND) return this.#attachSharedSound();
     if (!label) throw new MeetingAudioCaptureError("unavailable");
     this.#systemInput = label;
     const deviceId = await this.#deviceOf(label);
@@ -92,6 +104,11 @@ export class MeetingAudioCapture {
       "system",
       await this.#open({ audio: { ...plain, autoGainControl: false, deviceId: { exact: deviceId } } }),
     );
+  }
+
+  /** The user is being asked for the sound of the computer, and may take their time. */
+  get isAsking(): boolean {
+    return this.#isAsking;
   }
 
   /** An input that is gone mustn't go on under another name: systems give its place to whatever is left. */
@@ -129,6 +146,27 @@ export class MeetingAudioCapture {
     const analyser = new AnalyserNode(this.#context, options);
     this.#context.createMediaStreamSource(this.stream).connect(analyser);
     return analyser;
+  }
+
+  /** The user is asked once for each recording, and what they have ended stays so. */
+  async #attachSharedSound(): Promise<MediaStreamTrack> {
+    this.#shared ??= this.#shareSound();
+    const track = await this.#shared;
+    if (track.readyState !== "live") throw new MeetingAudioCaptureError("source-ended");
+    return track;
+  }
+
+  async #shareSound(): Promise<MediaStreamTrack> {
+    this.#isAsking = true;
+    const stream = await this.#media.getDisplayMedia(SHARED_SCREEN).finally(() => (this.#isAsking = false));
+    // Only its sound is wanted.
+    for (const picture of stream.getVideoTracks()) {
+      picture.stop();
+      stream.removeTrack(picture);
+    }
+    if (!this.#stopped && stream.getAudioTracks().length) return this.#attach("system", stream);
+    release(stream);
+    throw new MeetingAudioCaptureError(this.#stopped ? "cancelled" : "missing-system-audio");
   }
 
   #isSystemInput(label: string): boolean {

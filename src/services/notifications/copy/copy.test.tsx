@@ -49,7 +49,7 @@ afterEach(async () => {
   warned.mockClear();
 });
 
-test.each(["en", "zh-CN", "fr"] as const)(
+test.each(["en", "zh-CN", "fr", "es"] as const)(
   "in %s every notice has whole words, whatever the cloud sends",
   async (language) => {
     await changeLanguage(language);

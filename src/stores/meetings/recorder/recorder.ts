@@ -104,10 +104,13 @@ function listen(capture: MeetingAudioCapture): void {
 async function capturing(): Promise<{ capture: MeetingAudioCapture; hasSystemAudio: boolean }> {
   const hasSystemAudio = (await desktop()?.meetingSystemAudio?.supported?.()) ?? false;
   const capture = await MeetingAudioCapture.start();
-  const [microphone, system] = await Promise.allSettled([
-    capture.attachDefaultMicrophone(),
+  const computer = Promise.allSettled([
     hasSystemAudio ? capture.attachSystemAudio() : Promise.reject(new Error("unavailable")),
   ]);
+  const [microphone] = await Promise.allSettled([capture.attachDefaultMicrophone()]);
+  // What is said meanwhile isn't lost; the rest joins when the user has chosen.
+  if (microphone.status === "fulfilled" && capture.isAsking) return { capture, hasSystemAudio };
+  const [system] = await computer;
   // One voice is better than none, and the page says which is missing.
   if (microphone.status === "fulfilled" || system.status === "fulfilled") return { capture, hasSystemAudio };
   capture.stop();

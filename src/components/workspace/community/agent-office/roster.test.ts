@@ -3,6 +3,7 @@ import { sortAgentsByCreatedAsc } from "#src/utils/agent-sort.ts";
 import { OfficeDeskAssignmentRegistry } from "./desk-assignments.ts";
 import {
   DEFAULT_OFFICE_CHARACTER_PROFILE_ID,
+  OFFICE_CHARACTER_PROFILE_IDS,
   officeCharacterProfileForSelection,
 } from "./domain/character-profiles.ts";
 import { eventAgentId } from "./roster.ts";
@@ -52,7 +53,7 @@ test("an event belongs to the agent that it names, or that its session names", (
 });
 
 test("an agent always looks the same", () => {
-  expect(["main", "scout", "keeper"].map(officeCharacterProfileForSelection)).toMatchInlineSnapshot(`
+  expect(["main", "scout", "keeper"].map((id) => officeCharacterProfileForSelection(id))).toMatchInlineSnapshot(`
     [
       "modular-suit",
       "modular-swat",
@@ -60,5 +61,13 @@ test("an agent always looks the same", () => {
     ]
   `);
   expect(officeCharacterProfileForSelection("")).not.toBe("");
+  // One more figure, wherever in the list, changes only those who get it.
+  const more = ["modular-new", ...OFFICE_CHARACTER_PROFILE_IDS.toReversed()];
+  const agents = Array.from({ length: 400 }, (_, index) => `agent-${index}`);
+  const changed = agents.filter(
+    (id) => officeCharacterProfileForSelection(id) !== officeCharacterProfileForSelection(id, more),
+  );
+  expect(new Set(changed.map((id) => officeCharacterProfileForSelection(id, more)))).toEqual(new Set(["modular-new"]));
+  expect(changed.length).toBeLessThan(60);
   expect(DEFAULT_OFFICE_CHARACTER_PROFILE_ID).toBe("humanoid-model-4");
 });

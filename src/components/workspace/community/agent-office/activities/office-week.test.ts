@@ -40,5 +40,5 @@ test("everything that can be done is done, favourites most, and the same day com
   const sum = (of: "favourite" | "others") => often.reduce((total, one) => total + one[of], 0);
   expect(sum("favourite")).toBeGreaterThan(1.3 * sum("others"));
   const digest = createHash("sha256").update(JSON.stringify([...done]));
-  expect(digest.digest("hex").slice(0, 12)).toMatchInlineSnapshot(`"7cc45bf62093"`);
+  expect(digest.digest("hex").slice(0, 12)).toMatchInlineSnapshot(`"e14eea68f3f7"`);
 });

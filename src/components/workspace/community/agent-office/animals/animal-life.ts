@@ -137,11 +137,13 @@ export class AnimalLife {
     this.#findWay = findWay;
     const floor = ({ x, z }: FloorPoint) => ({ x, y: OFFICE_FLOOR_Y, z });
     // What the ways know of a place is where one can stand.
-    const spots = this.#catSpots.map((spot) => findWay?.(floor(spot), floor(spot))[0] ?? floor(spot));
+    const all = this.#catSpots.map((spot) => findWay?.(floor(spot), floor(spot))?.[0] ?? floor(spot));
+    // It stays out of where no way leads.
+    const spots = all.filter((spot) => !findWay || findWay(all[0]!, spot));
     this.#catWays = findWay
       ? spots.map((from, index) => {
           const to = spots[(index + 1) % spots.length]!;
-          return [from, ...findWay(from, to)];
+          return [from, ...(findWay(from, to) ?? [])];
         })
       : spots.slice(0, 1).map((spot) => [spot]);
   }

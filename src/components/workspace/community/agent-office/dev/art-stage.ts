@@ -26,6 +26,8 @@ export interface Playing {
   clip: string;
   isStill: boolean;
   share: number | undefined;
+  /** One figure alone and from near, or all of them. */
+  who: string;
 }
 const ROW = 5;
 
@@ -40,7 +42,7 @@ export class ArtStage {
   readonly #resize = () => this.#engine.resize();
   readonly #crowd: Crowd;
   #people: readonly string[] = [];
-  #moves: Playing = { clip: "", isStill: false, share: undefined };
+  #moves: Playing = { clip: "", isStill: false, share: undefined, who: "" };
   #shelf: AssetContainer[] = [];
   #turn = 0;
   #isDark = false;
@@ -101,13 +103,14 @@ export class ArtStage {
     this.#shelf = all;
     this.#people = arePeople ? models : [];
     this.#stand(all);
-    if (!arePeople) return [...new Set(groupsOf(all).map(({ name }) => name))];
-    this.#camera.target.set(0, 0.8, 1.5);
-    this.#camera.radius = 32;
-    return [...this.#crowd.clipNames];
+    return arePeople ? [...this.#crowd.clipNames] : [...new Set(groupsOf(all).map(({ name }) => name))];
   }
 
   play(moves: Playing): void {
+    if (this.#people.length && (moves.who !== this.#moves.who || !this.#moves.clip)) {
+      this.#camera.target.set(0, 0.8, moves.who ? 0 : 1.5);
+      this.#camera.radius = moves.who ? 11 : 32;
+    }
     this.#moves = moves;
     for (const group of groupsOf(this.#shelf)) {
       group.stop();
@@ -116,10 +119,11 @@ export class ArtStage {
   }
 
   #move(seconds: number): void {
-    const { clip, isStill, share } = this.#moves;
-    const frames = this.#people.map((id, index): [string, FigureFrame] => {
+    const { clip, isStill, share, who } = this.#moves;
+    const shown = who ? this.#people.filter((id) => id === who) : this.#people;
+    const frames = shown.map((id, index): [string, FigureFrame] => {
       const [column, row] = [index % ROW, Math.floor(index / ROW)];
-      const place = { x: (column - (ROW - 1) / 2) * 1.5, y: 0, z: row * 1.7, turn: 0 };
+      const place = { x: who ? 0 : (column - (ROW - 1) / 2) * 1.5, y: 0, z: row * 1.7, turn: 0 };
       return [id, { ...place, clip, share, distance: 0 }];
     });
     const conditions = { residentCount: 5, darkMode: false, cameraInteracting: false, hidden: false };

@@ -1,8 +1,16 @@
+import { exportNavMesh } from "@recast-navigation/core";
+import { generateSoloNavMesh } from "@recast-navigation/generators";
 import { randomFrom, type Random } from "#shared/random.ts";
 import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
-import { Walkers } from "../walking/walkers.ts";
+import { projectTownLayout, type TownSpatialProjection } from "../application/projection.ts";
+import { safeOriginsOf } from "../layouts/unreachable.ts";
+import { STRAIGHT_WAYS, Walkers } from "../walking/walkers.ts";
+import { type TownWays, waysOf } from "../walking/ways.ts";
+import { navigationCells, townWalkableTriangles } from "../navigation/walkable.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
 import type { Point } from "../domain/geometry.ts";
-import type { TownLayout } from "../domain/layout-record.ts";
+import { watching } from "./watching.ts";
+import type { TownLayout, TownLayoutObject } from "../domain/layout-record.ts";
 import { officePersonalitiesForAgents, type OfficePersonality } from "../domain/personalities.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { OfficeAgentState } from "../domain/office-agent.ts";
@@ -16,7 +24,7 @@ import { advanceActivities, nextActivityDeadline } from "../activities/runtime/a
 import type { TownMovementIntent } from "../activities/movement.ts";
 import { idlePlanForResident } from "../activities/runtime/plans.ts";
 import { residentArrived, residentLeft, residentWayFailed } from "../activities/runtime/reports.ts";
-import { resetRuntimeForResourceProjection } from "../activities/runtime/sessions.ts";
+import { moveIntoOffice } from "../activities/runtime/sessions.ts";
 import {
   initialActivityState,
   layoutResourceKey,
@@ -40,10 +48,25 @@ export interface Days {
   isRough: boolean;
   /** Furniture beside what every office has. */
   more?: readonly string[];
+  pieces?: readonly TownLayoutObject[];
+  /** With these everybody walks on real floor, and is looked at every second. */
+  findWays?: (world: TownSpatialProjection) => TownWays;
+  /** Nobody knows beforehand which seats are shut off. */
+  isBlind?: boolean;
+}
+
+/** Without a worker: here nobody waits for a picture. */
+export function findWaysAtOnce({ room, spatialObjects, noTargetZones }: TownSpatialProjection): TownWays {
+  const { positions, indices } = townWalkableTriangles(room, spatialObjects);
+  const { success, navMesh } = generateSoloNavMesh(positions, indices, navigationCells());
+  if (!success) throw new Error("The office has no floor");
+  const mesh = exportNavMesh(navMesh);
+  navMesh.destroy();
+  return waysOf(mesh, noTargetZones);
 }
 
 /** The office in fast motion: from one thing that happens to the next, and after each a look at everybody. */
-export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
+export function live({ agents: count, days, seed, isRough, more = [], pieces = [], findWays, isBlind = false }: Days) {
   const below: Random = randomFrom(seed);
   const chance = () => below(1_000_000) / 1_000_000;
   const room = officeRoomLayout(Math.max(6, count));
@@ -52,6 +75,7 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
     ...usual,
     objects: [
       ...usual.objects,
+      ...pieces,
       // In a row on the lawn: nobody asks here how one gets there.
       ...more.map((definitionId, index) => ({
         id: definitionId,
@@ -61,7 +85,7 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
       })),
     ],
   };
-  const safeOrigins: Point[] = [-2, 0, 2].map((x) => ({ x, y: 0.02, z: room.roomDepth / 2 - 2.2 }));
+  const safeOrigins = safeOriginsOf(room);
   const walkers = new Walkers();
   const agents: (ActivityAgent & { state: OfficeAgentState })[] = Array.from({ length: count }, (_, index) => ({
     id: `agent-${index}`,
@@ -78,10 +102,19 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
   const sinceIdle = new Map<string, number>();
   const sinceWork = new Map<string, number>();
   const faults: string[] = [];
+  let ways: TownWays | undefined;
+  let watch: ReturnType<typeof watching> | undefined;
 
   const furnish = (layout: TownLayout) => {
+    const world = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
+    const before = ways;
+    ways = findWays?.(world);
+    watch = ways && watching(world, ways, faults, isRough ? TOWN_LONGEST_WAY_MS : MINUTE);
+    walkers.setWays(ways ?? STRAIGHT_WAYS, world.interactionSlots, now);
+    before?.dispose();
     const navigation = {
-      resolveReachablePoint: ({ candidates }: { candidates: readonly Point[] }) => candidates[0],
+      resolveReachablePoint: (request: { origins: readonly Point[]; candidates: readonly Point[] }) =>
+        ways ? ways.resolveReachablePoint(request) : request.candidates[0],
     };
     const resolveFreeActionTarget = createTownFreeActionTargetResolver({
       layout,
@@ -96,9 +129,12 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
       safeOrigins,
       resolveFreeActionTarget,
     };
-    state = resetRuntimeForResourceProjection(state, layoutResourceKey(layout));
     const resources = projectTownActivityResources({ layout, catalog: OFFICE_FURNITURE_CATALOG });
-    state = { ...state, resources: resources.map((one) => ({ ...one, reachable: true })), resourcesReady: true };
+    const looked = resources.map((one) => {
+      const reachable = isBlind || (ways?.isReachable(safeOrigins, one.approach) ?? true);
+      return { ...one, reachable, ...(reachable ? {} : { status: "blocked" as const }) };
+    });
+    state = moveIntoOffice(state, context, layoutResourceKey(layout), looked);
   };
   const greet = () => {
     const day = `day-${Math.floor(now / DAY)}`;
@@ -180,18 +216,31 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
 
   furnish(whole);
   greet();
+  [walkers.door] = safeOrigins;
+  walkers.entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
   let nextGreeting = 0;
   let nextRefurnishing = isRough ? 3 * HOUR : Infinity;
   const ends = days * DAY;
   let steps = 0;
+  let lost = 0;
   while (now < ends && faults.length < 5) {
-    now = Math.min(nextActivityDeadline(state, context), walkers.nextArrivalAt(), nextGreeting, nextRefurnishing);
-    for (const { agentId, plan } of walkers.arrivals(now)) {
+    const next = Math.min(
+      nextActivityDeadline(state, context),
+      walkers.nextArrivalAt(),
+      nextGreeting,
+      nextRefurnishing,
+    );
+    for (let at = Math.ceil(now / SECOND) * SECOND; at < next; at += SECOND) watch?.(walkers, plans, at);
+    now = next;
+    for (const { agentId, plan, isLost } of walkers.arrivals(now)) {
       if (plan.phase === "idle" || !context.residentsById.has(agentId)) continue;
       const luck = isRough ? below(100) : 99;
+      if (isLost) lost++;
       if (luck < 2) continue;
       const before = state.residents.get(agentId)!;
-      if (luck < 5) ({ state } = residentWayFailed(state, context, agentId, now));
+      const seat = plan.surfaceArrival?.approach;
+      const isShut = isLost && seat && ways && !ways.isReachable(safeOrigins, seat);
+      if (luck < 5 || isLost) ({ state } = residentWayFailed(state, context, agentId, now, isShut));
       else if (plan.phase === "leaving") ({ state } = residentLeft(state, context, agentId, now));
       else ({ state } = residentArrived(state, context, agentId, plan.interactionSlotId, now));
       const { history } = state.residents.get(agentId)!;
@@ -221,5 +270,6 @@ export function live({ agents: count, days, seed, isRough, more = [] }: Days) {
     follow();
     if (steps++ % 16 === 0) look();
   }
-  return { faults, done, personalities, state };
+  ways?.dispose();
+  return { faults, done, personalities, state, lost };
 }

@@ -33,6 +33,7 @@ export function OfficeArt() {
   const [clip, setClip] = useState("");
   const [isStill, setStill] = useState(false);
   const [share, setShare] = useState<number>();
+  const [who, setWho] = useState("");
   const [areNamesShown, setNamesShown] = useState(false);
   useEffect(() => {
     const made = new ArtStage(canvas.current!, (path) => publicAsset(`models/agent-office/${path}.glb`));
@@ -55,8 +56,8 @@ export function OfficeArt() {
   useEffect(() => stage.current?.setHour(hour), [hour]);
   // Also when others stand there, who know the same clip.
   useEffect(() => {
-    if (clips.includes(clip)) stage.current?.play({ clip, isStill, share });
-  }, [clip, clips, isStill, share]);
+    if (clips.includes(clip)) stage.current?.play({ clip, isStill, share, who });
+  }, [clip, clips, isStill, share, who]);
   return (
     <div className="relative h-dvh bg-background">
       <canvas ref={canvas} className="size-full outline-none" />
@@ -90,6 +91,17 @@ export function OfficeArt() {
         )}
         {shelf === "people" && (
           <>
+            <select
+              value={who}
+              aria-label="who"
+              onChange={(event) => setWho(event.target.value)}
+              className="h-8 rounded-md border bg-background px-2"
+            >
+              <option value="">all</option>
+              {people.map((name) => (
+                <option key={name}>{name}</option>
+              ))}
+            </select>
             <Button variant={isStill ? "default" : "outline"} size="sm" onClick={() => setStill(!isStill)}>
               less motion
             </Button>

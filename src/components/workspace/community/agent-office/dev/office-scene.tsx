@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
@@ -22,8 +22,11 @@ export function OfficeSceneSpecimen() {
   const [hour, setHour] = useState(12);
   const [working, setWorking] = useState(2);
   const [isOpen, setOpen] = useState(true);
+  const [isStill, setStill] = useState(false);
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
   const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
+  /** For a program that sends somebody somewhere, and takes pictures of it. */
+  useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
     () =>
       Array.from({ length: count }, (_, index): OfficeAgent => ({
@@ -65,6 +68,19 @@ export function OfficeSceneSpecimen() {
         {range("agents", count, 120, setCount)}
         {range("at work", working, count, setWorking)}
         {range("o'clock", hour, 24, setHour, 0.25)}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={() => {
+            scene?.dispatchResidentToDesk(`agent-${working}`);
+            setWorking(working + 1);
+          }}
+        >
+          give work
+        </Button>
+        <Button size="sm" variant={isStill ? "default" : "outline"} onClick={() => setStill(!isStill)}>
+          less motion
+        </Button>
         <select
           value=""
           aria-label="everybody"
@@ -99,7 +115,7 @@ export function OfficeSceneSpecimen() {
             layout={layout}
             stationCount={stationCount}
             hour={hour}
-            isReduced={false}
+            isReduced={isStill}
             isSuspended={false}
             onAgentSelect={(id) => console.info("selected", id)}
             onScene={setScene}

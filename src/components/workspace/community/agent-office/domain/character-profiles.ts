@@ -34,8 +34,11 @@ function fnv1a(text: string): number {
   return hash;
 }
 /** The profile that answers loudest to the agent's name: one more in the list changes only those who get it. */
-export const officeCharacterProfileForSelection = (agentId: string): string =>
-  OFFICE_CHARACTER_PROFILE_IDS.reduce((best, id) => {
+export const officeCharacterProfileForSelection = (
+  agentId: string,
+  profileIds = OFFICE_CHARACTER_PROFILE_IDS,
+): string =>
+  profileIds.reduce((best, id) => {
     const [score, most] = [fnv1a(`${agentId}:${id}`), fnv1a(`${agentId}:${best}`)];
     return score > most || (score === most && id < best) ? id : best;
   });

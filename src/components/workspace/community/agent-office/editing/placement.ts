@@ -37,6 +37,8 @@ export interface TownPlacementIssue {
   code: TownPlacementIssueCode;
   objectId?: string;
   otherObjectId?: string;
+  /** What is shut off beside the first piece. */
+  otherObjectIds?: readonly string[];
   rugId?: string;
   /** What can't be reached: a seat, a machine. */
   capability?: string;

@@ -80,7 +80,12 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
           );
         })}
       </div>
-      <ul className="flex overflow-x-auto overscroll-x-contain pt-1" role="tabpanel" aria-label={t(`tabs.${tab}`)}>
+      {/* The ring around the chosen card needs room: what scrolls cuts it off. */}
+      <ul
+        className="-mx-1 -mb-1 flex overflow-x-auto overscroll-x-contain p-1"
+        role="tabpanel"
+        aria-label={t(`tabs.${tab}`)}
+      >
         {itemsOfTab(tab).map((item) => (
           <Card key={item.id} item={item} editor={editor} isPlacing={placing === item.id} />
         ))}

@@ -61,8 +61,11 @@ export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, c
     );
     if (isDesk) return t("issue.desk");
   } else if (code !== "physical-overlap" && code !== "unreachable") return t(`issue.${code}`);
-  const about = code === "unreachable" ? objectId : otherObjectId;
-  const other = about && pieceName(t, layout, about, catalog);
+  const about = code === "unreachable" ? [objectId, ...(issue.otherObjectIds ?? [])] : [otherObjectId];
+  const names = about.flatMap((id) => (id && pieceName(t, layout, id, catalog)) || []);
+  const other = [...Map.groupBy(names, (name) => name)]
+    .map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))
+    .join(", ");
   return other ? t(`issue.${code}`, { other }) : t(`issue.${code}-unnamed`);
 }
 

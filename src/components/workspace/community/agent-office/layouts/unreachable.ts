@@ -19,8 +19,7 @@ async function shutSeats(
   catalog: TownFurnitureCatalog,
 ): Promise<ReadonlyMap<string, string>> {
   const room = townRoomOf(layout, stationCount);
-  const { spatialObjects } = projectTownLayout({ layout, catalog, room });
-  const ways = await findTownWays(room, spatialObjects, new AbortController().signal);
+  const ways = await findTownWays(projectTownLayout({ layout, catalog, room }), new AbortController().signal);
   if (!ways) return new Map();
   const origins = safeOriginsOf(room);
   const shut = projectTownActivityResources({ layout, catalog }).filter(
@@ -30,7 +29,7 @@ async function shutSeats(
   return new Map(shut.map(({ id, objectId }) => [id, objectId]));
 }
 
-/** Places that nobody could get to any more. What was shut before doesn't count. */
+/** What nobody could get to any more, in one issue. What was shut before doesn't count. */
 export async function newlyUnreachable(
   layout: TownLayout,
   before: TownLayout,
@@ -38,5 +37,6 @@ export async function newlyUnreachable(
   catalog: TownFurnitureCatalog,
 ): Promise<TownPlacementIssue[]> {
   const [now, then] = await Promise.all([layout, before].map((one) => shutSeats(one, stationCount, catalog)));
-  return [...now!].flatMap(([id, objectId]) => (then!.has(id) ? [] : [{ code: "unreachable" as const, objectId }]));
+  const [objectId, ...otherObjectIds] = new Set([...now!].flatMap(([id, own]) => (then!.has(id) ? [] : [own])));
+  return objectId === undefined ? [] : [{ code: "unreachable", objectId, otherObjectIds }];
 }

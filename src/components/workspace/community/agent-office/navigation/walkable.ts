@@ -61,10 +61,22 @@ export function walkableGrounds(room: OfficeRoomLayout): TownWorldArea[] {
     })),
   ];
 }
-export const townWalkableTriangles = (
+/** Rectangles are a fifth of their triangles: these go to the worker that builds the mesh. */
+export interface WalkableAreas {
+  grounds: readonly TownWorldArea[];
+  obstacles: readonly TownWorldArea[];
+}
+export const townWalkableAreas = (room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): WalkableAreas => ({
+  grounds: walkableGrounds(room),
+  obstacles: townNavigationObstacles(room, objects),
+});
+export function townWalkableTriangles(
   room: OfficeRoomLayout,
   objects: readonly OfficeSpatialObject[],
-): WalkableTriangles => walkableTriangles(walkableGrounds(room), townNavigationObstacles(room, objects));
+): WalkableTriangles {
+  const { grounds, obstacles } = townWalkableAreas(room, objects);
+  return walkableTriangles(grounds, obstacles);
+}
 
 /** The measures of walking, in metres and square metres. */
 export const townNavigationBuildParameters = () => ({

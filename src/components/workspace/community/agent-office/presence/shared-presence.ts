@@ -111,7 +111,7 @@ export class SharedPresence {
       lights: [ceiling],
       lamps: [],
     };
-    this.#world = buildWorld(scene, this.#assets, this.#light.shadows, plan);
+    this.#world = buildWorld(scene, this.#assets, this.#light.shadows, plan, () => this.#again());
     contactShadow(scene);
     this.#lens = lamp(scene);
     this.#crowd = new Crowd(scene, this.#assets, this.#light.shadows);

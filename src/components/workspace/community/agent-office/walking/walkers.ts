@@ -1,55 +1,105 @@
 import type { TownMovementIntent } from "../activities/movement.ts";
-import { OFFICE_WALKING_SPEED } from "../domain/dimensions.ts";
-import { headingOf, type Point } from "../domain/geometry.ts";
+import type { TownInteractionSlot } from "../application/projection.ts";
+import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
+import type { Point } from "../domain/geometry.ts";
+import { apart, aroundChair, type Leg, type Stance, stanceIn, type Surface, surfaceOf, Way } from "./legs.ts";
 
+export type { Stance } from "./legs.ts";
 export interface Arrival {
   agentId: string;
   plan: TownMovementIntent;
+  /** No way leads there: it has stayed where it was. */
+  isLost: boolean;
 }
-/** Where a figure is, and which way it looks. */
-export interface Stance extends Point {
-  turn: number;
-  isWalking: boolean;
+/** The corners of a way, or undefined where there is none. */
+export type FindWay = (from: Point, to: Point) => readonly Point[] | undefined;
+export interface WalkersWays {
+  findWay: FindWay;
+  closest(point: Readonly<Point>): Point | undefined;
+  aside(from: Readonly<Point>, to: Readonly<Point>): Point;
 }
-/** The corners of a way, without where it begins. */
-export type FindWay = (from: Point, to: Point) => readonly Point[];
+/** Where floor and furniture are only drawn, everybody goes straight. */
+export const STRAIGHT_WAYS: WalkersWays = {
+  findWay: (_from, to) => [to],
+  closest: (point) => ({ ...point }),
+  aside: (_from, to) => ({ ...to }),
+};
 
-interface Leg {
-  from: Point;
-  to: Point;
-  turn: number;
-  startsAt: number;
-  endsAt: number;
-}
 interface Walk {
   key: string;
   plan: TownMovementIntent;
-  legs: Leg[];
-  /** Which way it looks once it is there. */
-  turn: number;
+  legs: readonly Leg[];
+  /** The furniture at the end of the legs. */
+  surface: Surface | undefined;
+  /** The furniture from which the first legs lead back to the floor. */
+  left?: { surface: Surface; legs: number } | undefined;
+  /** What it does there. */
+  activity: string | undefined;
   arrivesAt: number;
+  isLost: boolean;
 }
 
-const { hypot, max } = Math;
-const apart = (left: Point, right: Point) => hypot(left.x - right.x, left.z - right.z);
+/** Who can't get somewhere waits for a moment before it tells, so that two plans without a way don't chase each other. */
+const LOST_MS = 600;
+const LEFT = 0.7;
+const DOORSTEP = 0.6;
+const copy = ({ x, y, z }: Readonly<Point>): Point => ({ x, y, z });
+
+function keyOf(plan: TownMovementIntent): string {
+  const { destination, revision, phase, correlationId = "" } = plan;
+  // Sitting down is no new way.
+  const stage = phase === "performing" ? "approaching" : phase;
+  return [revision, stage, correlationId, destination.x, destination.z].join(":");
+}
+/** Only who has come to do something does it. */
+const activityOf = ({ phase, activity }: TownMovementIntent) =>
+  phase === "idle" || phase === "leaving" ? undefined : activity;
 
 /** Takes everybody where their plan says. Time is given, so an hour can pass in a moment. */
 export class Walkers {
-  #findWay: FindWay;
+  /** Null until somebody knows the ways: nobody walks through furniture meanwhile, everybody is put in their place. */
+  #ways: WalkersWays | null;
   /** For those who want less motion: everybody is where they belong at once. */
   isInstant = false;
   /** Before anybody looks, everybody is put where they belong. Later ones come in here. */
   entrance: Point | undefined;
+  /** Floor from which every place is within reach. */
+  door: Point | undefined;
+  #slots: ReadonlyMap<string, TownInteractionSlot> = new Map();
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
 
-  constructor(findWay: FindWay = (_from, to) => [to]) {
-    this.#findWay = findWay;
+  constructor(ways: WalkersWays | null = STRAIGHT_WAYS) {
+    this.#ways = ways;
   }
 
-  /** From the next way on. */
-  setWays(findWay: FindWay): void {
-    this.#findWay = findWay;
+  /**
+   * Another floor, and perhaps other furniture. Who uses a piece that is still there stays on it, also where it has
+   * moved; all others go on from the nearest floor.
+   */
+  setWays(ways: WalkersWays | null, slots: readonly TownInteractionSlot[], now: number): void {
+    this.#ways = ways;
+    this.#slots = new Map(slots.map((slot) => [slot.id, slot]));
+    for (const [id, walk] of this.#walks) {
+      const stance = this.stanceOf(id, now)!;
+      const slot = this.#slots.get(walk.surface?.slotId ?? "");
+      const { plan } = walk;
+      const hasSettled = walk.surface !== undefined && now >= (walk.legs.at(-1)?.endsAt ?? 0);
+      if (hasSettled && slot?.surface === walk.surface!.style) {
+        const { destination, rotationY } = slot;
+        const surface = this.#within({ ...walk.surface!, ...placeOf(slot) }, slot.approach);
+        const there = { ...walk, key: keyOf(inPlace(plan, this.#slots)), surface };
+        const isDue = this.#onTheWay.delete(walk);
+        this.#set(id, { ...there, left: undefined, legs: [standing(destination, rotationY, now)] }, isDue);
+        continue;
+      }
+      const floor = ways?.closest({ ...stance, y: OFFICE_FLOOR_Y }) ?? copy(stance);
+      const legs = [standing(floor, stance.turn, now)];
+      const onFloor = { ...walk, legs, left: undefined, surface: undefined, activity: undefined };
+      const isGone = plan.interactionSlotId !== undefined && !this.#slots.has(plan.interactionSlotId);
+      this.#set(id, { ...onFloor, key: isGone ? walk.key : "" }, false);
+      if (!isGone) this.#send(id, { ...plan }, now);
+    }
   }
 
   follow(plans: ReadonlyMap<string, TownMovementIntent>, now: number): void {
@@ -68,12 +118,11 @@ export class Walkers {
   stanceOf(agentId: string, now: number): Stance | undefined {
     const walk = this.#walks.get(agentId);
     if (!walk) return undefined;
-    const leg = walk.legs.find(({ endsAt }) => now < endsAt);
-    if (!leg) return { ...walk.legs.at(-1)!.to, turn: walk.turn, isWalking: false };
-    const { from, to, turn, startsAt, endsAt } = leg;
-    const share = max(0, (now - startsAt) / (endsAt - startsAt));
-    const between = (one: number, other: number) => one + (other - one) * share;
-    return { x: between(from.x, to.x), y: between(from.y, to.y), z: between(from.z, to.z), turn, isWalking: true };
+    const { legs, surface, activity } = walk;
+    const leg = legs.find(({ endsAt }) => now < endsAt);
+    if (leg) return stanceIn(leg, now);
+    const { to, turn } = legs.at(-1)!;
+    return { ...to, turn, isWalking: false, activity, settled: surface && surface.style !== "stand" ? 1 : 0 };
   }
 
   /** Goes to another place without a new plan, as around a table. Whoever is on the way to a plan isn't disturbed. */
@@ -81,16 +130,27 @@ export class Walkers {
     const walk = this.#walks.get(agentId);
     const start = this.stanceOf(agentId, now);
     if (!walk || !start || this.#onTheWay.has(walk) || apart(walk.legs.at(-1)!.to, place) < 0.01) return;
-    const legs: Leg[] = [];
-    let [from, at]: [Point, number] = [{ x: start.x, y: start.y, z: start.z }, now];
-    for (const to of this.#findWay(from, place)) {
-      const far = apart(from, to);
-      if (far < 0.01) continue;
-      const endsAt = at + (this.isInstant ? 1 : (far / OFFICE_WALKING_SPEED) * 1000);
-      legs.push({ from, to, turn: headingOf(to.x - from.x, to.z - from.z), startsAt: at, endsAt });
-      [from, at] = [to, endsAt];
+    const corners = this.#ways?.findWay(start, place);
+    if (!corners) return;
+    const way = new Way(copy(start), start.turn, now);
+    if (this.isInstant) way.keep(standing(place, turn, now));
+    else {
+      way.walk([...corners, place], "");
+      way.face(turn);
     }
-    if (legs.length) Object.assign(walk, { legs, turn });
+    // From here it leaves, not from where it began.
+    const surface = walk.surface && { ...walk.surface, approach: corners.at(-1) ?? copy(place) };
+    Object.assign(walk, { legs: way.legs, surface, left: undefined });
+  }
+
+  /** Whoever is on the way to furniture is there at once. Gives back where it was. */
+  hurry(agentId: string, now: number): Stance | undefined {
+    const walk = this.#walks.get(agentId);
+    if (!walk?.surface || walk.isLost || !this.#onTheWay.has(walk)) return undefined;
+    const before = this.stanceOf(agentId, now);
+    const { destination, rotationY } = walk.surface;
+    Object.assign(walk, { legs: [standing(destination, rotationY, now)], left: undefined, arrivesAt: now });
+    return before;
   }
 
   nextArrivalAt(): number {
@@ -99,49 +159,150 @@ export class Walkers {
     return next;
   }
 
-  /** Who has arrived by now, each once. */
+  /** Who has arrived by now, or has found no way, each once. */
   arrivals(now: number): Arrival[] {
     const arrived = [...this.#onTheWay].filter(({ arrivesAt }) => arrivesAt <= now);
     for (const walk of arrived) this.#onTheWay.delete(walk);
-    return arrived.map(({ plan }) => ({ agentId: plan.sourceAgentId, plan }));
+    return arrived.map(({ plan, isLost }) => ({ agentId: plan.sourceAgentId, plan, isLost }));
   }
 
-  #send(id: string, plan: TownMovementIntent, now: number): void {
+  #set(id: string, walk: Walk, isOnTheWay: boolean): void {
     const known = this.#walks.get(id);
-    if (known?.plan === plan) return;
-    const { destination, revision, phase, correlationId = "", surfaceArrival, arrivalRotationY } = plan;
-    // Sitting down is no new way.
-    const key = [revision, phase === "performing" ? "approaching" : phase, correlationId, destination.x, destination.z];
-    if (known?.key === key.join(":")) {
-      known.plan = plan;
-      return;
-    }
-    const start = this.entrance || !known?.plan.provisionalInitialPlacement ? this.stanceOf(id, now) : undefined;
-    const from = start ?? this.entrance ?? surfaceArrival?.approach ?? destination;
-    const gate = surfaceArrival?.approach;
-    const corners = [...(apart(from, gate ?? destination) > 0.05 ? this.#findWay(from, gate ?? destination) : [])];
-    const walked = gate ? [...corners, gate, destination] : corners.length ? corners : [destination];
-    const legs: Leg[] = [];
-    let [place, at]: [Point, number] = [{ x: from.x, y: from.y, z: from.z }, now];
-    for (const [index, to] of walked.entries()) {
-      const far = apart(place, to);
-      if (far < 0.01 && index < walked.length - 1) continue;
-      const endsAt = at + (this.isInstant ? 1 : max(1, (far / OFFICE_WALKING_SPEED) * 1000));
-      // One sits down backwards, and gets up the way one sat.
-      const isSettling = gate !== undefined && to === destination;
-      const turn =
-        isSettling && surfaceArrival?.style !== "stand"
-          ? (arrivalRotationY ?? 0)
-          : far < 0.05
-            ? (start?.turn ?? arrivalRotationY ?? 0)
-            : headingOf(to.x - place.x, to.z - place.z);
-      legs.push({ from: place, to, turn, startsAt: at, endsAt });
-      [place, at] = [to, endsAt];
-    }
-    const turn = arrivalRotationY ?? legs.at(-1)!.turn;
-    const walk: Walk = { key: key.join(":"), plan, legs, turn, arrivesAt: at };
     if (known) this.#onTheWay.delete(known);
     this.#walks.set(id, walk);
-    this.#onTheWay.add(walk);
+    if (isOnTheWay) this.#onTheWay.add(walk);
   }
+
+  #send(id: string, wish: TownMovementIntent, now: number): void {
+    const known = this.#walks.get(id);
+    if (known?.plan === wish) return;
+    const plan = inPlace(wish, this.#slots);
+    const key = keyOf(plan);
+    if (known?.key === key) {
+      known.plan = wish;
+      known.activity = activityOf(plan);
+      return;
+    }
+    const isPlaced = known && (this.entrance || !known.plan.provisionalInitialPlacement);
+    const walk = isPlaced ? this.#from(known, plan, now) : this.#into(plan, now);
+    this.#set(id, { ...walk, key, plan: wish }, true);
+  }
+
+  /** Somebody who wasn't there: through the door, or before anybody looks right to the place. */
+  #into(plan: TownMovementIntent, now: number): Omit<Walk, "key" | "plan"> {
+    const surface = this.#surfaceOf(plan, this.entrance ?? plan.destination);
+    const target = surface?.approach ?? plan.destination;
+    const door = this.entrance && !this.isInstant ? this.#doorstep(this.entrance, now) : undefined;
+    const corners = door && this.#ways?.findWay(door, target);
+    const start = corners ? door : (this.#ways?.closest(target) ?? target);
+    const way = new Way(copy(start), plan.arrivalRotationY ?? 0, now);
+    return this.#along(way, plan, surface, corners || []);
+  }
+
+  /** Several who come at once don't stand in each other. */
+  #doorstep(entrance: Point, now: number): Point {
+    const taken = [...this.#walks.keys()].flatMap((id) => this.stanceOf(id, now) ?? []);
+    const steps = [0, -1, 1, -2, 2].map((aside) => ({ ...entrance, x: entrance.x + aside * DOORSTEP }));
+    const free = steps.find((step) => taken.every((other) => apart(step, other) > DOORSTEP - 0.1));
+    return free ?? entrance;
+  }
+
+  #from(known: Walk, plan: TownMovementIntent, now: number): Omit<Walk, "key" | "plan"> {
+    const stance = this.stanceOf(plan.sourceAgentId, now)!;
+    if (this.isInstant || !this.#ways) {
+      const surface = this.#surfaceOf(plan, stance);
+      const place = surface?.destination ?? this.#ways?.closest(plan.destination) ?? plan.destination;
+      const turn = surface?.rotationY ?? plan.arrivalRotationY ?? stance.turn;
+      return {
+        legs: [standing(place, turn, now)],
+        surface,
+        activity: activityOf(plan),
+        arrivesAt: now + 1,
+        isLost: false,
+      };
+    }
+    const way = new Way(copy(stance), stance.turn, now);
+    const index = known.legs.findIndex(({ endsAt }) => now < endsAt);
+    const isGettingUp = index >= 0 && index < (known.left?.legs ?? 0);
+    const isOnFloor = known.legs[index]?.kind === "walk";
+    const seat = isGettingUp ? known.left!.surface : isOnFloor ? undefined : known.surface;
+    // Something else on the same seat.
+    if (
+      seat &&
+      !isGettingUp &&
+      seat.slotId === plan.interactionSlotId &&
+      apart(seat.destination, plan.destination) < 0.02
+    )
+      return { ...known, activity: activityOf(plan), arrivesAt: Math.max(now + 1, known.arrivesAt) };
+    const floor = seat?.approach ?? way.place;
+    const surface = this.#surfaceOf(plan, floor);
+    const target = surface?.approach ?? plan.destination;
+    // Beside the seat that it leaves is far enough.
+    const isThere = seat !== undefined && !surface && apart(floor, target) < LEFT;
+    const corners = isThere ? [] : this.#ways.findWay(floor, target);
+    if (!corners && this.door && !this.#ways.findWay(floor, this.door)) {
+      // Shut in by a wall, where nobody could ever help: it comes in anew.
+      const fromDoor = this.#ways.findWay(this.door, target);
+      if (fromDoor) return this.#along(new Way(copy(this.door), stance.turn, now), plan, surface, fromDoor);
+    }
+    if (!corners && seat && index < 0) return { ...known, arrivesAt: now + LOST_MS, isLost: true };
+    // Who is getting up already goes on with that, whatever was wished before.
+    if (isGettingUp) for (const leg of known.legs.slice(index, known.left!.legs)) way.keep(leg);
+    else if (seat) way.leave(seat, stance.settled ?? 0);
+    const left = seat && { surface: seat, legs: way.legs.length };
+    if (corners) return { ...this.#along(way, plan, surface, corners), left };
+    if (!way.legs.length) way.keep(standing(way.place, way.turn, now));
+    return { legs: way.legs, left, surface: undefined, activity: undefined, arrivesAt: way.at + LOST_MS, isLost: true };
+  }
+
+  #surfaceOf(plan: TownMovementIntent, from: Readonly<Point>): Surface | undefined {
+    const surface = surfaceOf(plan);
+    return surface && this.#within(surface, from);
+  }
+  /** The furniture with the floor at which one arrives from there. */
+  #within(surface: Surface, from: Readonly<Point>): Surface {
+    const around = aroundChair(surface, from);
+    const approach = this.#ways?.closest(surface.approach) ?? surface.approach;
+    if (!around) return { ...surface, approach, beside: undefined };
+    return { ...surface, approach: this.#ways?.aside(approach, around.behind) ?? approach, beside: around.beside };
+  }
+
+  #along(
+    way: Way,
+    plan: TownMovementIntent,
+    surface: Surface | undefined,
+    corners: readonly Point[],
+  ): Omit<Walk, "key" | "plan"> {
+    way.walk(corners, plan.activity);
+    const approach = copy(way.place);
+    if (surface) way.arrive(surface, plan.activity);
+    else if (plan.arrivalRotationY !== undefined && plan.phase !== "leaving") way.face(plan.arrivalRotationY);
+    if (!way.legs.length) way.keep(standing(way.place, way.turn, way.at));
+    return {
+      legs: way.legs,
+      surface: surface && { ...surface, approach },
+      activity: activityOf(plan),
+      arrivesAt: way.at,
+      isLost: false,
+    };
+  }
+}
+
+const standing = (place: Readonly<Point>, turn: number, now: number): Leg => {
+  const at = copy(place);
+  return { kind: "step", from: at, to: at, turnFrom: turn, turn, startsAt: now - 1, endsAt: now };
+};
+const placeOf = ({ destination, approach, rotationY }: TownInteractionSlot) => ({ destination, approach, rotationY });
+
+/** The same plan, where its furniture stands now: a plan may be older than the office. */
+function inPlace(plan: TownMovementIntent, slots: ReadonlyMap<string, TownInteractionSlot>): TownMovementIntent {
+  const slot = slots.get(plan.interactionSlotId ?? "");
+  if (!slot || !plan.surfaceArrival || slot.surface !== plan.surfaceArrival.style) return plan;
+  const { destination, approach, rotationY } = slot;
+  return {
+    ...plan,
+    destination: copy(destination),
+    arrivalRotationY: rotationY,
+    surfaceArrival: { ...plan.surfaceArrival, approach: copy(approach), rotationY },
+  };
 }

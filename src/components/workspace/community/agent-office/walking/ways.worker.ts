@@ -1,17 +1,11 @@
 // A worker has no origin to name.
 /* oxlint-disable unicorn/require-post-message-target-origin */
-import { exportNavMesh, init } from "@recast-navigation/core";
-import { generateSoloNavMesh } from "@recast-navigation/generators";
-import { navigationCells, type WalkableTriangles } from "../navigation/walkable.ts";
+import type { WalkableAreas } from "../navigation/walkable.ts";
+import { builtMesh } from "./mesh.ts";
 
 // Half a second for a large office: too long for the page.
-self.addEventListener("message", ({ data }: MessageEvent<WalkableTriangles>) => {
-  const build = async () => {
-    await init();
-    const { success, navMesh } = generateSoloNavMesh(data.positions, data.indices, navigationCells());
-    return success ? exportNavMesh(navMesh) : undefined;
-  };
-  build().then(
+self.addEventListener("message", ({ data }: MessageEvent<WalkableAreas>) => {
+  builtMesh(data).then(
     (mesh) => self.postMessage({ mesh }),
     () => self.postMessage({}),
   );

@@ -14,7 +14,7 @@ import { advanceActivities, nextActivityDeadline } from "./advance.ts";
 import { OfficeClock } from "./office-clock.ts";
 import { idlePlanForResident } from "./plans.ts";
 import { residentArrived, residentLeft, residentWayFailed, type TownActivityReport } from "./reports.ts";
-import { beginRequestedAction, cancelActiveSession, resetRuntimeForResourceProjection } from "./sessions.ts";
+import { beginRequestedAction, cancelActiveSession, moveIntoOffice } from "./sessions.ts";
 import {
   initialActivityState,
   layoutResourceKey,
@@ -52,6 +52,7 @@ export class TownActivityRuntime {
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isPaused = false;
   #isOpen = false;
+  #nextLayoutKey: string | undefined;
 
   constructor({
     actions = TOWN_OFFICE_ACTIONS,
@@ -79,16 +80,11 @@ export class TownActivityRuntime {
     return () => this.#watchers.delete(watcher);
   };
 
+  /** Life goes on in the office that stands until it is known what can be reached in the new one. */
   async setOffice({ layout, catalog, safeOrigins, reachability, navigation }: TownActivityOffice): Promise<void> {
     const key = layoutResourceKey(layout);
-    if (key === this.#state.layoutKey) return;
-    this.#context = {
-      ...this.#context,
-      safeOrigins,
-      resolveFreeActionTarget: createTownFreeActionTargetResolver({ layout, catalog, safeOrigins, navigation }),
-    };
-    this.#commit((state) => resetRuntimeForResourceProjection(state, key));
-    const { resourceProjectionRevision: revision } = this.#state;
+    if (key === (this.#nextLayoutKey ?? this.#state.layoutKey)) return;
+    this.#nextLayoutKey = key;
     const resources = await resolveTownActivityResourceReachability({
       layout,
       catalog,
@@ -96,8 +92,14 @@ export class TownActivityRuntime {
       origins: safeOrigins,
       reachability,
     });
-    if (revision !== this.#state.resourceProjectionRevision) return;
-    this.#commit((state) => ({ ...state, resources, resourcesReady: true }));
+    if (this.#nextLayoutKey !== key) return;
+    this.#nextLayoutKey = undefined;
+    this.#context = {
+      ...this.#context,
+      safeOrigins,
+      resolveFreeActionTarget: createTownFreeActionTargetResolver({ layout, catalog, safeOrigins, navigation }),
+    };
+    this.#commit((state) => moveIntoOffice(state, this.#context, key, resources));
   }
 
   setResidents(residents: readonly TownActivityRuntimeResident[]): void {
@@ -122,8 +124,8 @@ export class TownActivityRuntime {
     this.#report((state, now) => residentArrived(state, this.#context, residentId, interactionSlotId, now));
   markResidentLeft = (residentId: string): boolean =>
     this.#report((state, now) => residentLeft(state, this.#context, residentId, now));
-  markResidentWayFailed = (residentId: string): boolean =>
-    this.#report((state, now) => residentWayFailed(state, this.#context, residentId, now));
+  markResidentWayFailed = (residentId: string, isShut = false): boolean =>
+    this.#report((state, now) => residentWayFailed(state, this.#context, residentId, now, isShut));
 
   /** What the user wishes somebody to do. */
   requestAction(residentId: string, actionId: string, source = "user"): TownActionResolution {

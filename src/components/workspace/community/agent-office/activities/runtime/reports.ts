@@ -1,4 +1,4 @@
-import { occupyTownActivityResource, releaseTownActivityResource } from "../resources.ts";
+import { blockTownActivityResource, occupyTownActivityResource, releaseTownActivityResource } from "../resources.ts";
 import { transitionTownActivitySession } from "../sessions.ts";
 import { idlePlanForResident } from "./plans.ts";
 import { cancelActiveSession, departing, RANDOM_SOURCE, WORK_SOURCE } from "./sessions.ts";
@@ -84,12 +84,16 @@ export function residentLeft(
   };
 }
 
-/** Its way is blocked: the seat is free at once, and it tries another one for a while. */
+/**
+ * Its way is blocked: the seat is free at once, and it tries another one for a while. To a seat that is shut off nobody
+ * goes any more, as long as the office stays as it is.
+ */
 export function residentWayFailed(
   state: TownActivityRuntimeState,
   context: TownActivityRuntimeContext,
   residentId: string,
   now: number,
+  isShut = false,
 ): TownActivityReport {
   const { activeSession: session, activePlan: plan, avoided } = residentRuntime(state, residentId);
   if (!session || !plan) return ignored(state);
@@ -102,7 +106,11 @@ export function residentWayFailed(
     return { accepted: true, state: withResident(next, residentId, { activePlan, idleAnchor: destination }) };
   }
   const { resourceId, source, actionId } = session;
-  const free = cancelActiveSession(state, context, residentId, "way-failed", now);
+  const cancelled = cancelActiveSession(state, context, residentId, "way-failed", now);
+  const free =
+    isShut && resourceId !== undefined
+      ? { ...cancelled, resources: blockTownActivityResource(cancelled.resources, resourceId, "unreachable").resources }
+      : cancelled;
   const isOwnIdea = source === RANDOM_SOURCE || source === WORK_SOURCE;
   const missed = [...(plan.excludedFreeActionTargets ?? []), plan.destination].slice(-8);
   return {

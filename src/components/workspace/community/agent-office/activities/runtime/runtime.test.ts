@@ -7,7 +7,7 @@ import { advanceActivities, nextActivityDeadline } from "./advance.ts";
 import { OfficeClock } from "./office-clock.ts";
 import { safeIdlePositionForResident } from "./plans.ts";
 import { residentArrived, residentLeft, residentWayFailed } from "./reports.ts";
-import { beginRequestedAction, resetRuntimeForResourceProjection } from "./sessions.ts";
+import { beginRequestedAction, moveIntoOffice, resetRuntimeForResourceProjection } from "./sessions.ts";
 import {
   initialActivityState,
   TOWN_AMBIENT_HOME_DWELL_MS,
@@ -158,6 +158,28 @@ test("new furniture takes everybody's seat, and an agent that is gone leaves non
     [...moved.residents.values()].some(({ activeSession, activePlan }) => activeSession ?? activePlan),
   ]).toEqual([false, false, false]);
   expect(nextActivityDeadline(moved, office.context)).toBe(Infinity);
+});
+
+test("when the office changes, all go on with what is still there, and only who used a lost piece looks for another", () => {
+  const office = new Office();
+  for (const { id, at } of players) office.enter(id, at, "gaming");
+  office.advance();
+  for (const { id } of players.slice(1)) office.arrive(id);
+  const seatOf = (id: string) => office.state.residents.get(id)?.activeSession?.resourceId;
+  const [lost, ...kept] = players.map(({ id }) => [id, seatOf(id)!] as const);
+  const moved = resources.flatMap((one) =>
+    one.id === lost![1] ? [] : [{ ...one, destination: { ...one.destination, x: one.destination.x + 3 } }],
+  );
+  office.state = moveIntoOffice(office.state, office.context, "moved", moved);
+  expect([seatOf(lost![0]), ...kept.map(([id]) => seatOf(id))]).toEqual([undefined, ...kept.map(([, seat]) => seat)]);
+  for (const [id, seat] of kept) {
+    const place = moved.find((one) => one.id === seat)!;
+    expect(office.state.residents.get(id)!.activePlan).toMatchObject({
+      destination: place.destination,
+      phase: "performing",
+    });
+    expect(office.state.resources.find((one) => one.id === seat)).toMatchObject({ status: "occupied", occupiedBy: id });
+  }
 });
 
 test("those without anything to do stand beside each other, spread over the room", () => {

@@ -5,10 +5,12 @@ import { resolveTownRequestedAction, type TownActionResolution } from "../choice
 import { townPlanarDistance } from "../free-targets.ts";
 import {
   clearTownActivityResourceReservations,
+  occupyTownActivityResource,
   releaseTownActivityResource,
   reserveTownActivityResource,
 } from "../resources.ts";
 import type { TownActivityResource } from "../resources.ts";
+import type { TownMovementIntent } from "../movement.ts";
 import { createTownActivitySession, transitionTownActivitySession, type TownActivitySession } from "../sessions.ts";
 import { idleDeparturePlan, planForActivityTarget } from "./plans.ts";
 import {
@@ -23,6 +25,8 @@ import {
 
 type State = TownActivityRuntimeState;
 type Context = TownActivityRuntimeContext;
+
+const copy = ({ x, y, z }: Point): Point => ({ x, y, z });
 
 export const RANDOM_SOURCE = "random";
 export const WORK_SOURCE = "work";
@@ -313,4 +317,55 @@ export const resetRuntimeForResourceProjection = (state: State, layoutKey: strin
       { history, ambientReadyAt, cooldowns: [], avoided: [] },
     ]),
   ),
+});
+
+/**
+ * Who uses a place that is still there goes on with it, also where it has moved, so nobody gets up because a colleague
+ * has come. The others look for something else.
+ */
+export function moveIntoOffice(
+  state: State,
+  context: Context,
+  layoutKey: string,
+  resources: State["resources"],
+): State {
+  let next: State = { ...resetRuntimeForResourceProjection(state, layoutKey), resources, resourcesReady: true };
+  for (const [id, { activeSession: session, activePlan: plan, pending, cooldowns }] of state.residents) {
+    next = withResident(next, id, { pending, cooldowns });
+    if (!session || !plan || !context.residentsById.has(id)) continue;
+    const { resourceId, phase } = session;
+    if (resourceId === undefined) {
+      const action = context.actionsById.get(session.actionId);
+      const isFree =
+        phase === "leaving" ||
+        (action && resolveRuntimeFreeActionTarget(state, stayingAt(context, id, plan.destination), id, action));
+      if (isFree) next = withResident(next, id, { activeSession: session, activePlan: plan });
+      continue;
+    }
+    const before = state.resources.find((one) => one.id === resourceId);
+    const now = resources.find((one) => one.id === resourceId);
+    if (now?.capability !== before?.capability || now?.surface !== before?.surface) continue;
+    const reserved = reserveTownActivityResource(next.resources, resourceId, id, false);
+    if (!reserved.ok) continue;
+    const taken = phase === "performing" ? occupyTownActivityResource(reserved.resources, resourceId, id) : reserved;
+    next = withResident({ ...next, resources: taken.resources }, id, {
+      activeSession: session,
+      activePlan: inPlaceOf(plan, reserved.resource),
+    });
+  }
+  return next;
+}
+
+const stayingAt = (context: Context, residentId: string, position: Point): Context => ({
+  ...context,
+  residentsById: new Map(context.residentsById).set(residentId, {
+    ...context.residentsById.get(residentId)!,
+    position,
+  }),
+});
+const inPlaceOf = (plan: TownMovementIntent, { destination, approach, rotationY }: TownActivityResource) => ({
+  ...plan,
+  destination: copy(plan.phase === "leaving" ? approach : destination),
+  arrivalRotationY: rotationY,
+  ...(plan.surfaceArrival ? { surfaceArrival: { ...plan.surfaceArrival, approach: copy(approach), rotationY } } : {}),
 });

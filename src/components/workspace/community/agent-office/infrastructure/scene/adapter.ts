@@ -12,15 +12,17 @@ import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
-import { givingWay } from "../../walking/giving-way.ts";
+import { safeOriginsOf } from "../../layouts/unreachable.ts";
+import { GivingWay } from "../../walking/giving-way.ts";
+import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
-import type { TownWays } from "../../walking/ways.ts";
 import { createTownLight, type TownLight } from "../look/light.ts";
 import { AnimalPicture } from "./animal-picture.ts";
 import { SceneAssets } from "./assets.ts";
 import { Belts } from "./belts.ts";
 import { TownCamera, type TownViewCommand } from "./camera/town-camera.ts";
 import { Engine, Scene } from "./engine.ts";
+import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
@@ -47,6 +49,8 @@ export interface TownSceneCallbacks {
   onResidentCommand(request: TownResidentCommand): void;
   onArrived(agentId: string, slotId: string | undefined): void;
   onLeft(agentId: string): void;
+  /** No way leads where the plan wants it. */
+  onWayFailed(agentId: string, plan: TownMovementIntent): void;
   /** What each agent's figure can do, as far as that is known; always all of them. */
   onAbilities(abilities: ReadonlyMap<string, readonly string[]>): void;
   /** The picture can't be shown, now or any more. */
@@ -61,6 +65,8 @@ export interface TownSceneOptions {
 }
 
 const FAILING_MS = 3000;
+/** Until then whoever got a task has left what it did. */
+const DISPATCH_NEWS_MS = 20_000;
 /** Behind the loading sign a picture now and then is enough; the models have the time. */
 const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
@@ -87,7 +93,11 @@ export class TownSceneAdapter {
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
-  readonly #walkers = new Walkers();
+  readonly #walkers = new Walkers(null);
+  readonly #givingWay = new GivingWay();
+  readonly #dispatches: DispatchEffects;
+  /** Who has just been given a task, and until when that is news. */
+  readonly #dispatched = new Map<string, number>();
   readonly #listening = new AbortController();
   readonly #resizing: ResizeObserver;
   readonly clock: OfficeClock;
@@ -99,7 +109,7 @@ export class TownSceneAdapter {
   #furnishing: Furnishing | undefined;
   /** Tells whoever lays something over the picture that it may have moved. */
   readonly drawn = new Listeners<[]>();
-  #ways: TownWays | undefined;
+  #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
   #residents: ReadonlyMap<string, TownResident> = new Map();
@@ -117,6 +127,7 @@ export class TownSceneAdapter {
   /** When a frame was begun whose end nobody has seen yet. */
   #begunAt: number | undefined;
   #cost = 0;
+  #lastCost = 0;
   #isSlow = false;
   #reported = new Map<string, number>();
   /** Which part of room and residents has come, from 0 to 1. */
@@ -151,6 +162,7 @@ export class TownSceneAdapter {
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
+    this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
@@ -177,7 +189,10 @@ export class TownSceneAdapter {
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
     const before = this.#world;
-    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection));
+    const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
+      this.#light.shadows.getShadowMap()?.resetRefreshCounter();
+      this.#ask();
+    });
     world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
@@ -199,12 +214,15 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
-  setWays(ways: TownWays | undefined): void {
-    this.#ways?.dispose();
-    this.#ways = ways;
-    if (this.#isDisposed) return ways?.dispose();
-    this.#walkers.setWays(ways?.findWay ?? ((_from, to) => [to]));
-    this.#animals.setWays(ways?.findWay);
+  /** Room, furniture and ways together: nobody walks through what one sees. The ways stay their owner's. */
+  setTown(town: Town | undefined): void {
+    this.#town = town;
+    if (this.#isDisposed) return;
+    this.#animals.setWays(town?.ways?.findWay);
+    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
+    this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
+    if (town && !this.#furnishing) void this.setWorld(town.world);
+    this.#ask();
   }
 
   async setResidents(residents: readonly TownResident[]): Promise<void> {
@@ -238,9 +256,30 @@ export class TownSceneAdapter {
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
     this.#walkers.follow(plans, this.clock.now());
+    this.#takeToDesks();
     this.#hide();
     this.#showScreens();
     this.#ask();
+  }
+
+  /** The user has just given somebody a task: it doesn't stroll to its desk. */
+  dispatchResidentToDesk(agentId: string): void {
+    this.#dispatched.set(agentId, this.clock.now() + DISPATCH_NEWS_MS);
+    this.#takeToDesks();
+  }
+  #takeToDesks(): void {
+    const now = this.clock.now();
+    for (const [id, until] of this.#dispatched) {
+      const plan = this.#plans.get(id);
+      const resident = this.#residents.get(id);
+      if (now > until || !resident) this.#dispatched.delete(id);
+      else if (plan?.activity === "desk" && plan.phase === "approaching") {
+        this.#dispatched.delete(id);
+        const from = this.#isReduced ? undefined : this.#walkers.hurry(id, now);
+        if (from) this.#dispatches.begin(id, from, plan.destination, resident.accent, now / 1000);
+        this.#ask();
+      }
+    }
   }
 
   /** What happens in the office right now. */
@@ -366,9 +405,9 @@ export class TownSceneAdapter {
     this.#cars.dispose();
     this.#events.dispose();
     this.#belts.dispose();
+    this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
-    this.#ways?.dispose();
     this.#light.dispose();
     this.#assets.dispose();
     this.#scene.dispose();
@@ -398,7 +437,8 @@ export class TownSceneAdapter {
 
   #scale(): void {
     const quality = officeRenderQuality(this.#residents.size, this.#isDark, devicePixelRatio);
-    this.#engine.setHardwareScalingLevel((this.#isSlow ? 1.6 : 1) / quality);
+    // Much larger pixels would save little more, and look like a mistake.
+    this.#engine.setHardwareScalingLevel(Math.max(this.#isSlow ? 1.25 : 0, 1 / quality));
   }
 
   /** Something is new: the next frame shows it. */
@@ -422,7 +462,8 @@ export class TownSceneAdapter {
     });
     if (interval === Infinity) return;
     // A frame that comes a moment early is better than one that waits for the next.
-    const wait = this.isComplete ? interval : Math.max(interval, WHILE_LOADING_MS);
+    const isLoading = !this.#isFurnished || !this.#isPeopled;
+    const wait = isLoading ? Math.max(interval, WHILE_LOADING_MS, 4 * this.#lastCost) : interval;
     if (time - this.#drawnAt >= wait - 4) {
       this.#drawnAt = time;
       this.#hasChanged = false;
@@ -434,6 +475,7 @@ export class TownSceneAdapter {
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
+    this.#lastCost = latest;
     // The first frames also prepare everything.
     if (this.framesDrawn < 6 || !this.isComplete) return;
     this.#cost = meanCost(this.#cost, latest);
@@ -457,7 +499,7 @@ export class TownSceneAdapter {
       this.drawn.tell();
       // What isn't compiled yet is left out without a word: a town that stands still would stay black.
       if (!this.#isPainted) {
-        this.#isPainted = this.#scene.isReady();
+        this.#isPainted = this.#isCompiled();
         this.#hasChanged = true;
       } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
         this.isComplete = true;
@@ -467,6 +509,12 @@ export class TownSceneAdapter {
     } catch (error) {
       this.#report(error, time);
     }
+  }
+
+  /** The engine itself would also wait for a model that may never come. */
+  #isCompiled(): boolean {
+    // Each is asked, for the question also begins the work.
+    return this.#scene.meshes.filter((mesh) => mesh.isEnabled() && !mesh.isReady(true)).length === 0;
   }
 
   /** A frame that fails once is nothing. Who fails all the time is told once a minute, and then given up. */
@@ -484,13 +532,16 @@ export class TownSceneAdapter {
 
   #step(time: number): void {
     const now = this.clock.now();
-    for (const { agentId, plan } of this.#walkers.arrivals(now)) {
-      if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
+    for (const { agentId, plan, isLost } of this.#walkers.arrivals(now)) {
+      if (isLost) this.#callbacks.onWayFailed(agentId, plan);
+      else if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
+    if (this.#camera) this.#assets.detail.see(this.#camera.sharpness);
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
+    this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
@@ -505,21 +556,24 @@ export class TownSceneAdapter {
     this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
-    const stances = givingWay(places);
+    const stances = this.#givingWay.seen(places, now, this.#town?.ways?.aside);
     for (const [id, { visualState: state }] of this.#residents) {
       const stance = stances.get(id);
       const plan = this.#plans.get(id);
       if (!stance || !plan || this.#furnishing?.isAway(plan.interactionSlotId)) continue;
       const clip = clipFor({
-        activity: plan.activity,
+        activity: stance.activity ?? "",
         state,
         isWalking: stance.isWalking,
-        isThere: plan.phase !== "idle" && plan.phase !== "leaving",
+        isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      frames.set(id, { x: stance.x, y: stance.y, z: stance.z, turn: stance.turn, clip, distance, ...players.get(id) });
+      const { x, y, z, turn, isBackwards } = stance;
+      const rate = isBackwards ? -1 : undefined;
+      const scale = this.#dispatches.scaleOf(id);
+      frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
     this.#cars.draw(around?.cars ?? []);

@@ -2,6 +2,9 @@ import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { SceneAssets } from "./assets.ts";
 import { Mesh, type PBRMaterial } from "./engine.ts";
 
+/** From this number on it counts how many triangles a copy has. */
+const MANY = 12;
+
 /** The meshes of a model, each to be drawn at many places in one stroke. `tune` prepares a material that is new here. */
 export function instancedCopies(
   container: AssetContainer,
@@ -25,6 +28,7 @@ export function instancedCopies(
     // What has bones is modelled where it stands, whatever its node says.
     if (!source.skeleton) mesh.bakeTransformIntoVertices(own);
     mesh.setEnabled(true);
+    if (matrices.length >= MANY * 16) assets.detail.add(mesh, source);
     mesh.thinInstanceSetBuffer("matrix", matrices, 16, isStatic);
     Object.assign(mesh, { receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
     mesh.freezeWorldMatrix();

@@ -1,21 +1,22 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { subscribeChatDispatchAccepted } from "#src/stores/chat/send/send-message.ts";
 import { TOWN_OFFICE_ACTIONS } from "../../activities/actions.ts";
 import { projectTownResident } from "../../activities/movement.ts";
 import { useOfficeEvents } from "../../activities/use-office-events.ts";
 import { TOWN_ACTIVITY_CYCLE_DURATION_MS } from "../../activities/planner.ts";
 import { activityResidents } from "../../activities/residents.ts";
-import type { TownActivityOffice, TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
+import type { TownActivityRuntime } from "../../activities/runtime/activity-runtime.ts";
 import { OfficeClock } from "../../activities/runtime/office-clock.ts";
 import { useTownActivityRuntime } from "../../activities/runtime/use-activity-runtime.ts";
 import { OFFICE_FURNITURE_CATALOG } from "../../application/default-layouts.ts";
-import { projectTownLayout, type TownSpatialProjection } from "../../application/projection.ts";
+import { projectTownLayout } from "../../application/projection.ts";
 import type { TownLayout } from "../../domain/layout-record.ts";
 import type { OfficeAgent } from "../../domain/office-agent.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { townRoomOf } from "../../editing/resize.ts";
 import { safeOriginsOf } from "../../layouts/unreachable.ts";
-import { findTownWays, type TownWays } from "../../walking/ways.ts";
 import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
+import { useTown } from "./use-town.ts";
 
 export interface AgentOfficeSceneProps {
   agents: readonly OfficeAgent[];
@@ -56,31 +57,20 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   });
   const [clock] = useState(() => new OfficeClock());
   const [scene, setScene] = useState<TownSceneAdapter | null>(null);
-  /** Undefined while they are being found, null when there are none: then everybody goes straight. */
-  const [ways, setWays] = useState<{ of: TownSpatialProjection; found: TownWays | null }>();
-  const { world, room } = useMemo(() => {
-    const own = townRoomOf(layout, stationCount);
-    return { room: own, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room: own }) };
+  const planned = useMemo(() => {
+    const room = townRoomOf(layout, stationCount);
+    return { layout, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room }) };
   }, [layout, stationCount]);
+  const { keeper, town, office, isCurrent } = useTown(scene, planned);
+  const { world } = town ?? planned;
+  const { room } = world;
   const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);
-  const office = useMemo((): TownActivityOffice | undefined => {
-    if (ways?.of !== world) return undefined;
-    const { found } = ways;
-    return {
-      layout,
-      catalog: OFFICE_FURNITURE_CATALOG,
-      safeOrigins,
-      reachability: {
-        isReachable: ({ origins, resource }) => found?.isReachable(origins, resource.approach) ?? true,
-      },
-      navigation: {
-        resolveReachablePoint: (request) => (found ? found.resolveReachablePoint(request) : request.candidates[0]),
-      },
-    };
-  }, [layout, safeOrigins, ways, world]);
 
+  /** What somebody has just built stays in the picture until it has ways, and everybody waits for that. */
+  const [wasFurnished, setFurnished] = useState(false);
+  const isFurnished = editor != null || (wasFurnished && town !== undefined && !isCurrent);
+  if (isFurnished !== wasFurnished) setFurnished(isFurnished);
   const [abilities, setAbilities] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
-  const isFurnished = editor != null;
   const [cycle, setCycle] = useState(0);
   useEffect(() => {
     if (isSuspended) return;
@@ -114,6 +104,14 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       onResidentCommand: (request) => latest.current.onAgentCommand?.(request),
       onArrived: (id, slot) => void runtime.markResidentArrived(id, slot),
       onLeft: (id) => void runtime.markResidentLeft(id),
+      onWayFailed: (id, { interactionSlotId, surfaceArrival, destination, sessionId }) => {
+        if (sessionId === undefined) return;
+        keeper.wayFailed(id, interactionSlotId ?? `${destination.x}:${destination.z}`);
+        const { world: stands, ways: found } = keeper.town ?? {};
+        const seat = surfaceArrival?.approach;
+        const isShut = seat && found ? !found.isReachable(safeOriginsOf(stands!.room), seat) : false;
+        runtime.markResidentWayFailed(id, isShut);
+      },
       onAbilities: (all) => {
         setAbilities(all);
         latest.current.onAbilities?.(all);
@@ -135,31 +133,19 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       setScene(null);
       made?.dispose();
     };
-  }, [runtime, clock]);
+  }, [runtime, clock, keeper]);
 
   useEffect(() => onScene?.(scene), [scene, onScene]);
+  useEffect(
+    () => (scene ? subscribeChatDispatchAccepted(({ agentId }) => scene.dispatchResidentToDesk(agentId)) : undefined),
+    [scene],
+  );
   useEffect(() => {
     onRuntime?.(runtime);
     return () => onRuntime?.(null);
   }, [runtime, onRuntime]);
   useEffect(() => {
-    if (!scene) return;
-    const leaving = new AbortController();
-    const learnWays = async () => {
-      const found = await findTownWays(room, world.spatialObjects, leaving.signal);
-      if (leaving.signal.aborted) {
-        found?.dispose();
-        return;
-      }
-      scene.setWays(found);
-      setWays({ of: world, found: found ?? null });
-    };
-    void learnWays();
-    return () => leaving.abort();
-  }, [scene, world, room]);
-  useEffect(() => {
-    if (!scene) return undefined;
-    if (!editor) return void scene.setWorld(world);
+    if (!scene || !editor) return undefined;
     const { catalog } = editor.office;
     const show = () => void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
     let shown = editor.layout;
@@ -174,7 +160,11 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       end();
       scene.setEditor(null);
     };
-  }, [scene, world, editor]);
+  }, [scene, editor]);
+  useEffect(() => {
+    if (!scene || editor || (town && !isCurrent)) return;
+    void scene.setWorld(world);
+  }, [scene, world, town, isCurrent, editor]);
   useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
   useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
   useEffect(() => scene?.setPlans(plans), [scene, plans]);

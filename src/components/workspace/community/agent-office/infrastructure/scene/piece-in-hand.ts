@@ -10,7 +10,7 @@ import type { Mesh, Scene } from "./engine.ts";
 import { planRug } from "./plan/ground.ts";
 import { SolidBuilder } from "./plan/solids.ts";
 import { planPieces } from "./plan/world.ts";
-import { matricesOf, paintedMesh, tune } from "./world.ts";
+import { matricesOf, paintedMesh, standInFor, tune } from "./world.ts";
 
 const selected = Color3.FromHexString("#14586C");
 const refused = Color3.FromHexString("#D6362B");
@@ -78,10 +78,16 @@ export class PieceInHand {
   }
 
   async #stand(key: string, path: string, matrices: Float32Array): Promise<void> {
-    const container = await this.#assets.load(path);
-    if (!container || key !== this.#key) return;
-    const copies = instancedCopies(container, this.#assets, { name: "town-in-hand", matrices, isStatic: true }, tune);
-    for (const mesh of copies) this.#take(mesh, true);
+    const container = await this.#assets.soon(path);
+    if (key !== this.#key) return;
+    if (container) {
+      const options = { name: "town-in-hand", matrices, isStatic: true };
+      for (const mesh of instancedCopies(container, this.#assets, options, tune)) this.#take(mesh, true);
+    } else {
+      const block = standInFor(this.#scene, path, matrices);
+      this.#own.push(block);
+      this.#take(block, true);
+    }
     this.#ask();
   }
 

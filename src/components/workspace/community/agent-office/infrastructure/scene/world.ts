@@ -1,17 +1,21 @@
+import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { OFFICE_FURNITURE_MODEL_SPECS } from "../../modules/registry.ts";
 import { illustrate } from "../look/ink.ts";
 import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
+import { groundShade } from "./ground-shade.ts";
 import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
-import type { SolidMesh } from "./plan/solids.ts";
+import { JoinedBodies, type Span } from "./plan/joined.ts";
+import { SolidBuilder, type SolidMesh } from "./plan/solids.ts";
 import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
 
 /** What stands still in the scene: ground, walls and furniture, however many pieces, in a few strokes. */
 export interface StandingWorld {
-  /** The models have come, or never will. */
+  /** Each piece is there, if only as a plain block. */
   ready: Promise<void>;
   screens: WorkstationScreens;
   setHour(hour: LampHour): void;
@@ -52,65 +56,179 @@ export const matricesOf = (placements: readonly ModelPlacement[]): Float32Array 
 /** Lamps and lit windows. */
 const shinesAtNight = ({ name }: { name: string }) => /^light|lamp-light/.test(name);
 
+const modelSizes = new Map(Object.values(OFFICE_FURNITURE_MODEL_SPECS).map(({ url, targetSize }) => [url, targetSize]));
+const [LEAST_HEIGHT, TOP] = [0.18, 0.04];
+/** A plain block as large as the model, for as long as that hasn't come. */
+export function standInFor(scene: Scene, path: string, matrices: Float32Array): Mesh {
+  const [width, high, depth] = modelSizes.get(path) ?? [0.6, 0.6, 0.6];
+  const height = Math.max(LEAST_HEIGHT, high);
+  const builder = new SolidBuilder();
+  const block = [
+    { at: [0, (height - TOP) / 2, 0], size: [width, height - TOP, depth], colour: "#DBD0BC" },
+    { at: [0, height - TOP / 2, 0], size: [width * 0.98, TOP, depth * 0.98], colour: "#EAE7DF" },
+  ] as const;
+  builder.add(block, { x: 0, y: 0, z: 0 });
+  const mesh = paintedMesh(scene, `stand-in ${path}`, builder.mesh, 0.9);
+  mesh.thinInstanceSetBuffer("matrix", matrices, 16, true);
+  return mesh;
+}
+
+/** A mesh in which single pieces can be left out. */
+class Sparse {
+  readonly #mesh: Mesh;
+  readonly #whole: Float32Array;
+  readonly #spans: ReadonlyMap<string, readonly Span[]>;
+  readonly #hidden = new Set<string>();
+
+  constructor(mesh: Mesh, positions: ArrayLike<number>, spans: ReadonlyMap<string, readonly Span[]>) {
+    this.#mesh = mesh;
+    this.#whole = Float32Array.from(positions);
+    this.#spans = spans;
+  }
+  hide(ids: ReadonlySet<string>): void {
+    const wanted = [...ids].filter((id) => this.#spans.get(id)?.some(([from, to]) => from < to));
+    if (wanted.length === this.#hidden.size && wanted.every((id) => this.#hidden.has(id))) return;
+    this.#hidden.clear();
+    const shown = this.#whole.slice();
+    for (const id of wanted) {
+      this.#hidden.add(id);
+      for (const [from, to] of this.#spans.get(id)!) shown.fill(0, from, to);
+    }
+    this.#mesh.setVerticesData("position", shown);
+  }
+}
+/** So many copies of a model are drawn as copies; fewer are joined with all others. */
+const MANY = 5;
+
+/** `onLate` is told when a model has come after all. */
 export function buildWorld(
   scene: Scene,
   assets: SceneAssets,
   shadows: ShadowGenerator,
   plan: WorldPlan,
+  onLate: () => void,
 ): StandingWorld {
   const ground = paintedMesh(scene, "town-ground", plan.ground, 0.95);
   const drawn = paintedMesh(scene, "town-drawn", plan.drawn, 0.8);
   shadows.addShadowCaster(drawn, false);
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
-  const meshes: Mesh[] = [ground, drawn, lit];
+  /** With the materials that are theirs alone. */
+  const own = new Set<Mesh>([ground, drawn, lit]);
+  /** The materials of models belong to their files, which may be used again. */
+  const borrowed = new Set<Mesh>();
+  const spansOf = (kind: "drawn" | "lit") => new Map([...plan.spans].map(([id, spans]) => [id, [spans[kind]]]));
+  const sparse = [
+    new Sparse(drawn, plan.drawn.positions, spansOf("drawn")),
+    new Sparse(lit, plan.lit.positions, spansOf("lit")),
+    new Sparse(ground, plan.ground.positions, new Map([...plan.rugSpans].map(([id, span]) => [id, [span]]))),
+  ];
+  const shade = groundShade(scene, assets, plan.models);
+  borrowed.add(shade.mesh);
+  sparse.push(new Sparse(shade.mesh, shade.positions, shade.spans));
   const roomLights = createRoomLights(scene, plan);
   const screens = new WorkstationScreens(scene, plan.screens);
-  const lamps: PBRMaterial[] = [];
+  const lamps = new Set<PBRMaterial>();
   let [isDisposed, dark] = [false, 0];
   const shine = (material: PBRMaterial) => {
     material.emissiveColor = linear("#FFD9A0");
     material.emissiveIntensity = dark * look.lamps;
   };
+  const light = (material: PBRMaterial) => {
+    lamps.add(material);
+    shine(material);
+  };
   const litMaterial = lit.material as PBRMaterial;
   litMaterial.emissiveColor = linear("#FFF1DC");
   let hidden: ReadonlySet<string> = new Set();
-  const copiesOf = new Map<readonly ModelPlacement[], Mesh[]>();
+  const copiesOf = new Map<readonly ModelPlacement[], readonly Mesh[]>();
   /** Whoever is hidden has no size. */
   const place = (placements: readonly ModelPlacement[]) => {
     const all = matricesOf(placements);
     for (const [index, { id }] of placements.entries()) if (hidden.has(id)) all.fill(0, index * 16, index * 16 + 15);
     return all;
   };
-  const emptied = (mesh: Mesh, { positions }: SolidMesh, spans: readonly (readonly [number, number])[]) => {
-    const all = Float32Array.from(positions);
-    for (const [from, to] of spans) all.fill(0, from, to);
-    if (all.length) mesh.setVerticesData("position", all);
+  const drop = (mesh: Mesh) => {
+    shadows.removeShadowCaster(mesh, false);
+    mesh.dispose(false, own.has(mesh));
+    own.delete(mesh);
+    borrowed.delete(mesh);
   };
 
-  const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
-    const container = await assets.load(path);
-    if (!container || isDisposed) return;
-    const copies = instancedCopies(
-      container,
-      assets,
-      { name: `town ${path}`, matrices: place(placements), isStatic: true },
-      tune,
-    );
+  const take = (mesh: Mesh) => {
+    borrowed.add(mesh);
+    const material = mesh.material as PBRMaterial;
+    // The pole of a lamp is too thin for a shadow: that of its shade alone would lie there like a stain.
+    if (shinesAtNight(material)) light(material);
+    else shadows.addShadowCaster(mesh, false);
+  };
+  const copy = (container: AssetContainer, path: string, placements: readonly ModelPlacement[]) => {
+    const options = { name: `town ${path}`, matrices: place(placements), isStatic: true };
+    const copies = instancedCopies(container, assets, options, tune);
     copiesOf.set(placements, copies);
     for (const mesh of copies) {
-      const material = mesh.material as PBRMaterial;
-      if (shinesAtNight(material) && !lamps.includes(material)) {
-        lamps.push(material);
-        shine(material);
-      }
-      shadows.addShadowCaster(mesh, false);
-      meshes.push(mesh);
+      take(mesh);
+    }
+  };
+  const standIn = async (path: string, placements: readonly ModelPlacement[]) => {
+    const block = standInFor(scene, path, place(placements));
+    shadows.addShadowCaster(block, false);
+    own.add(block);
+    copiesOf.set(placements, [block]);
+    const container = await assets.load(path);
+    if (!container || isDisposed) return;
+    drop(block);
+    copy(container, path, placements);
+    onLate();
+  };
+
+  const joined = new Map<PBRMaterial, JoinedBodies>();
+  const join = (container: AssetContainer, placements: readonly ModelPlacement[]) => {
+    const places = placements.map((placement) => Matrix.FromArray(matricesOf([placement])));
+    for (const mesh of container.meshes) {
+      const [positions, normals, indices] = [
+        mesh.getVerticesData("position"),
+        mesh.getVerticesData("normal"),
+        mesh.getIndices(),
+      ];
+      if (!positions || !normals || !indices) continue;
+      const source = mesh.material as PBRMaterial;
+      const material = assets.surfaceOf(source, shinesAtNight(source), tune);
+      const bodies = joined.get(material) ?? new JoinedBodies();
+      joined.set(material, bodies);
+      const body = { positions, normals, indices, colors: mesh.getVerticesData("color") ?? undefined };
+      const home = mesh.computeWorldMatrix(true);
+      for (const [index, { id }] of placements.entries())
+        bodies.add(id, body, home.multiply(places[index]!).asArray(), source.albedoColor.asArray());
+    }
+  };
+  const stand = async ([path, placements]: [string, readonly ModelPlacement[]]) => {
+    const container = await assets.soon(path);
+    if (isDisposed) return;
+    if (!container) void standIn(path, placements);
+    else if (placements.length < MANY && !container.skeletons.length) join(container, placements);
+    else copy(container, path, placements);
+  };
+  const standAll = async () => {
+    await Promise.all([...plan.models].map(stand));
+    if (isDisposed) return;
+    for (const [material, bodies] of joined) {
+      const { spans, ...data } = bodies.join();
+      const mesh = new Mesh(`town ${material.name}`, scene);
+      Object.assign(new VertexData(), data).applyToMesh(mesh);
+      // As the models have it: which side of a triangle is the outer one.
+      mesh.sideOrientation = PBRMaterial.CounterClockWiseSideOrientation;
+      Object.assign(mesh, { material, receiveShadows: true, alwaysSelectAsActiveMesh: true, isPickable: false });
+      mesh.freezeWorldMatrix();
+      take(mesh);
+      const pieces = new Sparse(mesh, data.positions, spans);
+      pieces.hide(hidden);
+      sparse.push(pieces);
     }
   };
 
   return {
     screens,
-    ready: Promise.all([...plan.models].map(stand)).then(() => undefined),
+    ready: standAll(),
     setHour(hour) {
       dark = hour.night;
       lamps.forEach(shine);
@@ -120,41 +238,20 @@ export function buildWorld(
     },
     hide(ids) {
       const touched = (id: string) => hidden.has(id) !== ids.has(id);
-      const isTouched = (all: Iterable<string>) => [...all].some(touched);
-      if (!isTouched([...hidden, ...ids])) return;
       const changed = new Set([...hidden, ...ids].filter(touched));
+      if (!changed.size) return;
       hidden = ids;
       for (const [placements, copies] of copiesOf)
         if (placements.some(({ id }) => changed.has(id)))
           for (const mesh of copies) mesh.thinInstanceSetBuffer("matrix", place(placements), 16, true);
-      const spans = [...ids].flatMap((id) => plan.spans.get(id) ?? []);
-      emptied(
-        drawn,
-        plan.drawn,
-        spans.map((span) => span.drawn),
-      );
-      emptied(
-        lit,
-        plan.lit,
-        spans.map((span) => span.lit),
-      );
-      emptied(
-        ground,
-        plan.ground,
-        [...ids].flatMap((id) => (plan.rugSpans.has(id) ? [plan.rugSpans.get(id)!] : [])),
-      );
+      for (const pieces of sparse) pieces.hide(ids);
       screens.hide(new Set(plan.screens.flatMap(({ id }, index) => (ids.has(id) ? [index] : []))));
     },
     dispose() {
       isDisposed = true;
       roomLights.dispose();
       screens.dispose();
-      for (const mesh of meshes) {
-        shadows.removeShadowCaster(mesh, false);
-        // The materials of models belong to their files, which may be used again.
-        const isOwn = mesh === ground || mesh === drawn || mesh === lit;
-        mesh.dispose(false, isOwn);
-      }
+      for (const mesh of [...own, ...borrowed]) drop(mesh);
     },
   };
 }

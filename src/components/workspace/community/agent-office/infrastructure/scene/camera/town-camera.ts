@@ -65,6 +65,12 @@ export class TownCamera {
     return this.#overview.radius;
   }
 
+  /** How many pixels are drawn for a metre. */
+  get sharpness(): number {
+    const { orthoLeft, orthoRight } = this.camera;
+    return this.camera.getEngine().getRenderWidth() / ((orthoRight ?? 1) - (orthoLeft ?? 0));
+  }
+
   /** How far away a place seems from here. */
   distanceOf({ x, z }: Point): number {
     const [targetX, , targetZ] = this.#pose.target;

@@ -8,10 +8,11 @@ import type { SceneAssets } from "../assets.ts";
 import { Matrix, RawTexture, Vector3, type Scene } from "../engine.ts";
 import { sampledClip } from "./clips.ts";
 import { ContactShadows } from "./contact-shadow.ts";
-import { HeldThings, type HeldThing, heldWith, placeOf, shapeOf } from "./held-things.ts";
+import { EMBER_PLACE, HeldThings, type HeldThing, heldWith, placeOf, shapeOf } from "./held-things.ts";
 import { STANDING_CLIP, supportedActions } from "./motions.ts";
 import { MOST_FIGURES, standsAt } from "./outfit.ts";
 import { PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
+import { Smoke } from "./smoke.ts";
 import { newlyPosed, Posing, smooth, type Posed } from "./posing.ts";
 import { dueForPose, type SampledFigure } from "./sampling.ts";
 import { Wardrobe, type Worn } from "./wardrobe.ts";
@@ -25,6 +26,8 @@ export interface FigureFrame extends Point {
   turn: number;
   clip: string;
   distance: number;
+  /** While it appears: how large it is already. */
+  scale?: number | undefined;
   /** What it has in the hands, where that doesn't follow from the clip. */
   holds?: readonly HeldThing[] | undefined;
   /** How far through its clip it is, where that follows what happens and not the clock. */
@@ -56,6 +59,7 @@ export class Crowd {
   readonly #groups = new Map<string, AnimationGroup>();
   readonly #wardrobe: Wardrobe;
   readonly #held: HeldThings;
+  readonly #smoke: Smoke;
   readonly #onAbilities: (abilities: ReadonlyMap<string, readonly string[]>) => void;
   #abilities = "";
   #actions: Promise<void> | undefined;
@@ -77,6 +81,7 @@ export class Crowd {
     this.#assets = assets;
     this.#onAbilities = onAbilities;
     this.#held = new HeldThings(scene, shadows);
+    this.#smoke = new Smoke(scene);
     this.#wardrobe = new Wardrobe(scene, assets, shadows, this.#posesFor, () => this.#tell());
   }
 
@@ -206,12 +211,17 @@ export class Crowd {
     for (const outfit of outfits) outfit.finish();
     this.#contact?.place([...frames.values()]);
     this.#held.draw(held);
+    const embers = held.flatMap(([thing, place]) =>
+      thing === "cigarette" ? [Vector3.TransformCoordinates(EMBER_PLACE, place)] : [],
+    );
+    this.#smoke.draw(embers, seconds, isStill);
   }
 
   dispose(): void {
     this.#isDisposed = true;
     this.#wardrobe.dispose();
     this.#held.dispose();
+    this.#smoke.dispose();
     this.#texture?.dispose();
     this.#contact?.dispose();
   }

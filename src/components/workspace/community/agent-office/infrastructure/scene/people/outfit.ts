@@ -1,6 +1,7 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
 import { CreateLathe } from "@babylonjs/core/Meshes/Builders/latheBuilder.js";
+import type { Point } from "../../../domain/geometry.ts";
 import { illustrate } from "../../look/ink.ts";
 import { linear } from "../../look/light.ts";
 import {
@@ -43,6 +44,9 @@ export class Outfit {
       mesh.bakedVertexAnimationManager = manager;
       mesh.thinInstanceRegisterAttribute(ROW, 4);
       mesh.thinInstanceSetBuffer(ROW, this.#rows, 4, false);
+      // The poses say where the bones are: the engine needn't reckon them again for each frame.
+      mesh.skeleton?.prepare(true);
+      if (mesh.skeleton) mesh.skeleton.prepare = () => undefined;
     }
     mesh.thinInstanceCount = 0;
     Object.assign(mesh, { alwaysSelectAsActiveMesh: true, receiveShadows: true, isPickable: false });
@@ -120,9 +124,13 @@ export function plainBody(scene: Scene): Mesh {
 }
 
 const upright = Quaternion.Identity();
-const one = Vector3.One();
+const size = Vector3.One();
 const place = Vector3.Zero();
-export function standsAt({ x, y, z, turn }: { x: number; y: number; z: number; turn: number }): Matrix {
+interface Stand extends Point {
+  turn: number;
+  scale?: number | undefined;
+}
+export function standsAt({ x, y, z, turn, scale = 1 }: Stand): Matrix {
   Quaternion.RotationAxisToRef(Vector3.UpReadOnly, turn, upright);
-  return Matrix.Compose(one, upright, place.set(x, y, z));
+  return Matrix.Compose(size.setAll(scale), upright, place.set(x, y, z));
 }

@@ -107,7 +107,7 @@ export class Posing {
     const left = before ? 1 - Math.min(1, Math.max(0, (seconds - changedAt) / blendSeconds)) : 0;
     const frame =
       share === undefined
-        ? (clipSeconds(figure, seconds) * POSE_FRAMES_PER_SECOND) % now.frames
+        ? remainder(clipSeconds(figure, seconds) * POSE_FRAMES_PER_SECOND, now.frames)
         : Math.min(now.frames - 1, share * now.frames);
     const stride = (this.mixer.bones.length + 1) * 16;
     this.mixer.write(now, frame, before ?? now, 0, smooth(left), this.poses, row * stride);
@@ -124,7 +124,9 @@ function clipSeconds(figure: Posed, seconds: number): number {
     const played = figure.played + (seconds - figure.since) * playedRate;
     Object.assign(figure, { played, since: seconds, playedRate: rate });
   }
-  return Math.max(0, figure.played + (seconds - figure.since) * rate);
+  return figure.played + (seconds - figure.since) * rate;
 }
+/** Whoever steps back plays the walk backwards. */
+const remainder = (value: number, of: number) => ((value % of) + of) % of;
 
 export const smooth = (share: number): number => share * share * (3 - 2 * share);

@@ -8,10 +8,12 @@ import type { PoseBone } from "./poses.ts";
 
 /** After this time somebody is there, whatever they look like. */
 const UNSEEN_MS = 3000;
-/** After this time the next file is fetched as well. */
-const LATE_MS = 8000;
+/** After this time the next file is fetched as well, and nobody waits any longer to see the office. */
+const LATE_MS = 6000;
 /** So often somebody who can't have the own clothes asks for them again. */
 const AGAIN_MS = 60_000;
+
+type FigureFiles = Pick<SceneAssets, "load"> & Partial<Pick<SceneAssets, "detail" | "soon">>;
 
 export interface Worn {
   outfit: Outfit;
@@ -22,7 +24,7 @@ export interface Worn {
 /** All figure files. Whoever's own is missing, late or damaged wears the next one, at last the plain body. */
 export class Wardrobe {
   readonly #scene: Scene;
-  readonly #assets: Pick<SceneAssets, "load">;
+  readonly #assets: FigureFiles;
   readonly #shadows: ShadowGenerator;
   readonly #posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>;
   readonly #onChange: () => void;
@@ -38,7 +40,7 @@ export class Wardrobe {
   /** `posesFor` gives the poses for figures with these bones, or nothing when they aren't those of everybody. */
   constructor(
     scene: Scene,
-    assets: Pick<SceneAssets, "load">,
+    assets: FigureFiles,
     shadows: ShadowGenerator,
     posesFor: (bones: readonly PoseBone[]) => Promise<RawTexture | undefined>,
     onChange: () => void,
@@ -68,27 +70,28 @@ export class Wardrobe {
     return this.#settled.has(profileId);
   }
 
-  /** Settles when somebody with this profile can be seen as well as possible for now. */
+  /** Settles when somebody with this profile can be seen, or when it takes too long. */
   async prepare(profileId: string): Promise<void> {
     const now = performance.now();
     const wantedAt = this.#wantedAt.get(profileId);
-    if (wantedAt !== undefined) {
-      if (this.#outfits.has(profileId) || now - wantedAt < AGAIN_MS) return;
-      void this.#dress(profileId);
-    }
+    if (wantedAt !== undefined && (this.#outfits.has(profileId) || now - wantedAt < AGAIN_MS)) return;
     this.#wantedAt.set(profileId, now);
-    if (wantedAt !== undefined) return;
+    if (wantedAt === undefined) await orLate(this.#clothe(profileId));
+    else void this.#dress(profileId);
+  }
+
+  async #clothe(profileId: string): Promise<void> {
     for (const candidate of officeCharacterCandidates(profileId)) {
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const late = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, LATE_MS);
-      });
-      await Promise.race([this.#dress(candidate), late]);
-      clearTimeout(timer);
+      await orLate(this.#dress(candidate), this.#misses(candidate));
       if (this.#isDisposed || this.#outfits.has(candidate)) break;
     }
     this.#settled.add(profileId);
     this.#onChange();
+  }
+  /** Settles as soon as a file is known to be missing or damaged: it is tried again, but others needn't wait. */
+  async #misses(profileId: string): Promise<void> {
+    const container = await this.#assets.soon?.(officeCharacterModelPath(profileId));
+    if (container || !this.#assets.soon) await new Promise(() => undefined);
   }
 
   get outfits(): readonly Outfit[] {
@@ -129,6 +132,7 @@ export class Wardrobe {
     container.addAllToScene();
     for (const group of container.animationGroups) group.stop();
     this.#outfits.set(profileId, this.#keep(new Outfit(body, this.#shadows, poses)));
+    this.#assets.detail?.add(body);
     this.#onChange();
   }
 
@@ -136,4 +140,13 @@ export class Wardrobe {
     if (!this.#hasShadows) outfit.setShadows(false);
     return outfit;
   }
+}
+
+async function orLate(...work: Promise<void>[]): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, LATE_MS);
+  });
+  await Promise.race([...work, late]);
+  clearTimeout(timer);
 }

@@ -1,4 +1,9 @@
-import { OFFICE_GYM_ACTIVITY_LAYOUT, OFFICE_WINDOW_HEIGHT, OFFICE_WINDOW_WIDTH } from "../../../domain/dimensions.ts";
+import {
+  OFFICE_GYM_ACTIVITY_LAYOUT,
+  OFFICE_STATION_ORIENTATION,
+  OFFICE_WINDOW_HEIGHT,
+  OFFICE_WINDOW_WIDTH,
+} from "../../../domain/dimensions.ts";
 import type { Triple } from "../../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import type { Solid } from "./solids.ts";
@@ -97,13 +102,15 @@ const kinds: Readonly<Record<string, Drawing>> = {
   "wall-sconce": () => [lit(rod("y", [0, 0, 0.08], [0.14, 0.26, 0.14], "#FFE3B3"))],
 };
 
+/** Under the hands of whoever sits there. */
+const KEYS_Z = OFFICE_STATION_ORIENTATION.keyboardZ - OFFICE_STATION_ORIENTATION.deskZ;
 /** What stands on a desk: two monitors that lean towards each other, and the keys before them. */
 export const deskDevices: readonly Solid[] = [
   ...[-1, 1].map((side) => box([side * 0.31, 1.09, -0.27], [0.6, 0.36, 0.03], slate, side * -0.2)),
   rod("y", [0, 0.87, -0.3], [0.05, 0.2, 0.05], slate),
   box([0, 0.785, -0.3], [0.3, 0.014, 0.18], slate),
-  box([0, 0.79, 0.18], [0.44, 0.018, 0.15], paper),
-  box([0.32, 0.79, 0.18], [0.07, 0.02, 0.11], paper),
+  box([0, 0.79, KEYS_Z], [0.44, 0.018, 0.15], paper),
+  box([0.32, 0.79, KEYS_Z], [0.07, 0.02, 0.11], paper),
 ];
 
 const finishes: Readonly<Record<string, string>> = {

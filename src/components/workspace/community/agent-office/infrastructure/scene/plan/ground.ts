@@ -21,13 +21,13 @@ import type { SolidBuilder } from "./solids.ts";
 // What one walks and drives on, from the town's lawn up to the office's rugs, as one mesh of coloured pieces.
 
 const colours = {
-  lawn: "#B3C79C",
-  pavement: "#D3CFC1",
-  seam: "#BDB9AB",
-  road: "#A9B5B5",
+  lawn: "#9CB084",
+  pavement: "#BFBCB0",
+  seam: "#A5A296",
+  road: "#94A0A2",
   line: "#F4F2EA",
-  floor: "#E9D3AC",
-  lot: "#C8C6BB",
+  floor: "#E1C9A0",
+  lot: "#B5B3A8",
 };
 const area = (centerX: number, centerZ: number, width: number, depth: number, rotationY = 0): TownWorldArea => ({
   centerX,
@@ -69,13 +69,30 @@ function boards(
   }
 }
 
+/** Tiles that are laid a quarter turn to their neighbours, so that the light catches every other one. */
+function carpet(builder: SolidBuilder, whole: TownWorldArea, y: number, colour: string): void {
+  const [across, along] = [whole.width, whole.depth].map((length) => Math.max(1, Math.round(length / CARPET_TILE)));
+  const [wide, deep] = [whole.width / across!, whole.depth / along!];
+  for (let tile = 0; tile < across! * along!; tile++) {
+    const [column, row] = [tile % across!, Math.floor(tile / across!)];
+    const { x, z } = turnedOffset(
+      (column + 0.5) * wide - whole.width / 2,
+      (row + 0.5) * deep - whole.depth / 2,
+      whole.rotationY,
+    );
+    const shade = (column + row) % 2 ? 0.94 : 0.985;
+    builder.flat(area(whole.centerX + x, whole.centerZ + z, wide, deep, whole.rotationY), y, colour, shade);
+  }
+}
+const CARPET_TILE = 0.75;
+
 export function planRug(builder: SolidBuilder, rug: TownSpatialProjection["rugs"][number], y = 0.018): void {
   const { styleId, position, rotationY, width, depth } = rug;
   const { color } = officeRugSurfaceStyle(styleId, false);
   const zone = officeFloorZoneOfRug(styleId);
   const place = area(position.x, position.z, width, depth, rotationY);
   if (zone === "gym" || zone === "restroom") boards(builder, place, y, color, [0.9, 0.9], 0.05);
-  else builder.flat(place, y, color);
+  else carpet(builder, place, y, color);
 }
 
 /** The straight pieces, and between them bends without gaps. */

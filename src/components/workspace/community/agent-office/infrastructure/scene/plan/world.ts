@@ -8,6 +8,7 @@ import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { planGarden } from "./garden.ts";
 import { planGround, planRug } from "./ground.ts";
+import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 import { fixtureLights } from "./zone-lights.ts";
 
@@ -20,7 +21,6 @@ export interface ModelPlacement {
   rotationY: number;
   scale: readonly [number, number, number];
 }
-type Span = readonly [from: number, to: number];
 /** Furniture, in three kinds: what is built of boxes, what of it shines, and models with their places. */
 export interface PiecesPlan {
   drawn: SolidMesh;

@@ -9,6 +9,24 @@ import { beforeScreen, CORNERS, directionOfScreen, SCREEN, type ScreenPlace } fr
 const QUIET: MonitorPair = ["standby", "standby"];
 const FRAMES_PER_SECOND = 1000 / 180;
 
+const pictures = new WeakMap<Scene, DynamicTexture>();
+/** Painted once for each scene, with which it ends: while somebody furnishes, the room is built anew again and again. */
+function pictureFor(scene: Scene): DynamicTexture {
+  const known = pictures.get(scene);
+  if (known) return known;
+  const size = { width: CELL.width * MONITOR_FRAMES, height: CELL.height * MONITOR_SCREENS.length };
+  const picture = new DynamicTexture("town-screens", size, scene, true);
+  pictures.set(scene, picture);
+  // What plays moves along its row, and begins again at its end.
+  picture.wrapU = 1;
+  const context = picture.getContext() as CanvasRenderingContext2D;
+  for (const [row, screen] of MONITOR_SCREENS.entries())
+    for (let frame = 0; frame < MONITOR_FRAMES; frame++)
+      paintScreen(context, screen, frame, frame * CELL.width, row * CELL.height);
+  picture.update(true);
+  return picture;
+}
+
 /** All screens of the office in one stroke. What they show only moves over one picture, painted once. */
 export class WorkstationScreens {
   readonly #mesh: Mesh;
@@ -24,16 +42,8 @@ export class WorkstationScreens {
 
   constructor(scene: Scene, places: readonly ScreenPlace[]) {
     this.#places = places;
-    const size = { width: CELL.width * MONITOR_FRAMES, height: CELL.height * MONITOR_SCREENS.length };
-    this.#texture = new DynamicTexture("town-screens", size, scene, true);
-    // What plays moves along its row, and begins again at its end.
-    this.#texture.wrapU = 1;
-    const context = this.#texture.getContext() as CanvasRenderingContext2D;
-    for (const [row, screen] of MONITOR_SCREENS.entries())
-      for (let frame = 0; frame < MONITOR_FRAMES; frame++)
-        paintScreen(context, screen, frame, frame * CELL.width, row * CELL.height);
-    this.#texture.update(true);
-
+    this.#texture = pictureFor(scene);
+    this.#texture.uOffset = 0;
     const data = new VertexData();
     const [positions, normals, indices]: [number[], number[], number[]] = [[], [], []];
     for (const place of places)
@@ -114,7 +124,6 @@ export class WorkstationScreens {
   dispose(): void {
     this.#mesh.dispose();
     this.#material.dispose();
-    this.#texture.dispose();
     this.#pets.dispose();
   }
 }

@@ -1,10 +1,6 @@
-import type { InputGuard } from "../linux/input.ts";
-import type { XServer } from "../linux/x-server.ts";
-
-/** Thrown in the middle of an action: the user's hand came between. */
-export class UserActed extends Error {
-  override readonly name = "UserActed";
-}
+import { UserActed } from "../desktop/driver-desktop.ts";
+import type { InputGuard } from "./input.ts";
+import type { XServer } from "./x-server.ts";
 
 type RawEvents = {
   EventMask: Record<string, number>;

@@ -1,0 +1,46 @@
+import { exec, spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { openPanel } from "#test/support/panel.ts";
+import { signedInApplication } from "#test/support/signed-in-application.ts";
+import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
+
+test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
+  "with an icon in a panel the application lives on without a window, and comes back by icon, key and address",
+  async () => {
+    await displayForTest();
+    await sessionBusForTest();
+    const { application, page, folder } = await signedInApplication({}, {}, false);
+    const user = await openDesktop();
+    onTestFinished(() => user.end());
+    const panel = await openPanel();
+    const ours = async () => (await user.windows!.all()).filter(({ program }) => program.includes("chrom"));
+    const isInFront = async () => (await user.windows!.front())?.program.includes("chrom");
+
+    await page.close();
+    await expect.poll(async () => (await ours()).length).toBe(0);
+    await panel.click();
+    await expect.poll(isInFront).toBe(true);
+
+    const entry = readFileSync(join(folder, "data/applications/morvanedesktop.desktop"), "utf8");
+    const opener = /^Exec=(.*) %u$/m.exec(entry)?.[1];
+    const ways = {
+      key: () => user.input!.press(["Control", "Shift", "K"]),
+      address: () => promisify(exec)(`${opener} morvanedesktop://open`),
+    };
+    for (const [name, comeBack] of Object.entries(ways)) {
+      const terminal = spawn("xterm", ["-T", name], { stdio: "ignore" });
+      onTestFinished(() => void terminal.kill());
+      await expect.poll(async () => (await user.windows!.front())?.title).toBe(name);
+      await comeBack();
+      await expect.poll(isInFront).toBe(true);
+    }
+
+    const quit = (await panel.lines()).at(-1)!;
+    await panel.press(quit[0]);
+    expect(await application.ended).toBe(0);
+  },
+);
