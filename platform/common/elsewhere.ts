@@ -15,11 +15,12 @@ type Line = {
   hold(isAwaited: boolean): void;
   end(): void;
 };
+const nobody: Line = { post: () => {}, hold: () => {}, end: () => {} };
 type Connect = (take: (told: Told) => void, lost: (reason?: unknown) => void) => Line;
 
 /** Calls of the system that keep whoever makes them waiting, or may take their process along, are made elsewhere. */
 export class Elsewhere<Calls extends Table, Events extends Table> {
-  readonly #line: Line;
+  #line: Line;
   readonly #asked = new Map<number, PromiseWithResolvers<unknown>>();
   readonly #listeners = new Map<keyof Events, Set<(...given: never[]) => void>>();
   readonly #ends = new Set<(reason: Error) => void>();
@@ -27,11 +28,16 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
   #lost: Error | undefined;
 
   constructor(connect: Connect) {
-    this.#line = connect(
-      (told) => this.#take(told),
-      (reason) => this.#lose(reason),
-    );
-    this.#line.hold(false);
+    this.#line = nobody;
+    try {
+      this.#line = connect(
+        (told) => this.#take(told),
+        (reason) => this.#lose(reason),
+      );
+      this.#line.hold(false);
+    } catch (error) {
+      this.#lose(error);
+    }
   }
 
   async ask<Name extends keyof Calls & string>(
@@ -88,7 +94,7 @@ export class Elsewhere<Calls extends Table, Events extends Table> {
 }
 
 /** The built application has all scripts in one folder. */
-function scriptOf(folder: string, name: string): string {
+export function scriptOf(folder: string, name: string): string {
   const files = [`${name}.worker.js`, `${name}.worker.ts`].map((file) => join(folder, file));
   const found = files.find((file) => existsSync(file));
   if (!found) throw new Error(`"${name}" is missing`);

@@ -15,7 +15,7 @@ export type DriverDesktop = {
   readonly hand: {
     /** Is asked between two steps, and ends the work by an error. */
     check: () => void;
-    /** When the first and the last of what was sent was heard; zeros where that can't be taken for the user's. */
+    /** When the first and the last was heard of what was sent and looks like the user's; zeros where nothing does. */
     times: () => [from: number, to: number];
   };
   /** Tells when each touch was, and settles once it listens. */

@@ -23,6 +23,7 @@ const childrenOf = oleacc.func(
   "int __stdcall AccessibleChildren(void* parent, int32_t first, int32_t many, void* found, _Out_ int32_t* got)",
 );
 const windowOf = oleacc.func("int __stdcall WindowFromAccessibleObject(void* one, _Out_ intptr_t* window)");
+const empty = oleaut32.func("int __stdcall VariantClear(void* value)");
 const freeText = oleaut32.func("void __stdcall SysFreeString(void* text)");
 const isVisible = user32.func("bool __stdcall IsWindowVisible(intptr_t window)");
 const styleOf = user32.func("int32_t __stdcall GetWindowLongW(intptr_t window, int what)");
@@ -83,6 +84,7 @@ export const ROLE = {
   toolBar: 22,
   text: 42,
   comboBox: 46,
+  buttons: [43, 56, 57, 62],
 };
 const HIDES_INPUT = 0x20;
 
@@ -129,7 +131,7 @@ export class Accessible {
     return this.#text(METHOD.value);
   }
 
-  /** Undefined for one that doesn't say. */
+  /** Undefined for one that doesn't say; 0 for a role that has only a name. */
   get role(): number | undefined {
     return this.#number(METHOD.role);
   }
@@ -224,7 +226,9 @@ export class Accessible {
 
   #number(method: number): number | undefined {
     const found = Buffer.alloc(VARIANT);
-    const isTold = call(this.#object, method, wantsNumber, this.#self, found) === 0;
-    return isTold && found.readUInt16LE(0) === IS_NUMBER ? found.readUInt32LE(8) : undefined;
+    if (call(this.#object, method, wantsNumber, this.#self, found) !== 0) return undefined;
+    if (found.readUInt16LE(0) === IS_NUMBER) return found.readUInt32LE(8);
+    empty(found);
+    return 0;
   }
 }

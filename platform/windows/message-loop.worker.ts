@@ -68,10 +68,8 @@ const unhook = user32.func("bool __stdcall UnhookWinEvent(intptr_t hook)");
 const ownModule = kernel32.func("intptr_t __stdcall GetModuleHandleW(str16 name)");
 
 const MESSAGE = { input: 0x00ff, clipboard: 0x031d, hotKey: 0x0312 };
-const EVENT = { front: 0x0003, menuOpens: 0x0004, menuCloses: 0x0005, focus: 0x8005, name: 0x800c };
+const EVENT = { front: 0x0003, menuOpens: 0x0004, menuCloses: 0x0005, focus: 0x8005 };
 const NO_REPEAT = 0x4000;
-/** The window itself, and no part of it. */
-const WHOLE_WINDOW = 0;
 
 type Take = (w: number, l: number) => void;
 const taken = new Map<number, Take>();
@@ -114,7 +112,7 @@ const happened = koffi.register((_hook: number, event: number, about: number, ob
   try {
     // The key or click that led there comes first.
     hearTouches();
-    if (event === EVENT.front || (event === EVENT.name && object === WHOLE_WINDOW)) tell("front");
+    if (event === EVENT.front) tell("front");
     else if (event === EVENT.focus) tell("focus", about, object, child);
     else if (event === EVENT.menuOpens || event === EVENT.menuCloses) tell("menu", event === EVENT.menuOpens);
   } catch {
@@ -130,8 +128,8 @@ const calls: LoopCalls = {
   watchWindows(isOn) {
     for (const one of hooks) unhook(one);
     const spans = [
-      [EVENT.front, EVENT.menuCloses] as const,
-      ...[EVENT.focus, EVENT.name].map((one) => [one, one] as const),
+      [EVENT.front, EVENT.menuCloses],
+      [EVENT.focus, EVENT.focus],
     ];
     hooks = isOn ? spans.map(([from, to]) => hook(from, to, 0, happened, 0, 0, 0) as number) : [];
   },

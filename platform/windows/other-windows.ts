@@ -2,9 +2,9 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
 import type { Off } from "../shell.ts";
 import type { MessageLoop } from "./message-loop.ts";
-import { allWindows, bringForward, describe, frontWindow } from "./window-calls.ts";
+import { allWindows, bringForward, describe, frontWindow, titleOf } from "./window-calls.ts";
 
-/** Not every program tells of a new title. */
+/** For titles: so much in every window has a name that hearing of each new one would keep the computer busy. */
 const LOOK_EVERY = 400;
 
 /** The windows of all programs. */
@@ -60,10 +60,11 @@ export class SystemWindows implements OtherWindows {
 
   #look(): void {
     if (!this.#listeners.size) return;
-    const window = this.#front();
-    const state = window && `${window.id} ${window.title}`;
+    const front = frontWindow();
+    const state = front === undefined ? undefined : `${front} ${titleOf(front)}`;
     if (state === this.#last) return;
     this.#last = state;
+    const window = this.#front();
     for (const listener of this.#listeners) listener(window);
   }
 }

@@ -13,6 +13,7 @@ const PASSED_BY = new Set([
   ROLE.menu,
   ROLE.separator,
   ROLE.toolBar,
+  ...ROLE.buttons,
 ]);
 const USABLE: Record<number, string> = {
   12: "menu item",

@@ -57,7 +57,7 @@ test("in China five clicks on the title lead there, and a device is paid by scan
 });
 
 test("a code gives a device, and isn't lost with an answer", async () => {
-  const { page, cloud, owner } = await accountPage("Global", withoutDevices);
+  const { page, cloud, owner, home } = await accountPage("Global", withoutDevices, { timezoneId: "Asia/Tokyo" });
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "I have a code" }).click();
   const code = page.getByRole("textbox", { name: "Code for a device" });
@@ -80,7 +80,11 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await page.reload();
   await page.getByText("Your device is being set up").waitFor();
   await composerOf(page).waitFor();
-  expect(cloud.hosts.ofAccount(owner)).toHaveLength(1);
+  const [made, ...more] = cloud.hosts.ofAccount(owner);
+  expect(more).toEqual([]);
+  // It most likely stands where its user does.
+  const told = () => home.world.journal.entries.filter(({ at, method }) => at === made!.sn && method !== "GET");
+  await expect.poll(() => told().some(({ path }) => path.startsWith("/api/v1/system/time"))).toBe(true);
 });
 
 test("a device that joins a new account appears by itself, and begins with its first talk", async () => {

@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
-import { displayForTest, missing } from "#test/support/virtual-desktop.ts";
+import { findBrowser } from "#platform/find-browser.ts";
+import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const isReady = !missing("Xvfb", "openbox", "xterm");
@@ -56,6 +57,42 @@ test.skipIf(!isReady)("other programs are seen, heard and steered", async () => 
   const picture = await pictures!.take(window);
   expect(picture?.rgb.length).toBe(window.bounds.width * window.bounds.height * 3);
 });
+
+test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher"))(
+  "a button of another program is pressed by its name and by its place",
+  async () => {
+    await displayForTest();
+    await sessionBusForTest();
+    const folder = temporaryFolder();
+    const script = "document.title = `Pressed ${++presses}`";
+    writeFileSync(
+      join(folder, "form.html"),
+      `<title>Form</title><script>presses = 0</script><button onclick="${script}">Go on</button>`,
+    );
+    const own = [
+      "--no-sandbox",
+      "--no-first-run",
+      "--force-renderer-accessibility",
+      `--user-data-dir=${folder}/profile`,
+    ];
+    const env = { ...process.env, ACCESSIBILITY_ENABLED: "1" };
+    const browser = spawn(findBrowser()!, [...own, `file://${folder}/form.html`], { stdio: "ignore", env });
+    onTestFinished(() => void browser.kill());
+    const desktop = await openDesktop();
+    onTestFinished(() => desktop.end());
+    const { windows, texts, input } = desktop;
+    const find = async (title: string) => (await windows!.all()).find((window) => window.title.startsWith(title));
+    await expect.poll(() => find("Form")).toBeDefined();
+    const form = (await find("Form"))!;
+    const button = async () => (await texts!.elements(form, 3000)).find(({ name }) => name === "Go on");
+    await expect.poll(button).toMatchObject({ role: "push button" });
+    const found = (await button())!;
+    expect(await texts!.press(found)).toBe(true);
+    await expect.poll(() => find("Pressed 1")).toBeDefined();
+    await input!.click({ x: found.bounds.x + 10, y: found.bounds.y + 10 }, "left", 1);
+    await expect.poll(() => find("Pressed 2")).toBeDefined();
+  },
+);
 
 test("without a display there is nothing of other programs", async () => {
   const before = process.env["DISPLAY"];

@@ -110,6 +110,15 @@ test("a plain piece stands where a model is missing, damaged or late, and the la
   expect(await page.evaluate(() => [stage.named("treadmill").length > 0, stage.failures])).toEqual([true, []]);
 }, 300_000);
 
+test("an office of which no model comes says so, for then a list serves better", async () => {
+  const page = await openStage((route) => route.abort());
+  await show(page, { agents: 3 });
+  await expect
+    .poll(() => page.evaluate(() => stage.failures), { timeout: 60_000 })
+    .toEqual(["Error: No model has come"]);
+  expect(await page.evaluate(() => stage.scene?.isComplete)).toBe(false);
+}, 100_000);
+
 test("120 desks are drawn in as many strokes as six, and a lost picture comes back", async () => {
   const page = await openStage();
   const strokes: number[] = [];

@@ -7,8 +7,11 @@ import {
   listBindings,
   requestDeviceTokenFromLanNas,
 } from "#src/services/devices/index.ts";
+import { autoCorrectDeviceTimezone } from "#src/services/devices/first-clock.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { tellDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { assertEndpointIdentity } from "#src/utils/connection/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getSessionEpoch, requireSameSession } from "#src/utils/session/index.ts";
@@ -44,6 +47,14 @@ export async function registerOnboardingCloudHost({
     // The answer may have been lost on its way.
     if (!(await step(isBound().catch(() => false)))) throw error;
   }
+}
+
+/** A new device most likely stands where its user does. */
+export async function setFirstClock(): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  if (client && (await autoCorrectDeviceTimezone(client, timeZone)).corrected)
+    tellDeviceTimezone(client.deviceSn, timeZone);
 }
 
 /** Connects to a device that has just been registered, which the cloud's lists show a little later. */

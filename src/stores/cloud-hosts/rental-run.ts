@@ -12,7 +12,7 @@ import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { refreshAndConnectCloudHostDevice, registerOnboardingCloudHost } from "./register.ts";
+import { refreshAndConnectCloudHostDevice, registerOnboardingCloudHost, setFirstClock } from "./register.ts";
 
 export const CREATION_STEPS = ["deviceInfo", "createHost", "startHost", "ready", "register"] as const;
 export type CreationStep = (typeof CREATION_STEPS)[number] | "connection";
@@ -187,6 +187,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
         this.set({ arrival: { ...this.now.arrival!, failed: tried >= MOST_TRIES } });
         throw error;
       }
+      void setFirstClock();
       this.set({ connected: host.deviceSn });
       this.#onConnected(host.deviceSn);
     });

@@ -1,9 +1,12 @@
 /** Runs as a Windows program: hands on what its test asks of the desktop, and tells what is heard there. */
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { DriverCalls, resolveDriver } from "#main/computer-control/desktop/driver.ts";
 import type { Payload } from "#main/computer-control/desktop/payload.ts";
 import { WatchedInput } from "#main/computer-control/desktop/user-input.ts";
 import { ParentProcesses } from "#platform/parent-processes.ts";
+import { reveal } from "#platform/chromium/outside.ts";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import type { MenuItem } from "#platform/services.ts";
 import { windowsServices } from "#platform/windows/services.ts";
@@ -45,6 +48,12 @@ const own: Record<string, (...given: never[]) => unknown> = {
     return watched.during(() => hands.run(driver, tool, given, 20_000));
   },
   isOurs: (pid: number) => parents.isBelow(pid, process.pid),
+  reveal: (name: string) => {
+    const folder = join(tmpdir(), name);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "a, b.txt"), "");
+    return reveal(join(folder, "a, b.txt"));
+  },
   claim: async (accelerator: string) =>
     (await services.shortcuts?.register(accelerator, () => hear("shortcut")(accelerator))) !== undefined,
 };

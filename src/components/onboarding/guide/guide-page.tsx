@@ -43,6 +43,10 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
   const say = async (text: string) => {
     if (isWaiting && text.trim() && (await answer(text.trim()))) setComposerText(GUIDE_DRAFT, "");
   };
+  const toggleVoice = () => {
+    voice.turn(!isOn);
+    if (!isOn && reply) void voice.say(reply.prompt);
+  };
   const leave = () => {
     setComposerText(GUIDE_DRAFT, "");
     skip();
@@ -65,7 +69,7 @@ function GuidePage({ deviceSn }: { deviceSn: string }) {
             size="icon-sm"
             className="text-dusk-text-quiet hover:bg-dusk-text/10"
             aria-label={t(isOn ? "guide.mute" : "guide.readAloud")}
-            onClick={() => voice.turn(!isOn)}
+            onClick={toggleVoice}
           >
             {isOn ? <Volume2 /> : <VolumeX />}
           </Button>

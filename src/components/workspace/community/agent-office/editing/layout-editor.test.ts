@@ -156,3 +156,20 @@ test("tools stand over the whole set, and nobody loses the desk that an agent ne
   expect(townWorkstations(smaller.layout, catalog)).toHaveLength(5);
   expect(smaller.state.selection).toBeNull();
 });
+
+test("without a pointer things come to stand where they belong: pictures on walls that one sees, trees outside", () => {
+  const placed = (itemId: string) => {
+    const editor = begin();
+    const known = new Set(editor.layout.objects.map(({ id }) => id));
+    editor.placeSomewhere(itemId);
+    return editor.layout.objects.find(({ id }) => !known.has(id))!.position;
+  };
+  for (const id of ["wall-chart", "wall-television", "mirror", "wall-window"]) {
+    const { x, z } = placed(id);
+    expect([id, Math.min(x + width / 2, z + depth / 2) < 0.5]).toEqual([id, true]);
+  }
+  for (const id of ["exterior-nature-maple", "townhouse-gable", "neighbourhood-fence"]) {
+    const { x, z } = placed(id);
+    expect([id, Math.abs(x) > width / 2 || Math.abs(z) > depth / 2]).toEqual([id, true]);
+  }
+});

@@ -313,11 +313,18 @@ export class LayoutEditor {
     if (!this.#state.placing) return;
     const { maxX, maxZ } = this.layout.bounds;
     const step = this.layout.gridSize * 2;
+    this.carryTo({ x: 0, y: 0, z: 0 });
+    const [piece] = this.#state.carried?.objects ?? [];
+    // A tree or a house between the desks is nobody's first wish.
+    const isOutdoor = piece && this.office.catalog.get(piece.definitionId)?.placementScope === "any";
+    // On the lawn beside the way to the door.
+    const [middleX, middleZ, lastZ] = isOutdoor ? [maxX / 3, maxZ + 2.5, maxZ + 6] : [0, 0, maxZ];
+    const farness = ({ x, z }: Point) =>
+      Math.hypot(x - middleX, z - middleZ) + (isOutdoor && Math.abs(x) < maxX + 1 && Math.abs(z) < maxZ + 1 ? 1000 : 0);
     const places: Point[] = [];
-    // Some things belong outside.
     for (let x = -maxX - 12; x <= maxX; x += step)
-      for (let z = -maxZ; z <= maxZ; z += step) places.push({ x, y: 0, z });
-    for (const place of places.toSorted((left, right) => Math.hypot(left.x, left.z) - Math.hypot(right.x, right.z))) {
+      for (let z = -maxZ; z <= lastZ; z += step) places.push({ x, y: 0, z });
+    for (const place of places.toSorted((left, right) => farness(left) - farness(right))) {
       this.carryTo(place);
       if (this.#state.carried?.issues.length === 0) return this.drop();
     }

@@ -16,6 +16,7 @@ import { OFFICE_RESTROOM_DEPTH, OFFICE_RESTROOM_WIDTH, OFFICE_WALL_THICKNESS } f
 import { officeExteriorTerrainLayout } from "../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../domain/room-layout.ts";
 import { townImmutableRoad, townImmutableRoadAreas } from "../domain/surfaces.ts";
+import { OFFICE_ENVELOPE_WALL_IDS } from "../domain/walls.ts";
 import {
   townFurnitureAllowsWallSurface,
   townFurnitureRequiresWallMount,
@@ -245,6 +246,8 @@ export function settledPosition(
   return onNearestWall(definition, wished, object, context) ?? { position: onGrid, rotationY: object.rotationY };
 }
 
+const isDrawn = (wallId: string) => OFFICE_ENVELOPE_WALL_IDS.some((id) => id === wallId);
+
 export function onNearestWall(
   definition: TownFurnitureDefinition,
   wished: Point,
@@ -254,7 +257,8 @@ export function onNearestWall(
   const { width, depth } = definition.physicalFootprint;
   const reach = definition.wallSnapDistance ?? 2.2;
   const near = walls
-    .filter((wall) => townFurnitureAllowsWallSurface(definition, wall.id))
+    // Where no wall is drawn, a picture would hang in the air.
+    .filter(({ id }) => isDrawn(id) && townFurnitureAllowsWallSurface(definition, id))
     .map((wall) => ({
       wall,
       local: townWorldPositionToLocal(wished, { position: wall.center, rotationY: wall.rotationY }),

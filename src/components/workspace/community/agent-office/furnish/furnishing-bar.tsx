@@ -120,19 +120,25 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
     ) : undefined,
     onClick: () => choose(key),
   });
+  const why = (isOff: boolean, text: string) => ({
+    disabled: isOff,
+    extra: isOff ? <span className="text-footnote">{text}</span> : undefined,
+  });
+  const most = TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
+  const more = why(isFull, t("whyFull", { most }));
   const items: MenuItem[] = [
     ...layouts.map(({ record }) => ({ ...row(record.id, record.name), group: t("own") })),
     ...SYSTEM_LAYOUT_IDS.map((one) => ({ ...row(one, systemNames[one] ?? one), group: t("system") })),
     { type: "divider", key: "line" },
     { key: "rename", label: t("rename"), icon: <Pencil />, onClick: () => setNaming(true) },
-    { key: "copy", label: t("copy"), icon: <Copy />, disabled: isFull, onClick: () => add("copy") },
-    { key: "empty", label: t("empty"), icon: <SquarePlus />, disabled: isFull, onClick: () => add("empty") },
+    { key: "copy", label: t("copy"), icon: <Copy />, ...more, onClick: () => add("copy") },
+    { key: "empty", label: t("empty"), icon: <SquarePlus />, ...more, onClick: () => add("empty") },
     {
       key: "remove",
       label: t("remove"),
       icon: <Trash2 />,
       danger: true,
-      disabled: !own || isSystemLayoutId(activeId),
+      ...why(!own || isSystemLayoutId(activeId), t("whyKept")),
       onClick: () => {
         const ask = async () => {
           const isSure = await confirm({

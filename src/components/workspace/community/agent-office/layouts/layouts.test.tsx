@@ -38,7 +38,7 @@ async function begin() {
     await looking.settled();
     return looking.names();
   };
-  return { cloud, saved, ...computer() };
+  return { cloud, holds: home.world.holds, saved, ...computer() };
 }
 
 test("an office is the same on every computer, however often an answer gets lost", async () => {
@@ -113,3 +113,44 @@ test("another account sees nothing of it, and the first one finds its unsaved wo
   expect(names()).toEqual(["Ours 1"]);
   expect(layouts.get().drafts).toMatchObject([{ of: activeId, payload: payload(4) }]);
 });
+
+test.each(["create", "activate", "update", "remove", "list"] as const)(
+  "whoever signs out while the cloud is silent about a step (%s) leaves nothing in the next account, and loses nothing",
+  async (step) => {
+    const { cloud, holds, layouts, names, settled } = await begin();
+    await settled();
+    if (step !== "create" && step !== "activate") {
+      layouts.save(office("Ours", 1));
+      await settled();
+    }
+    const { activeId } = layouts.get();
+    const request = {
+      create: `POST ${PATH}`,
+      activate: `PUT ${PATH}/active`,
+      update: `PATCH ${PATH}/${activeId}`,
+      remove: `DELETE ${PATH}/${activeId}`,
+      list: `GET ${PATH}`,
+    }[step];
+    cloud.fail(request, { hold: step });
+    if (step === "create" || step === "activate") layouts.save(office("Ours", 1));
+    else if (step === "remove") layouts.remove(activeId);
+    else layouts.save(office("Ours", 2, activeId));
+    await holds.held(step);
+
+    clearAllAuthState();
+    persistVornAuthBundle(cloud.signIn("slider@example.com"), true);
+    await until(() => names().length === 0 && layouts.get().isKnown);
+    expect(holds.release(step)).toBe(true);
+    await settled();
+    expect([names(), layouts.get().drafts, cloud.officeLayouts("slider@example.com")]).toEqual([[], [], []]);
+
+    clearAllAuthState();
+    persistVornAuthBundle(cloud.signIn("demo@example.com"), true);
+    const expected = { create: ["Ours 1"], activate: ["Ours 1"], update: ["Ours 2"], remove: [], list: ["Ours 2"] }[
+      step
+    ];
+    await until(() => names().join() === expected.join() && layouts.get().isKnown);
+    await settled();
+    expect([names(), cloud.officeLayouts("demo@example.com").length]).toEqual([expected, expected.length]);
+  },
+);

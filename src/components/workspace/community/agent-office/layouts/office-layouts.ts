@@ -62,6 +62,8 @@ export class OfficeLayouts {
     const begin = () => {
       this.#owner = tokenStorage.getUserSub() ?? "";
       this.#epoch = getSessionEpoch();
+      // Nobody waits for an answer that another account is owed.
+      this.#sending = undefined;
       this.#set(OfficeLayouts.#of(this.#owner ? readShelf(this.#owner) : emptyShelf));
       this.sync();
     };
@@ -159,15 +161,17 @@ export class OfficeLayouts {
     }
     clearTimeout(this.#retry);
     this.#isOwed = false;
-    this.#sending = this.#sync()
+    const sending = this.#sync()
       .catch((error: unknown) => {
         console.warn("[agent-office] the cloud hasn't taken the layouts:", error);
-        if (this.#users) this.#retry = setTimeout(() => this.sync(), RETRY_MS);
+        if (this.#users && this.#sending === sending) this.#retry = setTimeout(() => this.sync(), RETRY_MS);
       })
       .finally(() => {
+        if (this.#sending !== sending) return;
         this.#sending = undefined;
         if (this.#isOwed && this.#users) this.sync();
       });
+    this.#sending = sending;
   }
 
   async #sync(): Promise<void> {

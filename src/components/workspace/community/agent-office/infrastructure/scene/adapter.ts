@@ -6,6 +6,7 @@ import type { TownSpatialProjection } from "../../application/projection.ts";
 import { officeCharacterProfileForSelection } from "../../domain/character-profiles.ts";
 import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
+import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
@@ -31,7 +32,7 @@ import type { LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { clipFor } from "./people/motions.ts";
-import { planWorld } from "./plan/world.ts";
+import { lightsOver, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
@@ -71,6 +72,8 @@ const DISPATCH_NEWS_MS = 20_000;
 const WHILE_LOADING_MS = 500;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
+/** An office without a single model is none: the list of agents serves better. */
+const MODELS_PATIENCE_MS = 15_000;
 const DRAG_PIXELS = 4;
 /** Beside sky, sun and their return, as many lights as a material takes. */
 const MOST_LAMPS = 4;
@@ -178,6 +181,7 @@ export class TownSceneAdapter {
   async setWorld(projection: TownSpatialProjection): Promise<void> {
     const { room, sourceKey } = projection;
     if (sourceKey === this.#worldKey) return;
+    this.#projection = projection;
     this.#worldKey = sourceKey;
     this.#entrance = { x: 0, y: OFFICE_FLOOR_Y, z: room.roomDepth / 2 - 0.9 };
     if (this.isComplete) this.#walkers.entrance = this.#entrance;
@@ -347,11 +351,29 @@ export class TownSceneAdapter {
             this.#inHand = ids;
             this.#hide();
           },
+          night: () => this.#night,
+          carry: (objects) => this.#carryLights(objects),
           ask: () => this.#ask(),
         })
       : undefined;
     this.#labels.setHidden(editor !== null);
     this.#ask();
+  }
+  #projection: TownSpatialProjection | undefined;
+  #carried: readonly OfficeSpatialObject[] = [];
+  /** A lamp takes its light along, and so does the table below one. */
+  #carryLights(carried: readonly OfficeSpatialObject[]): void {
+    if (!carried.length && !this.#carried.length) return;
+    this.#carried = carried;
+    // Whoever puts it down has a new room in the same moment, with lights of its own. The old one keeps them where they are.
+    queueMicrotask(() => {
+      if (!this.#projection || this.#isDisposed) return;
+      const { room, spatialObjects } = this.#projection;
+      const away = new Map(this.#carried.map((object) => [object.id, object]));
+      const known = new Set(spatialObjects.map(({ id }) => id));
+      const standing = spatialObjects.map((object) => away.get(object.id) ?? object);
+      this.#world?.moveLights(lightsOver(room, [...standing, ...this.#carried.filter(({ id }) => !known.has(id))]));
+    });
   }
   #inHand: ReadonlySet<string> = new Set();
   /** Whoever lifts the barbell has it in the hands, not on its stand. */
@@ -501,7 +523,7 @@ export class TownSceneAdapter {
       if (!this.#isPainted) {
         this.#isPainted = this.#isCompiled();
         this.#hasChanged = true;
-      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete) {
+      } else if (this.#isFurnished && this.#isPeopled && !this.isComplete && this.#assets.hasAny) {
         this.isComplete = true;
         this.#walkers.entrance = this.#entrance;
         this.#canvas.dataset["officeSceneReady"] = "true";
@@ -702,6 +724,10 @@ export class TownSceneAdapter {
     window.addEventListener("blur", letGo, { signal });
     document.addEventListener("visibilitychange", () => this.#ask(), { signal });
     window.addEventListener("focus", () => this.#ask(), { signal });
+    const models = setTimeout(() => {
+      if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));
+    }, MODELS_PATIENCE_MS);
+    signal.addEventListener("abort", () => clearTimeout(models));
     let waiting: ReturnType<typeof setTimeout> | undefined;
     this.#engine.onContextLostObservable.add(() => {
       waiting = setTimeout(

@@ -1,13 +1,11 @@
-import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
 import { projectTownLayout } from "../../application/projection.ts";
 import { turnedOffset, type Point } from "../../domain/geometry.ts";
 import type { TownLayoutObject, TownLayoutRug } from "../../domain/layout-record.ts";
 import { groupOf } from "../../editing/draft.ts";
+import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { selectionAt, type TownSight } from "../../editing/pieces.ts";
-import type { SceneAssets } from "./assets.ts";
-import type { Scene } from "./engine.ts";
-import { PieceInHand } from "./piece-in-hand.ts";
+import { PieceInHand, type PieceInHandOptions } from "./piece-in-hand.ts";
 
 const DRAG_PIXELS = 4;
 const FRESH_MS = 300;
@@ -31,16 +29,13 @@ function around(root: TownLayoutObject, objects: readonly TownLayoutObject[]): T
   });
 }
 
-export interface FurnishingOptions {
-  scene: Scene;
-  assets: SceneAssets;
-  shadows: ShadowGenerator;
+export interface FurnishingOptions extends PieceInHandOptions {
   editor: LayoutEditor;
   sightAt: (x: number, y: number) => TownSight | undefined;
   /** These pieces aren't seen at their old places. */
   hide: (ids: ReadonlySet<string>) => void;
-  /** Something in the picture has changed. */
-  ask: () => void;
+  /** These pieces are somewhere else for now. */
+  carry: (objects: readonly OfficeSpatialObject[]) => void;
 }
 
 /** Brings the pointer to the editor, and what the editor holds into the picture. */
@@ -52,9 +47,9 @@ export class Furnishing {
   #press: { id: number; x: number; y: number; isHolding: boolean; hasMoved: boolean } | undefined;
 
   constructor(options: FurnishingOptions) {
-    const { scene, assets, shadows, editor, ask } = options;
+    const { editor } = options;
     this.#options = options;
-    this.#piece = new PieceInHand(scene, assets, shadows, ask);
+    this.#piece = new PieceInHand(options);
     this.#end = editor.subscribe(this.show);
     this.show();
   }
@@ -83,7 +78,7 @@ export class Furnishing {
   readonly show = (): void => {
     this.#shownAt = performance.now();
     this.#findMoved();
-    const { editor, hide, ask } = this.#options;
+    const { editor, hide, carry, ask } = this.#options;
     const { carried, selection } = editor.state;
     const shown = carried?.selection ?? selection;
     const piece =
@@ -93,6 +88,9 @@ export class Furnishing {
       this.#piece.hide();
       hide(new Set());
     }
+    const { catalog } = editor.office;
+    const away = carried?.objects.length ? { ...editor.layout, objects: [...carried.objects], rugs: [] } : undefined;
+    carry(away ? projectTownLayout({ layout: away, catalog, room: editor.room }).spatialObjects : []);
     ask();
   };
 

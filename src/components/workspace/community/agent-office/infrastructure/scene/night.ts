@@ -21,36 +21,62 @@ export interface LampHour {
 }
 export interface RoomLights {
   set(hour: LampHour): void;
+  /** Somebody carries a lamp, or the table below one: its light goes along. */
+  move(lights: readonly OfficeZoneLight[]): void;
   dispose(): void;
 }
 
 /** Lamps over the zones and those that somebody has put up, and the glow below all that have no light of their own. */
-export function createRoomLights(scene: Scene, { lights, streetLamps, floor }: WorldPlan): RoomLights {
+export function createRoomLights(scene: Scene, { lights: first, streetLamps, floor }: WorldPlan): RoomLights {
+  let lights = first;
+  let now: LampHour | undefined;
   let shown: { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; glow: Mesh } | undefined;
   const clear = () => {
     for (const { light } of shown?.spots ?? []) light.dispose();
     shown?.glow.dispose(false, true);
   };
+  /** Below all that have no light of their own. */
+  const glowOf = (real: ReadonlySet<string>) =>
+    glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor);
   const build = (key: string, isDark: boolean, budget: number) => {
     clear();
     const real = new Set(townZoneLightPlan(lights, budget, isDark).realtimeIds);
     const spots = lights
       .filter(({ id }) => real.has(id))
       .map((placement) => ({ placement, light: spot(scene, placement) }));
-    return { key, spots, glow: glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor) };
+    return { key, spots, glow: glowOf(real) };
+  };
+  const set = (hour: LampHour) => {
+    now = hour;
+    const { night, isDark, budget } = hour;
+    const key = `${isDark}:${budget}:${lights.map(({ id }) => id).join()}`;
+    if (shown?.key !== key) shown = build(key, isDark, budget);
+    for (const { light, placement } of shown.spots) {
+      const { id, intensity } = placement;
+      const full =
+        intensity * officeRealtimeLightIntensityScale(id, isDark) * look.zoneScale * heightOf(placement) ** 2;
+      light.intensity = full * (BY_DAY + (1 - BY_DAY) * night);
+    }
+    shown.glow.setEnabled(night > 0);
+    shown.glow.visibility = night;
   };
   return {
-    set({ night, isDark, budget }) {
-      const key = `${isDark}:${budget}`;
-      if (shown?.key !== key) shown = build(key, isDark, budget);
-      for (const { light, placement } of shown.spots) {
-        const { id, intensity } = placement;
-        const full =
-          intensity * officeRealtimeLightIntensityScale(id, isDark) * look.zoneScale * heightOf(placement) ** 2;
-        light.intensity = full * (BY_DAY + (1 - BY_DAY) * night);
+    set,
+    move(next) {
+      lights = next;
+      if (!now) return;
+      const before = shown;
+      set(now);
+      // New lamps are where they belong; all others go there.
+      if (!shown || shown !== before) return;
+      const places = new Map(next.map((placement) => [placement.id, placement]));
+      for (const spot of shown.spots) {
+        spot.placement = places.get(spot.placement.id)!;
+        spot.light.position.copyFrom(placeOf(spot.placement));
       }
-      shown.glow.setEnabled(night > 0);
-      shown.glow.visibility = night;
+      shown.glow.dispose(false, true);
+      shown.glow = glowOf(new Set(shown.spots.map(({ placement }) => placement.id)));
+      set(now);
     },
     dispose: clear,
   };
@@ -59,12 +85,16 @@ export function createRoomLights(scene: Scene, { lights, streetLamps, floor }: W
 /** A light over a wide floor hangs higher, as if it were many. In metres, measured by that of a small room. */
 const heightOf = ({ position, glowRadius }: OfficeZoneLight) => Math.max(1, (glowRadius * 0.62) / position[1]);
 
+const placeOf = (placement: OfficeZoneLight): Vector3 => {
+  const [x, y, z] = placement.position;
+  return new Vector3(x, (y - DROP) * heightOf(placement), z);
+};
+
 function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
-  const { id, position, color, distance } = placement;
+  const { id, color, distance } = placement;
   const high = heightOf(placement);
   // Down on the floor: a wall beside it would glare.
-  const from = new Vector3(position[0], (position[1] - DROP) * high, position[2]);
-  const light = new SpotLight(`town-zone-light-${id}`, from, Vector3.Down(), 2.1, 1.4, scene);
+  const light = new SpotLight(`town-zone-light-${id}`, placeOf(placement), Vector3.Down(), 2.1, 1.4, scene);
   Object.assign(light, { diffuse: linear(color), range: distance * high });
   light.specular = light.diffuse.scale(0.2);
   return light;

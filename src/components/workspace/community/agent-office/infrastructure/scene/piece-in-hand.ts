@@ -1,4 +1,5 @@
 import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
+import { SelectionOutlineLayer } from "@babylonjs/core/Layers/selectionOutlineLayer.js";
 import { Color3 } from "@babylonjs/core/Maths/math.color.js";
 import { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import "@babylonjs/core/Rendering/outlineRenderer.js";
@@ -6,15 +7,26 @@ import type { TownSpatialProjection } from "../../application/projection.ts";
 import type { Point } from "../../domain/geometry.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
-import type { Mesh, Scene } from "./engine.ts";
+import type { Mesh, PBRMaterial, Scene } from "./engine.ts";
 import { planRug } from "./plan/ground.ts";
 import { SolidBuilder } from "./plan/solids.ts";
 import { planPieces } from "./plan/world.ts";
-import { matricesOf, paintedMesh, standInFor, tune } from "./world.ts";
+import { matricesOf, paintedMesh, shine, standInFor, tune } from "./world.ts";
 
-const selected = Color3.FromHexString("#14586C");
+/** By day, and after dark. */
+const selected = [Color3.FromHexString("#14586C"), Color3.FromHexString("#7CCBE4")] as const;
 const refused = Color3.FromHexString("#D6362B");
-const OUTLINE_PIXELS = 2;
+const OUTLINE_PIXELS = 1.5;
+
+export interface PieceInHandOptions {
+  scene: Scene;
+  assets: SceneAssets;
+  shadows: ShadowGenerator;
+  /** From 0 by day to 1 at night. */
+  night: () => number;
+  /** Something in the picture has changed. */
+  ask: () => void;
+}
 
 /** Furniture that is selected or carried: drawn for itself, so that moving it builds nothing anew. */
 export class PieceInHand {
@@ -22,43 +34,53 @@ export class PieceInHand {
   readonly #assets: SceneAssets;
   readonly #shadows: ShadowGenerator;
   readonly #root: TransformNode;
+  readonly #outline: SelectionOutlineLayer;
   #meshes: Mesh[] = [];
+  /** Those with an outline. */
+  #bodies: Mesh[] = [];
   /** Painted for this piece alone, with their materials. */
   #own: Mesh[] = [];
   #key = "";
   #isRefused = false;
 
-  /** Told when a model has come. */
   readonly #ask: () => void;
+  readonly #night: () => number;
 
-  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator, ask: () => void) {
+  constructor({ scene, assets, shadows, night, ask }: PieceInHandOptions) {
     this.#ask = ask;
+    this.#night = night;
     this.#scene = scene;
     this.#assets = assets;
     this.#shadows = shadows;
     this.#root = new TransformNode("town-in-hand", scene);
-    scene.onBeforeRenderObservable.add(this.#outline);
+    this.#outline = new SelectionOutlineLayer("town-in-hand", scene, { useDepthOcclusion: false });
+    this.#outline.outlineThickness = OUTLINE_PIXELS;
   }
 
   #isCompiled = true;
   /** What draws outlines is compiled first, and tells nobody when it is ready. */
   get isCompiled(): boolean {
     if (this.#isCompiled) return true;
-    const outlines = this.#scene.getOutlineRenderer();
-    this.#isCompiled = this.#meshes.every((mesh) =>
-      mesh.subMeshes.every((part) => outlines.isReady(part, mesh.hasThinInstances)),
-    );
+    const overlays = this.#scene.getOutlineRenderer();
+    this.#isCompiled =
+      (this.#isRefused || this.#outline.isLayerReady()) &&
+      this.#meshes.every((mesh) =>
+        mesh.subMeshes.every((part) =>
+          (this.#isRefused ? overlays : this.#outline).isReady(part, mesh.hasThinInstances),
+        ),
+      );
     if (this.#isCompiled) this.#ask();
     return this.#isCompiled;
   }
 
-  /** As wide from afar as from near. */
-  readonly #outline = (): void => {
-    const { orthoLeft, orthoRight } = this.#scene.activeCamera ?? {};
-    const width = this.#scene.getEngine().getRenderingCanvas()?.clientWidth;
-    if (!width || typeof orthoLeft !== "number" || typeof orthoRight !== "number") return;
-    for (const mesh of this.#meshes) mesh.outlineWidth = ((orthoRight - orthoLeft) / width) * OUTLINE_PIXELS;
-  };
+  /** One line around all that belongs together, or red over what can't stand there. */
+  #mark(): void {
+    this.#outline.clearSelection();
+    this.#outline.outlineColor = selected[this.#night() > 0.5 ? 1 : 0];
+    if (!this.#isRefused && this.#bodies.length) this.#outline.addSelection(this.#bodies);
+    for (const mesh of this.#meshes) mesh.renderOverlay = this.#isRefused;
+    this.#isCompiled = false;
+  }
 
   /** The pieces as they lie around the origin. The same key means the same pieces. */
   show(key: string, { spatialObjects, rugs }: Pick<TownSpatialProjection, "spatialObjects" | "rugs">): void {
@@ -95,11 +117,11 @@ export class PieceInHand {
     mesh.unfreezeWorldMatrix();
     mesh.parent = this.#root;
     if (isBody) this.#shadows.addShadowCaster(mesh, false);
-    Object.assign(mesh, { outlineColor: selected, overlayColor: refused, overlayAlpha: 0.55 });
-    mesh.renderOutline = isBody && !this.#isRefused;
-    mesh.renderOverlay = this.#isRefused;
+    shine(mesh.material as PBRMaterial, this.#night());
+    Object.assign(mesh, { overlayColor: refused, overlayAlpha: 0.55 });
     this.#meshes.push(mesh);
-    this.#isCompiled = false;
+    if (isBody) this.#bodies.push(mesh);
+    this.#mark();
   }
 
   place({ x, y, z }: Point, turn: number, isRefused: boolean): void {
@@ -107,10 +129,7 @@ export class PieceInHand {
     this.#root.rotation.y = turn;
     if (isRefused === this.#isRefused) return;
     this.#isRefused = isRefused;
-    for (const mesh of this.#meshes) {
-      mesh.renderOverlay = isRefused;
-      mesh.renderOutline = !isRefused;
-    }
+    this.#mark();
   }
 
   hide(): void {
@@ -119,6 +138,8 @@ export class PieceInHand {
 
   #clear(): void {
     this.#key = "";
+    this.#outline.clearSelection();
+    this.#bodies = [];
     for (const mesh of this.#meshes) {
       this.#shadows.removeShadowCaster(mesh, false);
       mesh.dispose(false, this.#own.includes(mesh));
@@ -128,8 +149,8 @@ export class PieceInHand {
   }
 
   dispose(): void {
-    this.#scene.onBeforeRenderObservable.removeCallback(this.#outline);
     this.#clear();
+    this.#outline.dispose();
     this.#root.dispose();
   }
 }

@@ -19,6 +19,7 @@ export interface StandingWorld {
   ready: Promise<void>;
   screens: WorkstationScreens;
   setHour(hour: LampHour): void;
+  moveLights(lights: WorldPlan["lights"]): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
   hide(ids: ReadonlySet<string>): void;
   dispose(): void;
@@ -55,6 +56,12 @@ export const matricesOf = (placements: readonly ModelPlacement[]): Float32Array 
 
 /** Lamps and lit windows. */
 const shinesAtNight = ({ name }: { name: string }) => /^light|lamp-light/.test(name);
+/** From 0 by day to 1 at night. */
+export function shine(material: PBRMaterial, night: number): void {
+  if (!shinesAtNight(material)) return;
+  material.emissiveColor = linear("#FFD9A0");
+  material.emissiveIntensity = night * look.lamps;
+}
 
 const modelSizes = new Map(Object.values(OFFICE_FURNITURE_MODEL_SPECS).map(({ url, targetSize }) => [url, targetSize]));
 const [LEAST_HEIGHT, TOP] = [0.18, 0.04];
@@ -129,13 +136,9 @@ export function buildWorld(
   const screens = new WorkstationScreens(scene, plan.screens);
   const lamps = new Set<PBRMaterial>();
   let [isDisposed, dark] = [false, 0];
-  const shine = (material: PBRMaterial) => {
-    material.emissiveColor = linear("#FFD9A0");
-    material.emissiveIntensity = dark * look.lamps;
-  };
   const light = (material: PBRMaterial) => {
     lamps.add(material);
-    shine(material);
+    shine(material, dark);
   };
   const litMaterial = lit.material as PBRMaterial;
   litMaterial.emissiveColor = linear("#FFF1DC");
@@ -228,10 +231,11 @@ export function buildWorld(
 
   return {
     screens,
+    moveLights: (moved) => roomLights.move(moved),
     ready: standAll(),
     setHour(hour) {
       dark = hour.night;
-      lamps.forEach(shine);
+      for (const material of lamps) shine(material, dark);
       litMaterial.emissiveIntensity = 0.12 + 0.75 * dark;
       roomLights.set(hour);
       screens.setNight(dark);

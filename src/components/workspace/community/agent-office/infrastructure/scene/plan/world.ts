@@ -1,5 +1,6 @@
 import type { TownSpatialProjection } from "../../../application/projection.ts";
-import type { OfficeZoneLight } from "../../../domain/room-layout.ts";
+import type { Triple } from "../../../domain/geometry.ts";
+import type { OfficeRoomLayout, OfficeZoneLight } from "../../../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
 import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
@@ -75,12 +76,32 @@ export function planPieces(
   return { drawn: drawn.mesh, lit: lit.mesh, models, screens, spans };
 }
 
+/** The lamps of the zones, over what stands there, and those that somebody has put up. */
+export const lightsOver = (room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): OfficeZoneLight[] => [
+  ...townGreyboxZoneLightPlacements(room, objects),
+  ...fixtureLights(objects),
+];
+
+/** Walls with their skirting, and the stone on which the floor ends where there is none. */
+function planShell(room: OfficeRoomLayout, objects: readonly OfficeSpatialObject[]): Solid[] {
+  const { roomWidth: width, roomDepth: depth } = room;
+  const walls = officeEnvelopeWallSegments(room, objects).flatMap(({ position: at, size }): Solid[] => {
+    const wall = { at, size, colour: "#F6F3EA" };
+    const [x, y, z] = at;
+    if (y - size[1] / 2 > 0.05) return [wall];
+    const [wide, , deep] = size.map((length) => (length < 0.5 ? length + 0.05 : length)) as [number, number, number];
+    return [wall, { at: [x, SKIRTING / 2, z], size: [wide, SKIRTING, deep], colour: "#FBF8F1" }];
+  });
+  const edge = (at: Triple, size: Triple): Solid => ({ at, size, colour: "#EAE7DF" });
+  return [
+    ...walls,
+    edge([EDGE / 2, -0.02, depth / 2 + EDGE / 2], [width + EDGE, 0.07, EDGE]),
+    edge([width / 2 + EDGE / 2, -0.02, 0], [EDGE, 0.07, depth]),
+  ];
+}
+const [SKIRTING, EDGE] = [0.12, 0.14];
+
 export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
-  const walls = officeEnvelopeWallSegments(room, spatialObjects).map(({ position: at, size }): Solid => ({
-    at,
-    size,
-    colour: "#F6F3EA",
-  }));
   const ground = new SolidBuilder();
   planGround(ground, room);
   const drawn = new SolidBuilder();
@@ -92,11 +113,11 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     rugSpans.set(rug.id, [from, ground.end]);
   }
   return {
-    ...planPieces(spatialObjects, walls, drawn),
+    ...planPieces(spatialObjects, planShell(room, spatialObjects), drawn),
     ground: ground.mesh,
     rugSpans,
     floor: [room.roomWidth, room.roomDepth],
-    lights: [...townGreyboxZoneLightPlacements(room, spatialObjects), ...fixtureLights(spatialObjects)],
+    lights: lightsOver(room, spatialObjects),
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")
       .map(({ position }) => ({ position, color: "#FFD9A0", glowRadius: 3.2 })),
