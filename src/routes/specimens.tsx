@@ -82,6 +82,14 @@ export const specimenRoutes = import.meta.env.DEV
       }),
       createRoute({
         getParentRoute: () => rootRoute,
+        path: "/workspace/dev/office-world",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/community/agent-office/dev/office-world.tsx"),
+          "OfficeWorldSpecimen",
+        ),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
         path: "/workspace/dev/office-presence",
         component: lazyRouteComponent(
           () => import("#src/components/workspace/community/agent-office/dev/presence.tsx"),

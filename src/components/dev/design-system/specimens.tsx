@@ -1,6 +1,7 @@
 import {
   Bell,
   Building2,
+  CloudSun,
   FileText,
   FlaskConical,
   type LucideIcon,
@@ -36,6 +37,7 @@ const galleries: [path: string, name: string, icon: LucideIcon][] = [
   ["office-plan", "Office: plan", MapIcon],
   ["office-art", "Office: art", Palette],
   ["office-scene", "Office: scene", Building2],
+  ["office-world", "Office: world", CloudSun],
 ];
 
 /** Every control of the kit in every state, in both themes and languages and with long texts. */

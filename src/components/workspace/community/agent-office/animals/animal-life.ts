@@ -20,11 +20,13 @@ import {
 import { officeResidentCatFrame, officeResidentCatSpots, type CatWays } from "./office-cat.ts";
 
 export interface AnimalFrame extends Point {
-  id: "dog" | "cat";
+  id: "dog" | "cat" | "stray";
   turn: number;
   clip: string;
   /** How fast its clip plays. */
   rate: number;
+  /** Smaller than it is while it comes or goes. */
+  size?: number;
 }
 
 const LAWN_Y = -0.05;

@@ -94,20 +94,22 @@ export interface IncidentPedestrianFrame {
   clip: "Walking" | "Struck" | "Thrown" | "Lying" | "Getting Up" | "Running";
   /** How far through a clip that is played once. */
   share?: number;
-  /** Which way it looks: into the road, or back to the pavement. */
-  isReturning: boolean;
+  /** Which way it looks: into the road, back to the pavement, or along that, away from the car. */
+  looks: "across" | "back" | "away";
   emote: string | null;
 }
 /** It lands beside the car's way, so that the car can go on. */
 const [THROWN_ALONG, THROWN_ASIDE] = [1.1, 1.75];
 const FLEE = 4.8;
+/** From the middle of the pavement. */
+const KERB = 0.85;
 export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistance: number): IncidentPedestrianFrame {
-  const lying = { along: THROWN_ALONG, across: -THROWN_ASIDE, up: 0, isReturning: false };
+  const lying = { along: THROWN_ALONG, across: -THROWN_ASIDE, up: 0, looks: "across" as const };
   switch (phase) {
     case "crossing":
-      return { along: 0, across: -crossingDistance * (1 - p), up: 0, clip: "Walking", isReturning: false, emote: null };
+      return { along: 0, across: -crossingDistance * (1 - p), up: 0, clip: "Walking", looks: "across", emote: null };
     case "impact":
-      return { along: 0, across: 0, up: 0, clip: "Struck", share: p, isReturning: false, emote: "💥" };
+      return { along: 0, across: 0, up: 0, clip: "Struck", share: p, looks: "across", emote: "💥" };
     case "airborne":
       return {
         along: THROWN_ALONG * p,
@@ -115,7 +117,7 @@ export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistanc
         up: 0.7 * sin(PI * p),
         clip: "Thrown",
         share: p,
-        isReturning: false,
+        looks: "across",
         emote: "😵",
       };
     case "landed":
@@ -123,7 +125,17 @@ export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistanc
     case "recovering":
       return { ...lying, clip: "Getting Up", share: p, emote: "😣" };
     case "fleeing":
-    case "done":
-      return { ...lying, across: -THROWN_ASIDE - FLEE * p, clip: "Running", isReturning: true, emote: "😤" };
+    case "done": {
+      // Back to the pavement, and then along its kerb: others pass there, and beyond it is a fence.
+      const [run, back] = [FLEE * p, max(0, crossingDistance - THROWN_ASIDE - KERB)];
+      return {
+        along: THROWN_ALONG - max(0, run - back),
+        across: -THROWN_ASIDE - min(run, back),
+        up: 0,
+        clip: "Running",
+        looks: run < back ? "back" : "away",
+        emote: "😤",
+      };
+    }
   }
 }

@@ -364,7 +364,7 @@ export class StreetLife {
       id: personId,
       profileId,
       ...own,
-      turn: headingOf(0, person.isReturning ? -across : across),
+      turn: person.looks === "away" ? turn + Math.PI : headingOf(0, person.looks === "back" ? -across : across),
       clip: person.clip,
       ...(person.share === undefined ? {} : { share: person.share }),
     });

@@ -7,6 +7,7 @@ import { officeCharacterProfileForSelection } from "../../domain/character-profi
 import { OFFICE_FLOOR_Y } from "../../domain/dimensions.ts";
 import type { Point } from "../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
+import { nearestMeetingRoomIndex } from "../../domain/surfaces.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
@@ -27,10 +28,12 @@ import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
-import { OfficeLabels } from "./labels.ts";
+import { LABEL_HEIGHT, OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
+import { gymPaces } from "./people/gym.ts";
+import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
 import { lightsOver, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
@@ -115,6 +118,8 @@ export class TownSceneAdapter {
   #town: Town | undefined;
   /** The numbers of workstations by the ids of their seats. */
   #workstations: ReadonlyMap<string, number> = new Map();
+  #gymPaces: ReadonlyMap<string, number> = new Map();
+  #meetingRoomAt: (z: number) => number = () => 0;
   #residents: ReadonlyMap<string, TownResident> = new Map();
   #plans: ReadonlyMap<string, TownMovementIntent> = new Map();
   #isDark = false;
@@ -163,7 +168,7 @@ export class TownSceneAdapter {
     });
     this.#billiards = new BilliardsPlay(this.#walkers, this.#crowd);
     this.#cars = new StreetPicture(this.#scene, this.#assets, this.#light.shadows);
-    this.#events = new EventPicture(this.#scene, this.#assets, this.#light.shadows);
+    this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
@@ -192,6 +197,7 @@ export class TownSceneAdapter {
     const roomKey = JSON.stringify(room);
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
+    this.#meetingRoomAt = (z) => nearestMeetingRoomIndex(z, room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
       this.#light.shadows.getShadowMap()?.resetRefreshCounter();
@@ -204,6 +210,7 @@ export class TownSceneAdapter {
     this.#events.setWorld(projection);
     this.#animals.setWorld(projection);
     this.#belts.setSlots(projection.interactionSlots);
+    this.#gymPaces = gymPaces(projection.interactionSlots);
     this.#billiards.setSlots(projection.interactionSlots);
     this.#workstations = new Map(
       projection.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.id, slot.index]] : [])),
@@ -566,6 +573,7 @@ export class TownSceneAdapter {
     this.#dispatches.update(now / 1000);
     const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
+    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(
@@ -574,7 +582,9 @@ export class TownSceneAdapter {
         return stance ? [[id, stance]] : [];
       }),
     );
+    const stray = this.#events.cat;
     const animals = this.#animals.update(now / 1000, places.values(), this.#isReduced);
+    if (stray) animals.push(stray);
     this.#animalPicture.draw(animals, now / 1000, this.#isReduced);
     // People step aside for each other, and around a cat.
     for (const animal of animals) places.set(`animal:${animal.id}`, { ...animal, isWalking: false });
@@ -590,10 +600,11 @@ export class TownSceneAdapter {
         isThere: stance.activity !== undefined,
         seconds: now / 1000,
         phase: stableUnit(id),
+        isSpeaking: speakers.some(({ agentId }) => agentId === id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      const { x, y, z, turn, isBackwards } = stance;
-      const rate = isBackwards ? -1 : undefined;
+      const { x, y, z, turn, isBackwards, settled } = stance;
+      const rate = isBackwards ? -1 : settled ? this.#gymPaces.get(plan.interactionSlotId ?? "") : undefined;
       const scale = this.#dispatches.scaleOf(id);
       frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
@@ -602,9 +613,17 @@ export class TownSceneAdapter {
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
-    this.#labels.say(
-      (around?.emotes ?? []).map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
-    );
+    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
+      const at = frames.get(agentId);
+      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
+      // Over the name.
+      return point ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: point.y - LABEL_HEIGHT } }] : [];
+    });
+    const cries = around?.emotes ?? [];
+    this.#labels.say([
+      ...talk,
+      ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    ]);
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
       isStill: this.#isReduced,

@@ -7,7 +7,8 @@ import { lent } from "./copies.ts";
 import { Mesh, Quaternion, Vector3, type PBRMaterial, type Scene } from "./engine.ts";
 import { tune } from "./world.ts";
 
-const MODELS = { dog: "models/agent-office/animals/shiba-inu.glb", cat: "models/agent-office/cat.glb" } as const;
+const CAT = "models/agent-office/cat.glb";
+const MODELS = { dog: "models/agent-office/animals/shiba-inu.glb", cat: CAT, stray: CAT } as const;
 type AnimalId = AnimalFrame["id"];
 const BLEND_SECONDS = 0.35;
 /** Radians a second. */
@@ -42,7 +43,7 @@ export class AnimalPicture {
     this.#scene = scene;
     this.#assets = assets;
     this.#shadows = shadows;
-    for (const id of ["dog", "cat"] as const) void this.#bring(id);
+    for (const id of ["dog", "cat", "stray"] as const) void this.#bring(id);
   }
 
   async #bring(id: AnimalId): Promise<void> {
@@ -89,10 +90,11 @@ export class AnimalPicture {
       const wasSeen = body.root.isEnabled();
       body.root.setEnabled(frame !== undefined);
       if (!frame) continue;
-      const { x, y, z, turn, clip, rate } = frame;
+      const { x, y, z, turn, clip, rate, size = 1 } = frame;
       const passed = Math.max(0, seconds - body.seenAt);
       const { root } = body;
       root.position.set(x, y, z);
+      root.scaling.setAll(size);
       // Nobody turns on the spot in a moment.
       const aside = Math.atan2(Math.sin(turn - root.rotation.y), Math.cos(turn - root.rotation.y));
       const most = wasSeen && !isStill ? TURNING * passed : Math.PI;

@@ -121,7 +121,11 @@ export class SceneAssets {
     signal.throwIfAborted();
     const coming = LoadAssetContainerAsync(publicAsset(path), this.#scene);
     let isLost = false;
-    const tidy = (container: AssetContainer) => (isLost || signal.aborted ? container.dispose() : undefined);
+    const tidy = (container: AssetContainer) => {
+      // The loader begins the first clip of each model, and would play it for ever where nobody sees it.
+      for (const group of container.animationGroups) group.stop();
+      if (isLost || signal.aborted) container.dispose();
+    };
     void coming.then(tidy, () => undefined);
     try {
       const late = () => new Error(`No answer after ${LOST_MS} ms`);

@@ -1,19 +1,16 @@
 import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTexture.js";
-import { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import type { OfficeActiveEvent, OfficeEventProp } from "../../activities/events.ts";
+import type { AnimalFrame } from "../../animals/animal-life.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
 import { OFFICE_WINDOW_HEIGHT, OFFICE_WINDOW_WIDTH } from "../../domain/dimensions.ts";
 import { turnedOffset } from "../../domain/geometry.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
-import type { SceneAssets } from "./assets.ts";
-import { instancedCopies } from "./copies.ts";
 import { Mesh, VertexData, type Scene } from "./engine.ts";
 import { SolidBuilder, type Solid } from "./plan/solids.ts";
-import { matricesOf, paintedMesh, tune } from "./world.ts";
+import { paintedMesh } from "./world.ts";
 
-const CAT = "models/agent-office/cat.glb";
 const GROWING_SECONDS = 0.5;
 const RAIN_SPEED = 0.55;
 
@@ -42,26 +39,31 @@ const things: Readonly<Record<string, readonly Solid[]>> = {
   "fried-chicken": [rod([0, 0.05, 0], [0.16, 0.1, 0.16], "#BD6E52"), rod([0, 0.11, 0], [0.13, 0.05, 0.13], "#C98B45")],
 };
 
+/** Nothing here stands quite still: how each thing moves, by the office's time in seconds. */
+const idle: Readonly<Record<string, (mesh: Mesh, seconds: number, baseY: number) => void>> = {
+  umbrella: (mesh, seconds) => void (mesh.rotation.z = 0.025 * wave(seconds, 0.42)),
+  "sticky-note": (mesh, seconds) => void (mesh.rotation.z = 0.035 * wave(seconds, 0.85)),
+  "noodle-cup": (mesh, seconds, baseY) => void (mesh.position.y = baseY + 0.004 * wave(seconds, 0.3)),
+  "fried-chicken": (mesh, seconds, baseY) => void (mesh.position.y = baseY + 0.004 * wave(seconds, 0.3)),
+};
+const wave = (seconds: number, perSecond: number) => Math.sin(seconds * perSecond * 2 * Math.PI);
+const smooth = (share: number) => share * share * (3 - 2 * share);
+
 /** What a small event of the office brings along, as long as it lasts. */
 export class EventPicture {
   readonly #scene: Scene;
-  readonly #assets: SceneAssets;
   readonly #shadows: ShadowGenerator;
-  readonly #root: TransformNode;
   #event: OfficeActiveEvent | undefined;
   #windows: TownSpatialProjection["spatialObjects"] = [];
-  #own: Mesh[] = [];
-  #borrowed: Mesh[] = [];
+  #things: { mesh: Mesh; prop: OfficeEventProp }[] = [];
   #rain: { mesh: Mesh; texture: DynamicTexture } | undefined;
   #isLeaving = false;
   #size = 0;
   #seenAt = 0;
 
-  constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
+  constructor(scene: Scene, shadows: ShadowGenerator) {
     this.#scene = scene;
-    this.#assets = assets;
     this.#shadows = shadows;
-    this.#root = new TransformNode("town-event", scene);
   }
 
   setWorld({ spatialObjects }: TownSpatialProjection): void {
@@ -76,38 +78,29 @@ export class EventPicture {
     if (event) this.#event = event;
     this.#isLeaving = !event;
     if (!event || (isSame && event.props.length === before?.props.length)) return;
+    if (!isSame) this.#size = 0;
     this.#clear();
-    const solids = new SolidBuilder();
-    for (const {
-      kind,
-      position: [x, y, z],
-      rotationY = 0,
-    } of event.props)
-      solids.add(things[kind] ?? [], { x, y, z }, rotationY);
-    if (solids.end) {
-      const mesh = paintedMesh(this.#scene, "town-event", solids.mesh, 0.8);
-      this.#own.push(mesh);
-      this.#take(mesh);
+    for (const prop of event.props) {
+      const solids = new SolidBuilder();
+      solids.add(things[prop.kind] ?? [], { x: 0, y: 0, z: 0 });
+      if (!solids.end) continue;
+      const mesh = paintedMesh(this.#scene, `town-event-${prop.id}`, solids.mesh, 0.8);
+      mesh.unfreezeWorldMatrix();
+      mesh.position.set(...(prop.position as [number, number, number]));
+      mesh.rotation.y = prop.rotationY ?? 0;
+      this.#things.push({ mesh, prop });
+      this.#shadows.addShadowCaster(mesh, false);
     }
-    for (const prop of event.props) if (prop.kind === "cat") void this.#bringCat(event.instanceId, prop);
     if (event.props.some(({ kind }) => kind === "rain-overlay")) this.#beginRain();
   }
 
-  async #bringCat(instanceId: string, { position, rotationY = 0 }: OfficeEventProp): Promise<void> {
-    const container = await this.#assets.load(CAT);
-    if (!container || this.#event?.instanceId !== instanceId) return;
+  /** The cat that comes in from the street is a real one. */
+  get cat(): AnimalFrame | undefined {
+    const prop = this.#event?.props.find(({ kind }) => kind === "cat");
+    if (!prop || this.#size === 0) return undefined;
+    const { position, rotationY: turn = 0, scale = 1 } = prop;
     const [x, y, z] = position;
-    const matrices = matricesOf([{ id: "cat", x, y, z, rotationY, scale: [1, 1, 1] }]);
-    const copies = instancedCopies(container, this.#assets, { name: "town-cat", matrices, isStatic: true }, tune);
-    for (const mesh of copies) {
-      this.#borrowed.push(mesh);
-      this.#take(mesh);
-    }
-  }
-  #take(mesh: Mesh): void {
-    mesh.unfreezeWorldMatrix();
-    mesh.parent = this.#root;
-    this.#shadows.addShadowCaster(mesh, false);
+    return { id: "stray", x, y, z, turn, clip: "Idle", rate: 1, size: scale * smooth(this.#size) };
   }
 
   /** On the outside of each window, wherever it hangs now. */
@@ -154,8 +147,11 @@ export class EventPicture {
     this.#seenAt = seconds;
     const step = isStill ? 1 : passed / GROWING_SECONDS;
     this.#size = Math.min(1, Math.max(0, this.#size + (this.#isLeaving ? -step : step)));
-    // Each thing stands on its own place, so all of them rise out of the floor together.
-    this.#root.scaling.y = Math.max(0.001, this.#size);
+    for (const { mesh, prop } of this.#things) {
+      mesh.scaling.setAll(Math.max(0.001, (prop.scale ?? 1) * smooth(this.#size)));
+      // Whoever leaves keeps the pose.
+      if (!isStill && !this.#isLeaving) idle[prop.kind]?.(mesh, seconds, prop.position[1]);
+    }
     if (this.#rain) {
       this.#rain.texture.vOffset = isStill ? 0 : (seconds * RAIN_SPEED) % 1;
       this.#rain.mesh.visibility = 0.75 * this.#size;
@@ -168,17 +164,15 @@ export class EventPicture {
 
   #clear(): void {
     this.#endRain();
-    for (const mesh of [...this.#own, ...this.#borrowed]) {
+    for (const { mesh } of this.#things) {
       this.#shadows.removeShadowCaster(mesh, false);
-      mesh.dispose(false, this.#own.includes(mesh));
+      mesh.dispose(false, true);
     }
-    this.#own = [];
-    this.#borrowed = [];
+    this.#things = [];
   }
 
   dispose(): void {
     this.#clear();
-    this.#root.dispose();
   }
 }
 

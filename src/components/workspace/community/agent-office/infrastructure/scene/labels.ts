@@ -7,12 +7,15 @@ export interface LabelContent {
 }
 /** More names than this hide the office that they belong to. */
 export const MOST_LABELS = 15;
-const LABEL_HEIGHT = 27;
-interface Label {
+export const LABEL_HEIGHT = 27;
+interface Placed {
   root: HTMLElement;
+  /** Nothing while it isn't seen. */
+  place: string | null;
+}
+interface Label extends Placed {
   lamp: HTMLElement;
   key: string;
-  place: string | null;
   /** 0 until it was measured. */
   width: number;
 }
@@ -29,7 +32,7 @@ const element = (className: string, text = "") => {
 export class OfficeLabels {
   readonly #layer: HTMLElement;
   readonly #labels = new Map<string, Label>();
-  readonly #signs = new Map<string, HTMLElement>();
+  readonly #signs = new Map<string, Placed>();
   #selected: string | null = null;
 
   constructor(layer: HTMLElement) {
@@ -79,22 +82,21 @@ export class OfficeLabels {
   /** What somebody on the street makes of it, as a sign over them. */
   say(signs: readonly { id: string; label: string; point: { x: number; y: number } | null }[]): void {
     const shown = new Set(signs.map(({ id }) => id));
-    for (const [id, root] of this.#signs) {
+    for (const [id, { root }] of this.#signs) {
       if (shown.has(id)) continue;
       root.remove();
       this.#signs.delete(id);
     }
     for (const { id, label, point } of signs) {
-      let root = this.#signs.get(id);
-      if (!root) {
-        root = element("absolute top-0 left-0 text-title will-change-transform");
-        this.#layer.append(root);
-        this.#signs.set(id, root);
+      let sign = this.#signs.get(id);
+      if (!sign) {
+        sign = { root: element("absolute top-0 left-0 text-title will-change-transform"), place: null };
+        this.#layer.append(sign.root);
+        this.#signs.set(id, sign);
       }
-      if (root.textContent !== label) root.textContent = label;
-      root.hidden = point === null;
-      if (point)
-        root.style.transform = `translate(${Math.round(point.x)}px, ${Math.round(point.y)}px) translate(-50%, -100%)`;
+      if (sign.root.textContent !== label) sign.root.textContent = label;
+      const [x, y] = [Math.round(point?.x ?? 0), Math.round(point?.y ?? 0)];
+      this.#move(sign, point ? `translate(${x}px, ${y}px) translate(-50%, -100%)` : "");
     }
   }
 
@@ -120,7 +122,7 @@ export class OfficeLabels {
   }
 
   /** Whole pixels, so that letters stay sharp; nothing is written for who stands still. */
-  #move(label: Label, place: string): void {
+  #move(label: Placed, place: string): void {
     if (label.place === place) return;
     label.place = place;
     label.root.hidden = !place;

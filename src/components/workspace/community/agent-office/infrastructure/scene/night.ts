@@ -1,11 +1,12 @@
 import { SpotLight } from "@babylonjs/core/Lights/spotLight.js";
-import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import { OFFICE_WALL_HEIGHT } from "../../domain/dimensions.ts";
 import type { OfficeZoneLight } from "../../domain/room-layout.ts";
 import { linear, look } from "../look/light.ts";
-import { Mesh, Vector3, VertexData, type Scene } from "./engine.ts";
+import { type Mesh, Vector3, type Scene } from "./engine.ts";
+import type { SunPatch } from "./plan/sun-patches.ts";
 import type { WorldPlan } from "./plan/world.ts";
 import { officeRealtimeLightIntensityScale, townZoneLightPlan } from "./plan/zone-lights.ts";
+import { SoftLight } from "./soft-light.ts";
 
 const GLOW_SIDES = 28;
 /** So far below its fixture a lamp begins to shine. */
@@ -27,7 +28,8 @@ export interface RoomLights {
 }
 
 /** Lamps over the zones and those that somebody has put up, and the glow below all that have no light of their own. */
-export function createRoomLights(scene: Scene, { lights: first, streetLamps, floor }: WorldPlan): RoomLights {
+export function createRoomLights(scene: Scene, { lights: first, streetLamps, floor, sun }: WorldPlan): RoomLights {
+  const sunlight = sun.length ? sunMesh(scene, sun) : undefined;
   let lights = first;
   let now: LampHour | undefined;
   let shown: { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; glow: Mesh } | undefined;
@@ -59,6 +61,8 @@ export function createRoomLights(scene: Scene, { lights: first, streetLamps, flo
     }
     shown.glow.setEnabled(night > 0);
     shown.glow.visibility = night;
+    sunlight?.setEnabled(night < 1);
+    if (sunlight) sunlight.visibility = 1 - night;
   };
   return {
     set,
@@ -78,7 +82,10 @@ export function createRoomLights(scene: Scene, { lights: first, streetLamps, flo
       shown.glow = glowOf(new Set(shown.spots.map(({ placement }) => placement.id)));
       set(now);
     },
-    dispose: clear,
+    dispose() {
+      clear();
+      sunlight?.dispose(false, true);
+    },
   };
 }
 
@@ -103,59 +110,56 @@ function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
 /** What all lamps together give the office after dark: warm boards, and a warm wall behind them. */
 const WARMTH = { colour: "#FFC98A", floor: 0.085, wall: [0.2, 0.05] } as const;
 
-/** Round pools of light on the floor, without a light: all in one stroke, with the warmth of the room. */
+/** Round pools of light on the floor, with the warmth of the room. */
 function glowMesh(
   scene: Scene,
   pools: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[],
   [width, depth]: readonly [number, number],
 ): Mesh {
-  const data = new VertexData();
-  const [positions, normals, colors, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
-  const vertex = (x: number, y: number, z: number, colour: string, alpha: number) => {
-    positions.push(x, y, z);
-    normals.push(0, 1, 0);
-    colors.push(...linear(colour).asArray(), alpha);
-    return positions.length / 3 - 1;
-  };
+  const soft = new SoftLight();
   const { colour: warm, floor, wall } = WARMTH;
   const [right, back, front] = [width / 2, -depth / 2 + 0.1, depth / 2];
-  for (const corners of [
-    [
-      [-right, 0.023, front, floor],
-      [right, 0.023, front, floor],
-      [right, 0.023, back, floor],
-      [-right, 0.023, back, floor],
-    ],
-    [
-      [-right, 0.023, back, wall[0]],
-      [right, 0.023, back, wall[0]],
-      [right, OFFICE_WALL_HEIGHT, back, wall[1]],
-      [-right, OFFICE_WALL_HEIGHT, back, wall[1]],
-    ],
-  ] as const) {
-    const [a, b, c, d] = corners.map(([x, y, z, alpha]) => vertex(x, y, z, warm, alpha)) as [
-      number,
-      number,
-      number,
-      number,
-    ];
-    indices.push(a, b, c, a, c, d);
-  }
+  const across = (y: number, z: number, strength: number) =>
+    [-right, right].map((x) => soft.vertex([x, y, z], warm, strength)) as [number, number];
+  const [frontLeft, frontRight] = across(0.023, front, floor);
+  const [backLeft, backRight] = across(0.023, back, floor);
+  soft.face(frontLeft, frontRight, backRight, backLeft);
+  const [lowLeft, lowRight] = across(0.023, back, wall[0]);
+  const [highLeft, highRight] = across(OFFICE_WALL_HEIGHT, back, wall[1]);
+  soft.face(lowLeft, lowRight, highRight, highLeft);
   for (const { position, color, glowRadius } of pools) {
     const [x, , z] = position;
-    const middle = vertex(x, 0.024, z, color, 0.5);
-    for (let side = 0; side < GLOW_SIDES; side++) {
+    const middle = soft.vertex([x, 0.024, z], color, 0.5);
+    const ring = Array.from({ length: GLOW_SIDES }, (_, side) => {
       const angle = (side / GLOW_SIDES) * 2 * Math.PI;
-      vertex(x + Math.cos(angle) * glowRadius, 0.024, z + Math.sin(angle) * glowRadius, color, 0);
-      indices.push(middle, middle + 1 + side, middle + 1 + ((side + 1) % GLOW_SIDES));
+      return soft.vertex([x + Math.cos(angle) * glowRadius, 0.024, z + Math.sin(angle) * glowRadius], color, 0);
+    });
+    soft.face(middle, ...ring, ring[0]!);
+  }
+  return soft.mesh(scene, "town-glow");
+}
+
+const SUN = { colour: "#FFE8C0", strength: 0.08, edge: 0.12 } as const;
+/** Sunlight on the floor, which fades at its edges. */
+function sunMesh(scene: Scene, patches: readonly SunPatch[]): Mesh {
+  const soft = new SoftLight();
+  const { colour, strength, edge } = SUN;
+  for (const corners of patches) {
+    const [middleX, middleZ] = [
+      corners.reduce((sum, { x }) => sum + x / 4, 0),
+      corners.reduce((sum, { z }) => sum + z / 4, 0),
+    ];
+    const ring = (by: number, bright: number) =>
+      corners.map(({ x, z }) => {
+        const [outX, outZ] = [Math.sign(x - middleX) * by, Math.sign(z - middleZ) * by];
+        return soft.vertex([x + outX, 0.03, z + outZ], colour, bright);
+      }) as [number, number, number, number];
+    const [inner, outer] = [ring(-edge, strength), ring(edge, 0)];
+    soft.face(...inner);
+    for (const [index, corner] of inner.entries()) {
+      const next = (index + 1) % 4;
+      soft.face(corner, inner[next]!, outer[next]!, outer[index]!);
     }
   }
-  Object.assign(data, { positions, normals, colors, indices });
-  const mesh = new Mesh("town-glow", scene);
-  data.applyToMesh(mesh);
-  const material = new StandardMaterial("town-glow", scene);
-  Object.assign(material, { disableLighting: true, backFaceCulling: false, alphaMode: 1 });
-  material.emissiveColor.set(1, 1, 1);
-  Object.assign(mesh, { material, hasVertexAlpha: true, isPickable: false, alwaysSelectAsActiveMesh: true });
-  return mesh;
+  return soft.mesh(scene, "town-sun-patches");
 }

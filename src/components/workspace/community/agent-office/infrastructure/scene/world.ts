@@ -6,6 +6,7 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
+import { growGrass } from "./grass.ts";
 import { groundShade } from "./ground-shade.ts";
 import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
@@ -116,11 +117,13 @@ export function buildWorld(
   onLate: () => void,
 ): StandingWorld {
   const ground = paintedMesh(scene, "town-ground", plan.ground, 0.95);
+  const lawn = paintedMesh(scene, "town-lawn", plan.lawn, 0.95);
+  growGrass(lawn);
   const drawn = paintedMesh(scene, "town-drawn", plan.drawn, 0.8);
   shadows.addShadowCaster(drawn, false);
   const lit = paintedMesh(scene, "town-lit", plan.lit, 0.6);
   /** With the materials that are theirs alone. */
-  const own = new Set<Mesh>([ground, drawn, lit]);
+  const own = new Set<Mesh>([lawn, ground, drawn, lit]);
   /** The materials of models belong to their files, which may be used again. */
   const borrowed = new Set<Mesh>();
   const spansOf = (kind: "drawn" | "lit") => new Map([...plan.spans].map(([id, spans]) => [id, [spans[kind]]]));

@@ -16,7 +16,7 @@ const activities: Readonly<Record<string, readonly string[]>> = {
   basketball: ["Basketball Dribble"],
   dining: ["Eating Rice"],
   guitar: ["Guitar Strum"],
-  meeting: ["Meeting Listening", "Meeting Speaking"],
+  meeting: ["Meeting Listening"],
   lounge: ["Lounging"],
   coffee: ["Coffee Sip"],
   phone: ["Phone Chat"],
@@ -55,11 +55,28 @@ export interface MotionOf {
   seconds: number;
   /** From 0 to 1, its own for each figure, so that they don't all do the same at once. */
   phase: number;
+  /** It is its turn in a meeting. */
+  isSpeaking?: boolean;
 }
-export function clipFor({ activity, state, isWalking, isThere, seconds, phase }: MotionOf): string {
+export function clipFor({ activity, state, isWalking, isThere, seconds, phase, isSpeaking }: MotionOf): string {
   if (isWalking) return WALKING_CLIP;
   if (!isThere) return STANDING_CLIP;
   if (activity === "desk") return atDesk[state];
+  if (activity === "meeting" && isSpeaking) return "Meeting Speaking";
   const clips = Object.hasOwn(activities, activity) ? activities[activity]! : [STANDING_CLIP];
   return clips[Math.floor(seconds / TURN_SECONDS + phase * clips.length) % clips.length]!;
 }
+
+/** Where a gesture that begins and ends at rest is at its height. Others tell what they are at any moment. */
+const heights: Readonly<Record<string, number>> = {
+  "Desk Question": 0.5,
+  "Desk Cheer": 0.5,
+  "Smoking Break": 0.29,
+  "Barbell Lift": 0.53,
+  "Star Jumps": 0.5,
+  Squats: 0.5,
+  Stretching: 0.25,
+};
+/** The moment of a clip that says most about it, for those who want no motion. */
+export const tellingMoment = (clip: string): number | undefined =>
+  Object.hasOwn(heights, clip) ? heights[clip] : undefined;

@@ -6,6 +6,7 @@ import {
 } from "../../../domain/dimensions.ts";
 import type { Triple } from "../../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
+import { doorSolids } from "./doors.ts";
 import type { Solid } from "./solids.ts";
 
 // Furniture and fences that are simple enough to be built of boxes and cylinders.
@@ -23,7 +24,9 @@ const along = (length: number, spacing: number, make: (at: number) => Solid[]): 
   return Array.from({ length: gaps + 1 }, (_, index) => make(-length / 2 + (index * length) / gaps)).flat();
 };
 
-const fence = (length: number, height: number, colour: string, isAlongZ = false): Solid[] => {
+/** However short somebody makes it, it stays a fence. */
+const fence = (wanted: number, height: number, colour: string, isAlongZ = false): Solid[] => {
+  const length = Math.max(0.2, wanted);
   const piece = (offset: number, y: number, long: number, high: number, deep: number): Solid =>
     isAlongZ ? box([0, y, offset], [deep, high, long], colour) : box([offset, y, 0], [long, high, deep], colour);
   return [
@@ -35,7 +38,10 @@ const fence = (length: number, height: number, colour: string, isAlongZ = false)
 const table = (width: number, depth: number): Solid[] => [
   box([0, 0.735, 0], [width, 0.05, depth], wood),
   ...[-1, 1].flatMap((x) =>
-    [-1, 1].map((z) => rod("y", [x * (width / 2 - 0.35), 0.355, z * (depth / 2 - 0.3)], [0.06, 0.71, 0.06], slate)),
+    [-1, 1].map((z) => {
+      const [legX, legZ] = [Math.max(0.2, width / 2 - 0.35), Math.max(0.2, depth / 2 - 0.3)];
+      return rod("y", [x * legX, 0.355, z * legZ], [0.06, 0.71, 0.06], slate);
+    }),
   ),
 ];
 const plates = (x: number) =>
@@ -70,10 +76,16 @@ const kinds: Readonly<Record<string, Drawing>> = {
       box([0, -h / 2 + 0.02, 0.1], [w + 0.12, 0.05, 0.26], paper),
     ];
   },
-  "entry-bench": ({ width }) => [
-    ...[-0.24, 0, 0.24].map((z) => box([0, 0.47, z], [width, 0.05, 0.18], wood)),
-    ...[-1, 1].map((side) => box([side * (width / 2 - 0.25), 0.22, 0], [0.08, 0.44, 0.6], slate)),
-  ],
+  "entry-bench": ({ width }) => {
+    const [long, side] = [Math.max(0.6, width), Math.max(0.28, width / 2 - 0.25)];
+    return [
+      ...[-0.24, 0, 0.24].map((z) => box([0, 0.47, z], [long, 0.05, 0.18], wood)),
+      // Who sits there looks away from its back, to −z.
+      ...[0.68, 0.85].map((y) => box([0, y, 0.33], [long, 0.11, 0.04], wood)),
+      ...[-1, 1].map((end) => box([end * side, 0.66, 0.36], [0.05, 0.5, 0.04], slate)),
+      ...[-1, 1].map((end) => box([end * side, 0.22, 0], [0.08, 0.44, 0.6], slate)),
+    ];
+  },
   "restroom-wall": ({ width, depth }) => [
     box([0, 0.65, 0], [width, 1.3, depth], "#DCE6E5"),
     box([0, 1.32, 0], [width, 0.05, depth + 0.02], paper),
@@ -138,13 +150,6 @@ export function drawnSolids(object: OfficeSpatialObject): Solid[] {
   }
   const draw = Object.hasOwn(kinds, object.kind) ? kinds[object.kind] : undefined;
   if (draw) return draw(size, object);
-  if (object.wallOpening) {
-    const { width, height } = object.wallOpening;
-    return [
-      ...[-1, 1].map((side) => box([side * (width / 2 + 0.03), height / 2, 0], [0.07, height, 0.2], paper)),
-      box([0, height + 0.03, 0], [width + 0.13, 0.07, 0.2], paper),
-      box([0, height / 2, 0], [width, height, 0.04], "#AFCBCF"),
-    ];
-  }
+  if (object.wallOpening) return doorSolids(object.kind, object.wallOpening);
   return object.footprint ? [box([0, 0.4, 0], [size.width, 0.8, size.depth], "#DBD0BC")] : [];
 }

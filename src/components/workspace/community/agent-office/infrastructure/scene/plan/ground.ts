@@ -113,9 +113,9 @@ function street(builder: SolidBuilder, road: TownImmutableRoad, y: number, colou
     }
 }
 
-export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
-  const exterior = officeExteriorLayout(room);
-  const terrain = officeExteriorTerrainLayout(exterior);
+/** Mown in stripes, under the whole town. */
+export function planLawn(builder: SolidBuilder, room: OfficeRoomLayout): void {
+  const terrain = officeExteriorTerrainLayout(officeExteriorLayout(room));
   // Nobody ever looks past its edge, but the sky must not begin there either.
   const [width, depth] = [terrain.size[0] + 120, terrain.size[1] + 120];
   boards(
@@ -126,7 +126,10 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
     [width, 2.4],
     0.07,
   );
+}
 
+export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
+  const exterior = officeExteriorLayout(room);
   const road = townImmutableRoad(room);
   const pavement = { ...road, leftEndX: road.leftEndX - 50, width: road.width + 2 * exterior.sidewalkDepth };
   street(builder, pavement, -0.02, colours.pavement);

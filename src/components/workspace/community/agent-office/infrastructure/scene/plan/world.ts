@@ -8,9 +8,10 @@ import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { planGarden } from "./garden.ts";
-import { planGround, planRug } from "./ground.ts";
+import { planGround, planLawn, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
+import { sunPatches, type SunPatch } from "./sun-patches.ts";
 import { fixtureLights } from "./zone-lights.ts";
 
 export interface ModelPlacement {
@@ -35,12 +36,14 @@ export interface PiecesPlan {
 }
 /** Everything that stands still. */
 export interface WorldPlan extends PiecesPlan {
+  lawn: SolidMesh;
   ground: SolidMesh;
   rugSpans: ReadonlyMap<string, Span>;
   /** Over the zones of the room, and those that somebody has put up. */
   lights: readonly OfficeZoneLight[];
   /** Width and depth of the office, around the middle of the town. */
   floor: readonly [width: number, depth: number];
+  sun: readonly SunPatch[];
   streetLamps: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[];
 }
 
@@ -104,6 +107,8 @@ const [SKIRTING, EDGE] = [0.12, 0.14];
 export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection): WorldPlan {
   const ground = new SolidBuilder();
   planGround(ground, room);
+  const lawn = new SolidBuilder();
+  planLawn(lawn, room);
   const drawn = new SolidBuilder();
   planGarden(ground, drawn, room);
   const rugSpans = new Map<string, Span>();
@@ -114,9 +119,11 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
   }
   return {
     ...planPieces(spatialObjects, planShell(room, spatialObjects), drawn),
+    lawn: lawn.mesh,
     ground: ground.mesh,
     rugSpans,
     floor: [room.roomWidth, room.roomDepth],
+    sun: sunPatches(room, spatialObjects),
     lights: lightsOver(room, spatialObjects),
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")

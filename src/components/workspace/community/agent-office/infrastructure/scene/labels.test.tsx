@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { OfficeLabels } from "./labels.ts";
+
+test("names and signs that stand still write nothing into the page", () => {
+  const layer = document.createElement("div");
+  const labels = new OfficeLabels(layer);
+  const content = (name: string) => ({ name, accent: "#14586C", state: "thinking" as const });
+  labels.set(new Map(["anna", "ben", "cleo"].map((id) => [id, content(id)])));
+  const frame = (x: number) => {
+    labels.place(new Map([x, 40].map((left, index) => [index ? "ben" : "anna", { x: left + 0.1, y: 60 }])));
+    const point = { x: 10.2, y: 9 };
+    labels.say([
+      { id: "speaker", label: "💬", point },
+      { id: "far", label: "!", point: null },
+    ]);
+  };
+  frame(300);
+  const watcher = new MutationObserver(() => undefined);
+  watcher.observe(layer, { attributes: true, childList: true, characterData: true, subtree: true });
+  for (let index = 0; index < 1000; index++) frame(300);
+  expect(watcher.takeRecords()).toHaveLength(0);
+  frame(304);
+  expect(watcher.takeRecords().map(({ target }) => target.textContent)).toEqual(["anna"]);
+});
