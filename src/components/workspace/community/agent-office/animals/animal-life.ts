@@ -4,6 +4,7 @@ import { turnedHalfExtents, type FloorPoint, type Point } from "../domain/geomet
 import { officeExteriorSideGardens, type OfficeSideGarden } from "../domain/parcels.ts";
 import { officeExteriorLayout } from "../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
+import { GARDEN_DEFAULT_STATIC_PLACEMENT_IDS } from "../modules/outdoor-modules.ts";
 import { townNavigationObstacleProxies } from "../navigation/obstacles.ts";
 import type { FindWay } from "../walking/walkers.ts";
 import {
@@ -46,7 +47,8 @@ function furnished(garden: OfficeSideGarden, objects: readonly OfficeSpatialObje
     ...(toolShed && shed ? { toolShed: { ...toolShed, position: shed } } : {}),
     ...(wheelbarrow && barrow ? { wheelbarrow: { position: barrow } } : {}),
     vegetation: vegetation.flatMap((plant) => {
-      const position = placeOf(plant.id);
+      const isFixed = GARDEN_DEFAULT_STATIC_PLACEMENT_IDS.includes(plant.id);
+      const position = isFixed ? plant.position : placeOf(plant.id);
       return position ? [{ ...plant, position }] : [];
     }),
   };
@@ -89,7 +91,13 @@ export function gardenDogRound({ room, spatialObjects }: TownSpatialProjection):
       };
     });
   });
-  const grid = officeGardenShibaGrid(area, [...gardens.flatMap(officeGardenShibaObstacles), ...others]);
+  // It could push through a bush, but nobody would believe it.
+  const thick = gardens.flatMap(({ vegetation }) =>
+    vegetation
+      .filter(({ asset }) => /bush|rock/.test(asset))
+      .map(({ position, scale }): ShibaObstacle => ({ x: position[0], z: position[2], radius: 0.3 + 0.4 * scale })),
+  );
+  const grid = officeGardenShibaGrid(area, [...gardens.flatMap(officeGardenShibaObstacles), ...thick, ...others]);
   const wanted: FloorPoint[] = [
     { x: front.position[0] - width * 0.25, z: front.position[2] },
     { x: front.position[0] + width * 0.12, z: front.position[2] + depth * 0.2 },
