@@ -17,6 +17,7 @@ import {
   shibaRuntime,
   updateOfficeGardenShibaRuntime,
   type ShibaObstacle,
+  type ShibaRuntime,
 } from "./garden-dog.ts";
 import { officeResidentCatFrame, officeResidentCatSpots, type CatWays } from "./office-cat.ts";
 
@@ -121,6 +122,17 @@ export function gardenDogRound({ room, spatialObjects }: TownSpatialProjection):
   return { spots, restsAt };
 }
 
+const FAR = 6;
+/** In a garden where something was moved the dog goes to its nearest place; in another one it begins anew. */
+function begun({ spots, restsAt }: GardenDogRound, { position, yaw }: ShibaRuntime): ShibaRuntime {
+  const fresh = shibaRuntime(restsAt);
+  if (!position || !spots.length) return fresh;
+  const far = spots.map(({ x, z }) => hypot(x - position.x, z - position.z));
+  const nearest = far.indexOf(Math.min(...far));
+  if (far[nearest]! > FAR) return fresh;
+  return { ...fresh, position, yaw, spotIndex: nearest, targetIndex: nearest, mode: "walking", nextSwitchAt: 0 };
+}
+
 /** The dog in the garden, and the cat that lives in the office. */
 export class AnimalLife {
   #dogRound: GardenDogRound = { spots: [], restsAt: new Set() };
@@ -136,7 +148,7 @@ export class AnimalLife {
 
   setWorld(world: TownSpatialProjection): void {
     const round = gardenDogRound(world);
-    if (JSON.stringify(round.spots) !== JSON.stringify(this.#dogRound.spots)) this.#dog = shibaRuntime(round.restsAt);
+    if (JSON.stringify(round.spots) !== JSON.stringify(this.#dogRound.spots)) this.#dog = begun(round, this.#dog);
     this.#dogRound = round;
     this.#catSpots = officeResidentCatSpots(world.room);
     this.setWays(this.#findWay);
