@@ -8,6 +8,6 @@ export async function desktopServices(
 ): Promise<Pick<Native, "tray" | "shortcuts" | "addressHandler" | "captureRights">> {
   if (process.platform === "linux") return (await import("./linux/services.ts")).linuxServices(name, log);
   if (process.platform === "win32") return (await import("./windows/services.ts")).windowsServices(name, log);
-  if (process.platform === "darwin") return (await import("./mac/services.ts")).macServices(name);
+  if (process.platform === "darwin") return (await import("./mac/services.ts")).macServices(name, log);
   return {};
 }

@@ -1,4 +1,5 @@
 import { Elsewhere, inThread } from "../common/elsewhere.ts";
+import type { HeldEvents, TrayLook } from "../common/helped-services.ts";
 import { kernel32, user32 } from "./libraries.ts";
 
 /** On everything that this application sends in place of a device. */
@@ -9,15 +10,6 @@ export type RawInput = { isMarked: boolean; time: number } & (
   | { kind: "down" | "up"; code: number; text?: string }
   | { kind: "wheel" | "click" | "move" }
 );
-
-/** A line of the icon's menu. Those that can be pressed have a number. */
-export type TrayLine = { label?: string; id?: number; lines?: TrayLine[] };
-export type TrayLook = {
-  size: readonly [width: number, height: number];
-  pixels: Uint8Array;
-  tooltip: string;
-  lines: TrayLine[];
-};
 
 export type LoopCalls = {
   /** Its own, which is never seen. To be asked for first. */
@@ -38,17 +30,12 @@ export type LoopCalls = {
   end(): void;
 };
 
-export type LoopEvents = {
+export type LoopEvents = HeldEvents & {
   input(event: RawInput): void;
   front(): void;
   focus(window: number, object: number, child: number): void;
   menu(isOpen: boolean): void;
   clipboard(): void;
-  key(id: number): void;
-  trayClick(): void;
-  trayLine(id: number): void;
-  /** The taskbar has begun anew. */
-  taskbar(): void;
 };
 
 /** Told to the thread's window: something was asked for. */

@@ -3,13 +3,13 @@ import { answerLater, type Asked, type Told } from "../common/elsewhere.ts";
 import { becomeOpener, isOpener } from "./address-calls.ts";
 import { seePixels } from "./libraries.ts";
 import { messageLoop } from "./message-loop.ts";
-import type { ServiceCalls } from "./services.ts";
+import type { WindowsCalls } from "./services.ts";
 import { keyOf } from "./shortcuts.ts";
 
 seePixels();
 const loop = messageLoop();
 
-const calls: ServiceCalls = {
+const calls: WindowsCalls = {
   showTray: async (look) => (await loop).ask("showTray", look),
   hideTray: async () => (await loop).ask("hideTray"),
   async claimKey(id, accelerator) {

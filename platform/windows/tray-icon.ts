@@ -1,6 +1,7 @@
 import koffi from "koffi";
+import type { HeldEvents, TrayLine, TrayLook } from "../common/helped-services.ts";
+import { trayPicture } from "../common/tray-picture.ts";
 import { shell32, user32 } from "./libraries.ts";
-import type { LoopEvents, TrayLine, TrayLook } from "./message-loop.ts";
 
 const Icon = koffi.struct("MorvaneIcon", {
   size: "uint32_t",
@@ -49,10 +50,7 @@ const [SMALL_WIDTH, SMALL_HEIGHT] = [49, 50];
 const MOST_TOOLTIP = 127;
 
 type On = (message: number, take: (w: number, l: number) => void) => void;
-type Tell = <Name extends "trayClick" | "trayLine" | "taskbar">(
-  name: Name,
-  ...given: Parameters<LoopEvents[Name]>
-) => void;
+type Tell = <Name extends "trayClick" | "trayLine">(name: Name, ...given: Parameters<HeldEvents[Name]>) => void;
 
 /** The icon beside the clock. */
 export class TrayIcon {
@@ -70,7 +68,6 @@ export class TrayIcon {
     on(messageNamed("TaskbarCreated") as number, () => {
       this.#isThere = false;
       if (this.#look) this.show(this.#look);
-      tell("taskbar");
     });
   }
 
@@ -78,8 +75,8 @@ export class TrayIcon {
     const before = this.#look;
     this.#look = look;
     const old = this.#icon;
-    const isSame = before !== undefined && Buffer.compare(before.pixels, look.pixels) === 0;
-    if (!isSame || !old) this.#icon = iconOf(look);
+    const isSame = before !== undefined && Buffer.compare(before.icon, look.icon) === 0;
+    if (!isSame || !old) this.#icon = iconOf(look.icon);
     const flags = HAS_MESSAGE | HAS_ICON | HAS_TOOLTIP | SHOWS_TOOLTIP;
     const tooltip = look.tooltip.slice(0, MOST_TOOLTIP);
     const told = { flags, icon: this.#icon, tooltip };
@@ -142,7 +139,10 @@ function menuOf(lines: readonly TrayLine[]): number {
 }
 
 /** Icons are stored from their last row to the first, with a second picture that older systems cut them out with. */
-function iconOf({ size: [width, height], pixels }: TrayLook): number {
+function iconOf(png: Uint8Array): number {
+  const picture = trayPicture(png);
+  if (!picture) return 0;
+  const [width, height, pixels] = picture;
   const cut = Math.ceil(width / 32) * 4 * height;
   const bits = Buffer.alloc(40 + width * height * 4 + cut);
   bits.writeUInt32LE(40, 0);

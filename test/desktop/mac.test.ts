@@ -15,6 +15,8 @@ test("other programs of a Mac tell what they show, but for secrets", () => {
       { role: "password text", secure: true },
       { role: "push button", name: "Go on" },
     ],
+    menu: ["Open", 1, "More", "Off", "Quit", 2],
+    claimed: [true, false],
     isPressed: true,
     done: ["AXPress Go on"],
   });

@@ -7,8 +7,10 @@ import { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGenerator.
 import { DirectionalLight } from "@babylonjs/core/Lights/directionalLight.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { TOWN_OFFICE_ACTIONS } from "#src/components/workspace/community/agent-office/activities/actions.ts";
 import {
   LoadAssetContainerAsync,
+  Mesh,
   Scene,
   Vector3,
 } from "#src/components/workspace/community/agent-office/infrastructure/scene/engine.ts";
@@ -230,7 +232,8 @@ test("who can't have the own figure gets the next one, at last the plain body, a
       ],
     }
   `);
-  expect(Object.values(told.at(-1)!).map((actions) => actions.length > 10)).toEqual([true, true, true, true, true]);
+  const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
+  expect(told.at(-1)).toEqual(Object.fromEntries(Object.keys(wanted).map((id) => [id, everything])));
 });
 
 test("without any figure, and without clips, everybody is a plain body that can do nothing", async () => {
@@ -264,4 +267,40 @@ test("of 120 the near ones move most often, far ones seldom, and a hidden page c
   expect(tenSeconds("Coffee Sip", true, 20)).toBe(0);
   const bodies = scene.meshes.filter((mesh) => mesh.skeleton && mesh.isEnabled());
   expect(bodies.map((mesh) => (mesh as unknown as { thinInstanceCount: number }).thinInstanceCount)).toEqual([60, 60]);
+});
+
+test("in the hands is what belongs to the clip, there it is held, and afterwards nothing", async () => {
+  const { scene, crowd } = await crowdWith(async (name) => fileOf(name));
+  await crowd.setFigures(new Map([["a", "humanoid-model-4"]]));
+  let seconds = 0;
+  const held = (clip: string) => {
+    const frame = { x: 3, y: 0, z: 5, turn: 1, clip, distance: 0 };
+    // Until the change is over.
+    for (let step = 0; step < 60; step++) crowd.draw(new Map([["a", frame]]), (seconds += 1 / 30), { budget: watched });
+    return scene.meshes.flatMap((mesh) => {
+      if (!(mesh instanceof Mesh) || !mesh.name.startsWith("held ") || !mesh.isEnabled()) return [];
+      const [matrix] = mesh.thinInstanceGetWorldMatrices();
+      const { x, y, z } = matrix!.getTranslation();
+      // Nobody's arms are longer.
+      return [`${mesh.name.slice(5)}${Math.hypot(x - 3, z - 5) < 0.75 && y < 2.2 ? "" : " is lost"}`];
+    });
+  };
+  const clips = [
+    "Coffee Sip",
+    "Walking",
+    "Eating Rice",
+    "Cue Resting",
+    "Billiards Shot",
+    "Barbell Lift",
+    "Desk Typing",
+  ];
+  expect(Object.fromEntries(clips.map((clip) => [clip, held(clip)]))).toEqual({
+    "Coffee Sip": ["cup"],
+    Walking: [],
+    "Eating Rice": ["bowl", "chopsticks"],
+    "Cue Resting": ["cue"],
+    "Billiards Shot": ["cue"],
+    "Barbell Lift": ["barbell"],
+    "Desk Typing": [],
+  });
 });

@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { startHome } from "#sim/home.ts";
-import { build } from "#tools/build.ts";
 import { launchApplication } from "../support/launch-application.ts";
 import { ask, signIn } from "../support/sign-in.ts";
 import { rememberHeld } from "./left-over.ts";
@@ -18,6 +17,7 @@ import { conversations, planUse, QUIET, scenarioOf, TROUBLES, type Turn } from "
  * day. Tells what was lost, doubled, slow or left over. `npm run soak -- --turns 30` is over in a minute.
  */
 const given = parseArgs({
+  allowPositionals: true,
   options: {
     turns: { type: "string", default: "200" },
     seed: { type: "string", default: "1" },
@@ -114,6 +114,5 @@ async function soak(): Promise<void> {
   checkNone(told, "nothing told to the makers, as nobody has agreed");
 }
 
-await build();
 await soak();
 process.exit(isAllRight() ? 0 : 1);

@@ -86,9 +86,10 @@ export type Windows = {
 
 const lives = (pid: number): boolean => existsSync(`/proc/${pid}`);
 
-/** A small Windows on the display of the test, with a disk of its own. Undefined where its parts can't be fetched. */
+/** A small Windows on the display of the test, with a disk of its own. Undefined where it can't be had. */
 export async function windowsForTest(): Promise<Windows | undefined> {
-  const place = await freshDisk().catch(() => undefined);
+  // It has programs for one kind of processor.
+  const place = process.arch === "x64" ? await freshDisk().catch(() => undefined) : undefined;
   if (!place) return undefined;
   for (const old of globSync(`${place}.*`)) {
     const [pid] = old.slice(place.length + 1).split(".");

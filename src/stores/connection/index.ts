@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -41,6 +42,18 @@ export const shouldAutoConnect = ({ phase, result }: Pick<ConnectionState, "phas
 /** The API of the connected device. Every connection brings a new client. */
 export const useLocalServerClient = (): LocalServerClient | undefined =>
   useConnectionStore(({ result }) => result?.client);
+
+/**
+ * The same for a page that shouldn't lose what somebody is doing there while its device is sought anew: until that is
+ * found, the client of the connection before.
+ */
+export function useStandingLocalServerClient(): LocalServerClient | undefined {
+  const client = useLocalServerClient();
+  const targetSn = useConnectionStore((state) => state.targetSn);
+  const [standing, setStanding] = useState(client);
+  if (client && client !== standing) setStanding(client);
+  return client ?? (snMatches(standing?.deviceSn, targetSn) ? standing : undefined);
+}
 
 export const getCurrentLocalServerClient = (): LocalServerClient | undefined =>
   useConnectionStore.getState().result?.client;

@@ -119,6 +119,23 @@ const played: Record<string, (...given: never[]) => unknown> = {
   },
 };
 
+/** Titles and numbers of the lines that the menu gets, in their order. */
+const menu: unknown[] = [];
+Object.assign(played, {
+  sel_registerName: (name: string) => of(name),
+  objc_getClass: (name: string) => of(name),
+  objc_msgSend(_: Ref, message: Ref, given: Ref | number) {
+    const name = textAt(message);
+    if (name === "setTitle:") menu.push(textAt(given as Ref));
+    if (name === "setTag:") menu.push(given);
+    return name.startsWith("nextEvent") ? null : make(ELEMENT, {});
+  },
+  RegisterEventHotKey(key: number, held: number, _: object, __: unknown, ___: number, to: Ref[]) {
+    fill(to, [make(ELEMENT, { key, held })]);
+    return 0;
+  },
+});
+
 let declared = 0;
 const load = () => ({
   func(declaration: string, result?: string, given?: string[]) {
@@ -135,8 +152,16 @@ Object.assign(koffi, { load });
 const { frontWindow } = await import("#platform/mac/window-list.ts");
 const { elementsOf, focusOf, pressElement, readWindow } = await import("#platform/mac/window-texts.ts");
 await Promise.all(["pasteboard", "input", "rights-calls"].map((file) => import(`#platform/mac/${file}.ts`)));
+const { StatusItem } = await import("#platform/mac/status-item.ts");
+const { HotKeys } = await import("#platform/mac/hot-keys.ts");
+const item = new StatusItem(() => {});
+const lines = [{ label: "Open", id: 1 }, {}, { label: "More", lines: [{ label: "Off" }] }, { label: "Quit", id: 2 }];
+for (const tooltip of ["Tolv", "2 tasks run"]) item.show({ icon: new Uint8Array(8), tooltip, lines });
+item.pump();
+const keys = new HotKeys(() => {});
+const claimed = ["CommandOrControl+Shift+K", "Alt+Nothing"].map((accelerator, id) => keys.claim(id, accelerator));
 const front = frontWindow()!;
 const elements = elementsOf(front, 100);
 const isPressed = pressElement(elements.at(-1)!);
-const told = { front, read: readWindow(front, 100), focus: focusOf(front), elements, isPressed, done };
+const told = { menu, claimed, front, read: readWindow(front, 100), focus: focusOf(front), elements, isPressed, done };
 process.stdout.write(JSON.stringify(told));

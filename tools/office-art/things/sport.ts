@@ -34,19 +34,14 @@ function billiards() {
     const row = Math.floor((Math.sqrt(8 * index + 1) - 1) / 2);
     return dyed(kinds[index]!, move(sphere(0.029, 10), 0.55 + row * 0.051, 0.782, (index - (row * (row + 1)) / 2 - row / 2) * 0.059));
   });
-  const stick = join(
-    dyed("birch", tube([[-0.72, 0, 0], [0.05, 0, 0]], (share) => 0.005 + share * 0.003, { sides: 6 })),
-    dyed("walnut", tube([[0.05, 0, 0], [0.72, 0, 0]], (share) => 0.008 + share * 0.004, { sides: 6 })),
-  );
-  const cues = [8, -5].map((turned, index) => move(turn(stick, "y", turned), -0.3 + index * 0.2, 0.792, 0.2 + index * 0.22));
   const legs = [-1, 0, 1].flatMap((x) => [-1, 1].map((z) => move(lathe([[0, 0], [0.05, 0], [0.055, 0.05], [0.04, 0.1], [0.075, 0.5], [0, 0.5]], { sides: 12, round: 0.02 }), x * 1.12, 0, z * 0.52)));
   return [
     { ...part("fabric-moss", move(box(2.46, 0.03, 1.26, 0), 0, 0.75, 0)), material: "felt" },
     { ...part("wood-walnut", rails, move(box(2.5, 0.26, 1.3, 0.03), 0, 0.48, 0), legs), material: "rail" },
     { ...part("plastic-ink", pockets), material: "pocket" },
     { ...part("metal-straw", corners, [-1, 1].flatMap((side) => [-0.96, -0.64, -0.32, 0.32, 0.64, 0.96].map((x) => move(lathe([[0, 0], [0.011, 0], [0, 0.002]], { sides: 4 }), x, 0.818, side * 0.69)))), material: "brass" },
-    detail("decoration-balls", "ceramic-paper", rack, dyed("paper", move(sphere(0.029, 10), -0.62, 0.782, 0.05))),
-    detail("decoration-cues", "wood-paper", cues),
+    // Whoever plays brings cue and white ball along.
+    detail("decoration-balls", "ceramic-paper", rack),
   ];
 }
 

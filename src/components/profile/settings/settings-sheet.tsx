@@ -135,8 +135,12 @@ function PlaceKeeper({ places, name, children }: { places: Places; name: string;
     };
   }, [places, name]);
   return (
-    <div ref={box} className="min-h-0 flex-1 overflow-y-auto">
-      <div className="mx-auto w-full max-w-180 px-10 pt-1 pb-10">{children}</div>
+    // Room for a scrollbar on both sides, so that long and short pages stand in the same place as their title.
+    <div
+      ref={box}
+      className="min-h-0 flex-1 overflow-y-auto px-[calc(2.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges]"
+    >
+      <div className="mx-auto w-full max-w-160 pt-1 pb-10">{children}</div>
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FaceCluster } from "#src/stores/photos/people.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { PhotoLibrary } from "./photo-library.tsx";
 
@@ -32,7 +32,7 @@ export type PhotoAlbumPanelProps = {
 /** The pictures and films of a device. Another device or account begins anew, with nothing of the former one. */
 export function PhotoAlbumPanel({ client: viewed, ...inputs }: PhotoAlbumPanelProps) {
   const { t } = useTranslation("content");
-  const connected = useLocalServerClient();
+  const connected = useStandingLocalServerClient();
   const client = viewed ?? connected;
   if (client) return <PhotoLibrary key={`${client.deviceSn} ${getSessionEpoch()}`} client={client} {...inputs} />;
   return (

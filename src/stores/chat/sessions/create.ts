@@ -1,4 +1,4 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
@@ -40,7 +40,7 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   try {
     await sessionOnItsWay(agentId);
     assertCurrentAuthority();
-    const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
+    const sessionId = takePooledNewSession(agentId) ?? (await makeSession(client, agentId));
     assertCurrentAuthority(sessionId);
     let connectors: Choice | undefined;
     if (options.consumeProvisionalConnectorOverrides) {
@@ -55,6 +55,15 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   } finally {
     if (activate) useChatStore.setState({ creatingNewSession: false });
   }
+}
+
+/** An empty session that nobody writes in is shown nowhere, so one whose answer was lost is simply made anew. */
+async function makeSession(client: LocalServerClient, agentId: string): Promise<string> {
+  const make = async () => (await client.createChatSession(agentId)).id;
+  return make().catch((error: unknown) => {
+    if (error instanceof LocalTransportError) return make();
+    throw error;
+  });
 }
 
 function captureAuthority(deviceSn: string): (sessionId?: string) => void {

@@ -177,6 +177,12 @@ test("a session is made ahead, and given only to the account and device that it 
   await until(() => titles().includes("Guide"));
 });
 
+test("a first message begins its chat also where the answer to that was lost", async () => {
+  const { device } = await chatForTest({ sessions: [] });
+  device.fail(`POST ${LIST}`, "lost-answer");
+  expect(await chatFlows.createSession("main")).toMatch(/^morvane:u1:main:/);
+});
+
 test("a chat's session is there before its first message is written to the end", async () => {
   const { asked, world, device } = await chatForTest({ sessions: [stored("a")] });
   onTestFinished(prepareNextChats());

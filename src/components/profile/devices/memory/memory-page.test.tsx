@@ -1,4 +1,4 @@
-import { cleanup, screen } from "@testing-library/react";
+import { cleanup, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { normalizeCapture } from "#shared/memory/capture.ts";
@@ -40,7 +40,7 @@ test("where the system asks first, nothing begins before its user has allowed it
   await renderInRouter(<MemoryPage />);
   await userEvent.click(screen.getByRole("button", { name: "Start noting" }));
   const begin = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "Start noting" }).at(-1)!;
-  expect([begin().disabled, asked]).toEqual([true, []]);
+  await waitFor(() => expect([begin().disabled, asked]).toEqual([true, []]));
   usePortableMemoryStore.setState({
     snapshot: { ...off, permissions: { ...off.permissions, accessibility: "granted" } },
   });

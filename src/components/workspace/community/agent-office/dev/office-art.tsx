@@ -81,6 +81,7 @@ export function OfficeArt() {
         {clips.length > 0 && (
           <select
             value={clip}
+            aria-label="clip"
             onChange={(event) => setClip(event.target.value)}
             className="h-8 rounded-md border bg-background px-2"
           >

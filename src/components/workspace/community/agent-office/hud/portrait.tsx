@@ -5,7 +5,7 @@ import { useOfficeHour } from "../office-hour.ts";
 import { DispatchPresenceScene3D } from "../presence/presence-scene.tsx";
 
 /** An agent from near, at its desk. */
-export function OfficeAgentPortrait({ agent }: { agent: OfficeAgent }) {
+export function OfficeAgentPortrait({ agent, isActive }: { agent: OfficeAgent; isActive: boolean }) {
   const { darkMode } = officeTimeOfDayFromHour(useOfficeHour());
   const reducedMotion = useReducedMotion();
   const { id, state, toolName, accent } = agent;
@@ -18,6 +18,7 @@ export function OfficeAgentPortrait({ agent }: { agent: OfficeAgent }) {
         accent={accent}
         darkMode={darkMode}
         reducedMotion={reducedMotion}
+        isPaused={!isActive}
       />
     </div>
   );

@@ -33,6 +33,8 @@ export interface AgentOfficeReplyWindowProps {
   agent: OfficeAgent;
   work: OfficeAgentWork | undefined;
   placement: OfficeWindowPlacement;
+  /** Somebody looks at the office. */
+  isActive: boolean;
   /** Only one window has a place to write: the one that was used last. */
   isInUse: boolean;
   onUse: () => void;
@@ -43,7 +45,7 @@ export interface AgentOfficeReplyWindowProps {
 }
 /** What was said with one agent, what it is at, what it has made, and the next sentence. */
 export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
-  const { agent, work, placement, isInUse, onUse, onClose, onOpenChat, scene } = props;
+  const { agent, work, placement, isActive, isInUse, onUse, onClose, onOpenChat, scene } = props;
   const { t } = useTranslation("community");
   const [view, setView] = useState<View>("talk");
   const commandedIn = useCommandedConversation(agent.id);
@@ -68,7 +70,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       onFocusCapture={onUse}
     >
       <div data-office-window-drag-handle="" className="shrink-0 cursor-grab touch-none active:cursor-grabbing">
-        {scene && <OfficeAgentPortrait agent={agent} />}
+        {scene && <OfficeAgentPortrait agent={agent} isActive={isActive} />}
         <div className={cn("flex items-center gap-0.5 pr-3 pl-7", scene ? "h-13" : "h-14")}>
           <h2 dir="auto" className="min-w-0 flex-1 truncate text-title font-semibold">
             {agent.name}

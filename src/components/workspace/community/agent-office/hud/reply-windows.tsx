@@ -58,6 +58,7 @@ export function AgentOfficeReplyWindows(props: AgentOfficeReplyWindowsProps) {
                 agent={agent}
                 work={work.get(agentId)}
                 placement={{ kind: "top-right", shift: isMobile ? 0 : slot * (WIDTH + GAP) }}
+                isActive={isActive}
                 isInUse={isActive && agentId === inUse}
                 onUse={() => onUse(agentId)}
                 onClose={() => onClose(agentId)}

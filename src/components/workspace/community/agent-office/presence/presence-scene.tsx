@@ -16,18 +16,20 @@ export interface DispatchPresenceSceneProps {
   darkMode: boolean;
   reducedMotion: boolean;
   startSeated?: boolean;
+  /** Nobody can see it now: it costs nothing. */
+  isPaused?: boolean;
 }
 /** One agent at its desk, from near. It runs in, sits down, and screen and lamp tell how its work stands. */
 export function DispatchPresenceScene3D(props: DispatchPresenceSceneProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const view = useRef<{ set(inputs: PresenceInputs): void; end(): void }>(null);
   const module = usePresence();
-  const { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated = false } = props;
+  const { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated = false, isPaused = false } = props;
   const latest = useRef<PresenceInputs>(null);
   useEffect(() => {
-    latest.current = { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated };
+    latest.current = { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated, isPaused };
     view.current?.set(latest.current);
-  }, [agentId, state, toolName, accent, darkMode, reducedMotion, startSeated]);
+  }, [agentId, state, toolName, accent, darkMode, reducedMotion, startSeated, isPaused]);
   useEffect(() => {
     const shown = module?.ensureSharedPresence()?.add(canvas.current!, latest.current!);
     view.current = shown ?? null;

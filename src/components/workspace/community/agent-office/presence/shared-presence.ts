@@ -13,7 +13,7 @@ import { frameInterval, meanCost } from "../infrastructure/scene/frames.ts";
 import { Crowd } from "../infrastructure/scene/people/crowd.ts";
 import { clipFor } from "../infrastructure/scene/people/motions.ts";
 import { planPieces } from "../infrastructure/scene/plan/world.ts";
-import { SolidBuilder, type SolidMesh } from "../infrastructure/scene/plan/solids.ts";
+import { SolidBuilder, type Solid, type SolidMesh } from "../infrastructure/scene/plan/solids.ts";
 import { screensOf } from "../infrastructure/scene/screens/kinds.ts";
 import { buildWorld, paintedMesh, tune, type StandingWorld } from "../infrastructure/scene/world.ts";
 import { createTownLight } from "../infrastructure/look/light.ts";
@@ -28,6 +28,7 @@ export interface PresenceInputs {
   darkMode: boolean;
   reducedMotion: boolean;
   startSeated: boolean;
+  isPaused: boolean;
 }
 interface View {
   canvas: HTMLCanvasElement;
@@ -78,8 +79,7 @@ export class SharedPresence {
   readonly #views = new Set<View>();
   #chair: Mesh[] = [];
   #isDark: boolean | undefined;
-  #frame = 0;
-  #steppedAt = 0;
+  #isAsked = false;
   #drawnAt = -Infinity;
   #cost = 0;
   /** Frames with everything in them: the first ones also prepare it. */
@@ -89,6 +89,7 @@ export class SharedPresence {
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width: 16, height: 16 });
     this.#engine = new Engine(canvas, true, { alpha: true, stencil: false, powerPreference: "low-power" });
+    this.#engine.onContextRestoredObservable.add(() => this.#again());
     const scene = new Scene(this.#engine);
     this.#scene = scene;
     scene.useRightHandedSystem = true;
@@ -116,7 +117,7 @@ export class SharedPresence {
     this.#world = buildWorld(scene, this.#assets, this.#light.shadows, plan, () => this.#again());
     contactShadow(scene);
     this.#lens = lamp(scene);
-    this.#crowd = new Crowd(scene, this.#assets, this.#light.shadows);
+    this.#crowd = new Crowd(scene, this.#assets, this.#light.shadows, () => this.#again());
     void this.#stand();
   }
 
@@ -132,13 +133,7 @@ export class SharedPresence {
         Object.assign(view, { inputs: next, isDrawn: false });
         this.#meet();
       },
-      end: () => {
-        this.#views.delete(view);
-        if (!this.#views.size) {
-          cancelAnimationFrame(this.#frame);
-          this.#frame = 0;
-        }
-      },
+      end: () => void this.#views.delete(view),
     };
   }
 
@@ -147,52 +142,63 @@ export class SharedPresence {
     void this.#crowd
       .setFigures(new Map([...agents].map((id) => [id, officeCharacterProfileForSelection(id)])))
       .then(() => this.#again());
-    this.#frame ||= requestAnimationFrame(this.#run);
+    this.#ask();
   }
   /** What was drawn isn't the last word: something has come. */
   #again(): void {
     for (const view of this.#views) view.isDrawn = false;
+    this.#ask();
+  }
+  /** Runs only while somebody sees something move. */
+  #ask(): void {
+    if (!this.#isAsked) requestAnimationFrame(this.#run);
+    this.#isAsked = true;
   }
 
   async #stand(): Promise<void> {
     const container = await this.#assets.load(CHAIR);
-    if (container)
-      this.#chair = instancedCopies(
-        container,
-        this.#assets,
-        { name: "presence-chair", matrices: new Float32Array(16), isStatic: false },
-        tune,
-      );
+    const matrices = new Float32Array(16);
+    if (container) {
+      const options = { name: "presence-chair", matrices, isStatic: false };
+      this.#chair = instancedCopies(container, this.#assets, options, tune);
+    } else {
+      const boxes = new SolidBuilder();
+      boxes.add(plainChair, { x: 0, y: 0, z: 0 });
+      const mesh = paintedMesh(this.#scene, "presence-chair", boxes.mesh, 0.88);
+      mesh.thinInstanceSetBuffer("matrix", matrices, 16, false);
+      this.#chair = [mesh];
+    }
     await this.#world.ready;
     this.#again();
   }
 
   readonly #run = (time: number): void => {
-    this.#frame = requestAnimationFrame(this.#run);
-    const hasChanged = [...this.#views].some(({ inputs, isDrawn }) => !isDrawn || !inputs.reducedMotion);
+    this.#isAsked = false;
+    const seen = [...this.#views].filter(({ inputs }) => !inputs.isPaused);
+    const hasChanged = seen.some(({ inputs, isDrawn }) => !isDrawn || !inputs.reducedMotion);
+    if (!hasChanged) return;
+    this.#ask();
     const wait = frameInterval({
       // A small picture leaves time enough for the rest of the page.
       cost: this.#cost / 2,
       isDragging: false,
-      isAlive: hasChanged,
+      isAlive: true,
       hasChanged,
       hasFocus: document.hasFocus(),
     });
     if (document.hidden || time - this.#drawnAt < wait - 4) return;
-    const seconds = (time - this.#steppedAt) / 1000;
-    this.#steppedAt = time;
+    const seconds = (time - this.#drawnAt) / 1000;
     this.#drawnAt = time;
     const begun = performance.now();
     try {
-      for (const view of this.#views) this.#show(view, time, seconds);
+      for (const view of seen) this.#show(view, time, seconds);
     } catch (error) {
       // What fails once fails at each frame: the picture stays as it is.
       console.warn("[agent-office] the small view of an agent has failed:", error);
-      cancelAnimationFrame(this.#frame);
       this.#views.clear();
       return;
     }
-    if ([...this.#views].every(({ isDrawn }) => isDrawn) && this.#framesDrawn++ > 2)
+    if (seen.every(({ isDrawn }) => isDrawn) && this.#framesDrawn++ > 2)
       this.#cost = meanCost(this.#cost, performance.now() - begun);
   };
 
@@ -239,6 +245,13 @@ export class SharedPresence {
   }
 }
 
+/** For a chair that doesn't come. */
+const plainChair: readonly Solid[] = [
+  { at: [0, 0.44, 0], size: [0.5, 0.06, 0.5], colour: "#14586C" },
+  { at: [0, 0.76, 0.25], size: [0.46, 0.5, 0.05], colour: "#14586C" },
+  { at: [0, 0.21, 0], size: [0.06, 0.42, 0.06], colour: "#4B5960", round: "y" },
+  { at: [0, 0.02, 0], size: [0.5, 0.04, 0.5], colour: "#4B5960", round: "y" },
+];
 /** The engine complains of meshes without a point. */
 const nothing: SolidMesh = {
   positions: Array<number>(9).fill(0),

@@ -9,7 +9,7 @@ import { Matrix, RawTexture, Vector3, type Scene } from "../engine.ts";
 import { sampledClip } from "./clips.ts";
 import { ContactShadows } from "./contact-shadow.ts";
 import { EMBER_PLACE, HeldThings, type HeldThing, heldWith, placeOf, shapeOf } from "./held-things.ts";
-import { STANDING_CLIP, supportedActions } from "./motions.ts";
+import { STANDING_CLIP, supportedActions, tellingMoment } from "./motions.ts";
 import { MOST_FIGURES, standsAt } from "./outfit.ts";
 import { PoseMixer, type PoseBone, type PoseClip } from "./poses.ts";
 import { Smoke } from "./smoke.ts";
@@ -170,7 +170,8 @@ export class Crowd {
       }
       const holds = frame.holds ?? heldWith(frame.clip);
       if (holds.length && !figure.joints) figure.isBusy = true;
-      Object.assign(figure, { distance: frame.distance, share: frame.share, rate: frame.rate, holds });
+      const share = frame.share ?? (isStill ? tellingMoment(frame.clip) : undefined);
+      Object.assign(figure, { distance: frame.distance, share, rate: frame.rate, holds });
       if (frame.share !== undefined) figure.isBusy = true;
       seen.push({ figure, worn, frame });
     }

@@ -66,3 +66,17 @@ export function clipFor({ activity, state, isWalking, isThere, seconds, phase, i
   const clips = Object.hasOwn(activities, activity) ? activities[activity]! : [STANDING_CLIP];
   return clips[Math.floor(seconds / TURN_SECONDS + phase * clips.length) % clips.length]!;
 }
+
+/** Where a gesture that begins and ends at rest is at its height. Others tell what they are at any moment. */
+const heights: Readonly<Record<string, number>> = {
+  "Desk Question": 0.5,
+  "Desk Cheer": 0.5,
+  "Smoking Break": 0.29,
+  "Barbell Lift": 0.53,
+  "Star Jumps": 0.5,
+  Squats: 0.5,
+  Stretching: 0.25,
+};
+/** The moment of a clip that says most about it, for those who want no motion. */
+export const tellingMoment = (clip: string): number | undefined =>
+  Object.hasOwn(heights, clip) ? heights[clip] : undefined;

@@ -87,7 +87,10 @@ export class Posing {
     );
     // Bones are counted in centimetres.
     const needed = farthest / 100 / BLEND_METRES_PER_SECOND;
-    const blendSeconds = Math.min(LONGEST_BLEND, Math.max(SHORTEST_BLEND, needed));
+    // What happens to somebody is over before a slow change would show it.
+    const clipSeconds = (this.#clipOf(clip)?.frames ?? 0) / POSE_FRAMES_PER_SECOND;
+    const longest = share === undefined ? LONGEST_BLEND : Math.min(LONGEST_BLEND, clipSeconds / 3);
+    const blendSeconds = Math.min(longest, Math.max(SHORTEST_BLEND, needed));
     Object.assign(figure, { before, blendSeconds, changedAt: seconds, left: 1 });
   }
 
@@ -107,7 +110,7 @@ export class Posing {
     const left = before ? 1 - Math.min(1, Math.max(0, (seconds - changedAt) / blendSeconds)) : 0;
     const frame =
       share === undefined
-        ? remainder(clipSeconds(figure, seconds) * POSE_FRAMES_PER_SECOND, now.frames)
+        ? remainder(playedSeconds(figure, seconds) * POSE_FRAMES_PER_SECOND, now.frames)
         : Math.min(now.frames - 1, share * now.frames);
     const stride = (this.mixer.bones.length + 1) * 16;
     this.mixer.write(now, frame, before ?? now, 0, smooth(left), this.poses, row * stride);
@@ -118,7 +121,7 @@ export class Posing {
 }
 
 /** Whoever gets faster goes on from the same point of the clip. */
-function clipSeconds(figure: Posed, seconds: number): number {
+function playedSeconds(figure: Posed, seconds: number): number {
   const { rate = 1, playedRate } = figure;
   if (rate !== playedRate) {
     const played = figure.played + (seconds - figure.since) * playedRate;

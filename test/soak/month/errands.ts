@@ -1,0 +1,240 @@
+import type { Page } from "playwright-core";
+import { withinTime } from "#shared/within-time.ts";
+import { releaseOf } from "#sim/device/firmware/releases.ts";
+import { ask, composerOf } from "../../support/sign-in.ts";
+import type { Held } from "./held.ts";
+import type { Life } from "./life.ts";
+
+/** What has to be there from now on, and how often. */
+export type Trace = { what: string; times: number | ((day: number) => number); count: (held: Held) => number };
+
+/** Something that somebody does with the application on one day. Answers what it leaves. */
+type Errand = (life: Life) => Promise<Trace[]>;
+
+const once = (what: string, count: Trace["count"]): Trace => ({ what, times: 1, count });
+
+const said = (text: string): Trace =>
+  once(
+    `the message “${text}”`,
+    ({ device }) =>
+      device?.sessions.flatMap(({ turns }) => turns.flat()).filter((row) => row.role === "user" && row.content === text)
+        .length ?? 0,
+  );
+
+const isQuiet = (page: Page) => page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+
+async function leaveSettings(page: Page): Promise<void> {
+  await page.locator("[data-settings-page]").getByRole("button", { name: "Close" }).first().click();
+  await page.locator("[data-settings-page]").waitFor({ state: "detached" });
+}
+
+async function talk(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const question = `What is new on day ${life.day}?`;
+  await life.open("New chat");
+  await composerOf(page).waitFor();
+  await ask(page, question);
+  await page.getByRole("article", { name: "You" }).getByText(question).waitFor();
+  await isQuiet(page);
+  return [said(question)];
+}
+
+async function record(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  await life.open("Meetings");
+  const before = life.held().device?.meetings.changed.length ?? 0;
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await page.getByRole("timer").getByText("00:03").waitFor();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await life.until(() => (life.held().device?.meetings.changed.length ?? 0) > before, "the recording is on the device");
+  const id = life.held().device?.meetings.changed.at(-1)?.id;
+  return [
+    once(`the meeting ${id}`, ({ device }) => device?.meetings.changed.filter((one) => one.id === id).length ?? 0),
+  ];
+}
+
+/** A paper of the house is looked up and asked about. */
+async function paper(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const question = `What does it cost on day ${life.day}?`;
+  await life.openAt("#/workspace/files");
+  const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  for (const folder of ["Household", "Insurance"])
+    if ((await row(folder).getAttribute("aria-expanded")) !== "true") await row(folder).click();
+  await row("Home.md").click();
+  const ask = page.getByRole("button", { name: "Ask about this" });
+  if (await ask.isVisible()) await ask.click();
+  const beside = page.getByRole("complementary", { name: "Chat beside the page" });
+  await beside.locator("[data-chat-composer]").fill(question);
+  await page.keyboard.press("Enter");
+  await beside.getByRole("article", { name: "You" }).getByText(question).waitFor();
+  await isQuiet(page);
+  return [said(question)];
+}
+
+async function album(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const title = `Week ${life.day}`;
+  await life.open("Photos");
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: "New album" }).first().click();
+  await page.getByRole("textbox", { name: "Name" }).fill(title);
+  await page.getByRole("button", { name: "Choose photos" }).click();
+  const picker = page.getByRole("dialog", { name: "Choose photos" });
+  for (const at of [1, 2, 3]) await picker.locator(`[data-timeline-index='${at}']`).click();
+  await picker.getByRole("button", { name: "Take these" }).click();
+  await page.getByRole("button", { name: "Create album" }).click();
+  await page.getByText(`The album “⁨${title}⁩” is there`).waitFor();
+  return [
+    once(
+      `the album “${title}” with its three pictures`,
+      ({ albums }) => albums.filter((one) => one.title === title && Object.keys(one.members).length === 3).length,
+    ),
+  ];
+}
+
+/** An app is wished for, and changed when it is there. */
+async function app(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const name = `Chores${"abcdefghijklmnopqrstuvwxyz".charAt(life.day)}`;
+  await life.open("Apps");
+  await page.getByRole("button", { name: "New app" }).click();
+  await page.getByRole("menuitem", { name: "Tell an agent" }).click();
+  await page.getByRole("button", { name: /^A plant diary/ }).waitFor();
+  await ask(page, `${name} for the family`);
+  const { holds } = life.home.world;
+  await withinTime(60_000, holds.held("building an app"), () => new Error("the wish didn't reach the device"));
+  holds.release("building an app");
+  await page.frameLocator(`iframe[title="${name}"]`).getByText("It runs since").waitFor();
+  const wish = `Make the titles orange, day ${life.day}`;
+  await ask(page, wish);
+  await page.getByText(/^Version \d+ is running$/).waitFor();
+  await life.open("Apps");
+  await page.getByRole("button", { name: `Open ${name}` }).waitFor();
+  return [said(wish)];
+}
+
+/** Runs each morning from now on. */
+async function task(life: Life): Promise<Trace[]> {
+  const { page, day } = life;
+  const name = `Weather since day ${day}`;
+  await life.open("Schedules");
+  await page.getByRole("button", { name: "New task" }).first().click();
+  await page.getByText("Fill in a form").click();
+  const form = page.getByRole("dialog", { name: "New task" });
+  await form.getByLabel("Name").fill(name);
+  await form.getByLabel("What should be done?").fill("How is the weather?");
+  await form.getByRole("button", { name: "Create task" }).click();
+  await page.getByRole("button", { name, exact: true }).first().waitFor();
+  return [
+    once(`the task “${name}”`, ({ device }) => device?.schedules?.jobs.filter((job) => job.name === name).length ?? 0),
+    {
+      what: `a run each morning of “${name}”`,
+      times: (today) => today - day,
+      count: ({ device }) => device?.schedules?.runs.filter((run) => run.job_name === name).length ?? 0,
+    },
+  ];
+}
+
+async function messenger(life: Life): Promise<Trace[]> {
+  const { page, device } = life;
+  const before = device.messengers.channels.length;
+  await life.openAt("#/workspace/chat?settings=im");
+  await page
+    .getByRole("button", { name: /^WeChat/ })
+    .last()
+    .press("Enter");
+  await page.getByRole("button", { name: "Agree" }).press("Enter");
+  await page.getByRole("img", { name: /^Code for/ }).waitFor();
+  const [scan] = device.onboarding.open;
+  if (!scan) throw new Error("no scan waits for the phone");
+  device.onboarding.answer(scan, "allow");
+  await page.getByRole("button", { name: "Done" }).click();
+  await leaveSettings(page);
+  return [{ what: "the new messenger", times: 1, count: () => device.messengers.channels.length - before }];
+}
+
+/** A page of the guest book is deleted by mistake, and comes back from a snapshot. */
+async function snapshot(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const book = ({ file }: Held) => (file("data/user/Cabin/Guest book.md") ? 1 : 0);
+  await life.openAt("#/workspace/context?view=snapshot");
+  await page.locator('[data-snapshot-target="Cabin"]').getByRole("button").first().click();
+  await page.getByRole("button", { name: "Take one now" }).click();
+  await page.getByText("Snapshot taken", { exact: true }).waitFor();
+  await life.openAt("#/workspace/context?path=/data/user/Cabin");
+  await page.getByRole("row", { name: "Guest book.md" }).click();
+  await page.keyboard.press("Delete");
+  await page.getByRole("alertdialog").getByRole("button").last().click();
+  await life.until(() => book(life.held()) === 0, "the guest book is deleted");
+  await life.openAt("#/workspace/context?view=snapshot");
+  await page.locator('[data-snapshot-target="Cabin"]').getByRole("button").first().click();
+  await page.locator("[data-snapshot]").first().click();
+  await page.getByRole("button", { name: "Bring everything back" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Bring everything back" }).click();
+  await page.getByText("Cabin is as it was", { exact: true }).waitFor();
+  return [once("the guest book", book)];
+}
+
+async function upgrade(life: Life): Promise<Trace[]> {
+  const { page, device } = life;
+  device.firmware.release = releaseOf("4.3.0");
+  device.firmware.stepMs = 20;
+  await life.openAt(`#/workspace/chat?settings=device-firmware&deviceId=${device.sn}`);
+  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Download" }).click();
+  await page.getByRole("button", { name: "Install", exact: true }).click();
+  await page.getByRole("button", { name: "Install and restart" }).click();
+  await page.getByText("Installed: 4.3.0").waitFor();
+  await leaveSettings(page);
+  return [];
+}
+
+/** A laptop is gone, and must get nothing any more. */
+async function stolenLaptop(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const laptop = "Morvane Web on Windows";
+  await life.openAt("#/workspace/chat?settings=login-devices");
+  await page.getByRole("button", { name: `Sign out: ${laptop}` }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: `Sign out: ${laptop}` }).waitFor({ state: "detached" });
+  await leaveSettings(page);
+  const isLaptop = ({ details }: { details: { device_name?: string } }) => details.device_name === laptop;
+  return [{ what: "the stolen laptop", times: 0, count: ({ cloud }) => cloud?.sessions.filter(isLaptop).length ?? 1 }];
+}
+
+/** Somebody else signs in for a moment, and finds nothing of the family. */
+async function guest(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  await life.open("New chat");
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).last().click();
+  await page.getByRole("textbox", { name: "E-mail" }).fill(`guest${life.day}@example.com`);
+  const agrees = page.getByRole("checkbox");
+  if (await agrees.count()) await agrees.check();
+  await page.getByRole("button", { name: "Send me a code" }).click();
+  await page.getByRole("heading", { name: "Enter the code" }).waitFor();
+  await page.keyboard.type(life.home.clouds.Global.outbox.at(-1)?.code ?? "");
+  await page.getByRole("heading", { name: "Add your device" }).waitFor();
+  const seen = await page.locator("body").innerText();
+  if (/Robin|heating|lake/i.test(seen)) throw new Error(`a guest sees what belongs to the family: ${seen}`);
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Sign out" }).click();
+  await life.signInAgain();
+  return [];
+}
+
+export const errands = {
+  talk,
+  record,
+  paper,
+  album,
+  app,
+  task,
+  messenger,
+  snapshot,
+  upgrade,
+  stolenLaptop,
+  guest,
+} satisfies Record<string, Errand>;
