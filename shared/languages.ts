@@ -20,7 +20,7 @@ const whole = {
   // 日本語
   ja: true,
   // 한국어
-  ko: false,
+  ko: true,
 };
 
 export type Language = keyof typeof whole;
