@@ -8,7 +8,7 @@ const whole = {
   // 简体中文
   "zh-CN": true,
   // 繁體中文
-  "zh-TW": false,
+  "zh-TW": true,
   // Deutsch
   de: true,
   // Español

@@ -583,9 +583,9 @@ export class TownSceneAdapter {
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
     this.#dispatches.update(now / 1000);
-    const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
+    const busy = this.#isReduced ? [] : [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
+    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, this.#isReduced ? 0 : now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(

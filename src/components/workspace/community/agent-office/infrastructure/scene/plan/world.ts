@@ -7,7 +7,7 @@ import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
-import { planGarden } from "./garden.ts";
+import { gardenRocks, planGarden } from "./garden.ts";
 import { planGround, planLawn, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
@@ -118,7 +118,7 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     rugSpans.set(rug.id, [from, ground.end]);
   }
   return {
-    ...planPieces(spatialObjects, planShell(room, spatialObjects), drawn),
+    ...planPieces([...spatialObjects, ...gardenRocks(room)], planShell(room, spatialObjects), drawn),
     lawn: lawn.mesh,
     ground: ground.mesh,
     rugSpans,
