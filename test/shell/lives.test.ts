@@ -111,7 +111,9 @@ test("a browser that can't come back, as its screen has ended, is told of withou
   const losses: string[] = [];
   desk.shell.on("browser-lost", ({ reason, returns }) => losses.push(`${returns} ${reason}`));
   process.kill(browserProcesses()[0]!, "SIGKILL");
-  await expect.poll(() => losses).toEqual(["true ended by SIGKILL", expect.stringMatching(/^false .*Missing X server/)]);
+  await expect
+    .poll(() => losses)
+    .toEqual(["true ended by SIGKILL", expect.stringMatching(/^false .*Missing X server/)]);
 });
 
 test("pages go on loading after a clock that was years behind is set right", async () => {
