@@ -1,3 +1,4 @@
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { Check, Copy, LifeBuoy } from "lucide-react";
 import { useSyncExternalStore } from "react";
 import { Button } from "#src/components/ui/button.tsx";
@@ -56,12 +57,7 @@ function DeviceRemoteAssistanceContent({ deviceSn, name }: { deviceSn: string; n
   const copy = async () => {
     const code = help.codeOfNow();
     if (!code || code !== session?.auth_code) return;
-    try {
-      await navigator.clipboard.writeText(code);
-    } catch {
-      return;
-    }
-    if (help.codeOfNow() !== code) return;
+    if (!(await copyTextToClipboard(code)) || help.codeOfNow() !== code) return;
     sayCopied();
     notify.success(t("remoteAssistance.copied"));
   };
