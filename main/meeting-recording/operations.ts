@@ -1,8 +1,8 @@
-import { cut } from "#shared/cut.ts";
 import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
 import type { Caller, Log, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
+import { cut } from "#shared/cut.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import {
   IMPORTED,

@@ -1,5 +1,5 @@
-import { startOfDay } from "#src/utils/start-of-day.ts";
 import { useSyncExternalStore } from "react";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** Timers stand still while the computer sleeps, so one that is to end at midnight may end hours later. */
 const LOOK_AGAIN_MS = 60_000;

@@ -1,5 +1,5 @@
-import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useCopied } from "#src/hooks/use-copied.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useTranslation } from "../../i18n/index.ts";
 import { Button } from "../ui/button.tsx";
 import { buildCrashReport, buildCrashSummary, type Crash } from "./crash-report.ts";

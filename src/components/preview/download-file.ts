@@ -1,9 +1,9 @@
-import { offerDownload } from "#src/utils/offer-download.ts";
 import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/transfer.ts";
 import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 import { isEnqueueRefused, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 
 /** `queued`: the task center has it, and tells how it ends. */

@@ -1,8 +1,8 @@
-import { offerDownload } from "#src/utils/offer-download.ts";
 import { create } from "zustand";
 import { t } from "#src/i18n/privacy.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { type AccountDataExportResult, createAccountDataExport } from "./build.ts";
 

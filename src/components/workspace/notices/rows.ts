@@ -1,6 +1,6 @@
-import { startOfDay } from "#src/utils/start-of-day.ts";
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { i18n, uiLocale } from "#src/i18n/profile.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** "13:05" */
 export function formatNotificationTime(createdAt: string | undefined): string {

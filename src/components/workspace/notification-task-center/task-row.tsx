@@ -1,4 +1,3 @@
-import { startOfDay } from "#src/utils/start-of-day.ts";
 import { CircleAlert, Clock, Pause, Play, RotateCw, X } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -6,6 +5,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 import { isFailure, taskLine } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
 import { runTaskAction, type TaskAction } from "./use-task-actions.ts";

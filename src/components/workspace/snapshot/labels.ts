@@ -1,6 +1,6 @@
-import { startOfDay } from "#src/utils/start-of-day.ts";
 import { t, uiLocale } from "#src/i18n/snapshot.ts";
 import { sizeText } from "#src/utils/size-text.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 const MINUTE = 60_000;
 const UNITS = ["B", "KB", "MB", "GB", "TB", "PB"] as const;

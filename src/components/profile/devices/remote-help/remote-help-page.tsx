@@ -1,4 +1,3 @@
-import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { Check, Copy, LifeBuoy } from "lucide-react";
 import { useSyncExternalStore } from "react";
 import { Button } from "#src/components/ui/button.tsx";
@@ -13,6 +12,7 @@ import { Switch } from "#src/components/ui/switch.tsx";
 import { useCopied } from "#src/hooks/use-copied.ts";
 import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
 import { REMOTE_ASSISTANCE_DURATIONS } from "#src/services/remote-assistance/index.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { useDeviceOfPage } from "../device-sub-page.tsx";
 import { useRemoteAssistance } from "./use-remote-assistance.ts";

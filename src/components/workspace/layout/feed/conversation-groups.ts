@@ -1,5 +1,5 @@
-import { startOfDay } from "#src/utils/start-of-day.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 export type ConversationGroups = Record<"pinned" | "today" | "week" | "earlier", readonly Conversation[]>;
 

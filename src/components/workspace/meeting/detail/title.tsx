@@ -1,5 +1,5 @@
-import { cut } from "#shared/cut.ts";
 import { useRef, useState } from "react";
+import { cut } from "#shared/cut.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
