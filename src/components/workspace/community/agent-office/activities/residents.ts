@@ -54,6 +54,9 @@ export function activityResidents(
     const supported = supportedActions(id);
     const { activityQueue: deck } = personality;
     const next = deck[Math.max(0, cycle) % deck.length];
+    const weights = ambientActionWeights(id, personality, actions);
+    // Who has just come to see them finds them there, not across the street.
+    if (cycle <= 0) weights["restroom"] = 0;
     return {
       residentId: id,
       capabilitiesReady: supported !== undefined,
@@ -62,7 +65,7 @@ export function activityResidents(
       position: positionOf(id),
       deskIndex,
       supportedActions: supported ?? [],
-      ambientActionWeights: ambientActionWeights(id, personality, actions),
+      ambientActionWeights: weights,
       ambientActionQueue: attendees.has(id) ? ["meeting"] : next ? [next] : [],
     };
   });

@@ -62,11 +62,16 @@ const kinds: Readonly<Record<string, Drawing>> = {
   },
   "gym-barbell-station": () => [
     rod("x", [0, 0.47, 0], [2.1, 0.035, 0.035], "#8C989B"),
-    ...[-1, 1].flatMap((side) => [...plates(side), box([side * 0.55, 0.22, 0], [0.08, 0.44, 0.3], slate)]),
+    ...[-1, 1].flatMap((side) => [
+      ...plates(side),
+      box([side * 0.55, 0.24, 0], [0.06, 0.48, 0.06], slate),
+      box([side * 0.55, 0.02, 0], [0.1, 0.04, 0.42], slate),
+    ]),
+    box([0, 0.03, 0], [1.1, 0.04, 0.06], slate),
   ],
   "gym-wall-television": () => [
     box([0, 0.45, 0], [1.6, 0.92, 0.06], "#262F35"),
-    lit(box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696")),
+    box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696"),
   ],
   "wall-window": () => {
     const [w, h] = [OFFICE_WINDOW_WIDTH, OFFICE_WINDOW_HEIGHT];
