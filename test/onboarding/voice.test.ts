@@ -136,5 +136,9 @@ test("a button that is held hears as long as it is held, and a blocked microphon
   await button.focus();
   await page.keyboard.press("Enter");
   await page.getByText("The microphone is blocked").waitFor();
-  expect(await page.getByLabel("Your answer").isEditable()).toBe(true);
+  // Who types instead isn't reminded of it.
+  await page.getByLabel("Your answer").fill("The garden");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Plan the dinners" }).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
 });

@@ -34,7 +34,7 @@ export function collectDesktopTraySnapshot(now = Date.now()): Omit<DesktopTraySn
     return {
       agentId,
       sessionId,
-      title: conversation?.title || "New Task",
+      title: conversation?.title || i18n.t("common:untitledTask"),
       agentName: agents.find(({ id }) => id === agentId)?.name || "Agent",
       updatedAt: conversation?.updatedAt ?? now,
       status,

@@ -73,6 +73,7 @@ export class GuideConversation {
     // Whoever types has changed their mind about what they were saying.
     this.voice.cancel();
     this.voice.silence();
+    this.voice.forgive();
     const asked = this.store.getState().reply?.step;
     // The device may have heard the answer before the connection broke off.
     if (this.isOver) {

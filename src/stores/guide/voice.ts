@@ -73,6 +73,8 @@ export class GuideVoice {
   #isHere = true;
   /** The cloud was asked for something that hasn't ended. */
   #isOwed = false;
+  /** Nobody looked while the question should have been heard. */
+  #isUnheard = false;
   /** What is to be heard next. A later wish replaces it. */
   #wish: { text: string } | undefined;
   #answer: SpokenAnswer | undefined;
@@ -116,6 +118,7 @@ export class GuideVoice {
   /** Reads a line out. Where the cloud can't talk, it is made sentence by sentence. */
   async say(text: string): Promise<void> {
     this.silence();
+    this.#isUnheard = document.hidden;
     if (!this.#isHere || !this.#now.isOn || document.hidden) return;
     const isWanted = this.#expect(text);
     while (isWanted() && this.#isLive()) {
@@ -134,6 +137,7 @@ export class GuideVoice {
 
   /** Falls silent at once, and nothing of what was being said comes after it. */
   silence(): void {
+    this.#isUnheard = false;
     this.#queue.cancel();
     this.#sound.stop();
     this.#set({ caption: undefined });
@@ -187,13 +191,26 @@ export class GuideVoice {
     if (this.#answer && !this.#answer.isTaken) this.#drop();
   }
 
+  /** An answer came without the microphone, so what was wrong with that doesn't matter any more. */
+  forgive(): void {
+    this.#unwritten = undefined;
+    this.#set({ trouble: undefined });
+  }
+
   /** Nobody looks: microphone and line close. What was said until then waits in the field. */
   rest(): void {
     const answer = this.#answer;
+    const isCutShort = this.#isUnheard || this.#now.isSpeaking || !!this.#wish || !!answer?.isTaken;
     this.leave();
+    this.#isUnheard = isCutShort;
     if (!answer || answer.isTaken || !answer.isLongEnough) return;
     if (answer.words) this.#talk.keep(answer.words);
     else void this.#write(answer);
+  }
+
+  /** Somebody looks again, and hears the question from its beginning if nobody has heard it to its end. */
+  wake(question: string): void {
+    if (this.#isUnheard) void this.say(question);
   }
 
   /** Tries once more to write down what was said. */

@@ -4,6 +4,7 @@ import { turnedHalfExtents, type FloorPoint, type Point } from "../domain/geomet
 import { officeExteriorSideGardens, type OfficeSideGarden } from "../domain/parcels.ts";
 import { officeExteriorLayout } from "../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
+import { GARDEN_DEFAULT_STATIC_PLACEMENT_IDS } from "../modules/outdoor-modules.ts";
 import { townNavigationObstacleProxies } from "../navigation/obstacles.ts";
 import type { FindWay } from "../walking/walkers.ts";
 import {
@@ -16,6 +17,7 @@ import {
   shibaRuntime,
   updateOfficeGardenShibaRuntime,
   type ShibaObstacle,
+  type ShibaRuntime,
 } from "./garden-dog.ts";
 import { officeResidentCatFrame, officeResidentCatSpots, type CatWays } from "./office-cat.ts";
 
@@ -46,7 +48,8 @@ function furnished(garden: OfficeSideGarden, objects: readonly OfficeSpatialObje
     ...(toolShed && shed ? { toolShed: { ...toolShed, position: shed } } : {}),
     ...(wheelbarrow && barrow ? { wheelbarrow: { position: barrow } } : {}),
     vegetation: vegetation.flatMap((plant) => {
-      const position = placeOf(plant.id);
+      const isFixed = GARDEN_DEFAULT_STATIC_PLACEMENT_IDS.includes(plant.id);
+      const position = isFixed ? plant.position : placeOf(plant.id);
       return position ? [{ ...plant, position }] : [];
     }),
   };
@@ -89,7 +92,13 @@ export function gardenDogRound({ room, spatialObjects }: TownSpatialProjection):
       };
     });
   });
-  const grid = officeGardenShibaGrid(area, [...gardens.flatMap(officeGardenShibaObstacles), ...others]);
+  // It could push through a bush, but nobody would believe it.
+  const thick = gardens.flatMap(({ vegetation }) =>
+    vegetation
+      .filter(({ asset }) => /bush|rock/.test(asset))
+      .map(({ position, scale }): ShibaObstacle => ({ x: position[0], z: position[2], radius: 0.3 + 0.4 * scale })),
+  );
+  const grid = officeGardenShibaGrid(area, [...gardens.flatMap(officeGardenShibaObstacles), ...thick, ...others]);
   const wanted: FloorPoint[] = [
     { x: front.position[0] - width * 0.25, z: front.position[2] },
     { x: front.position[0] + width * 0.12, z: front.position[2] + depth * 0.2 },
@@ -113,6 +122,17 @@ export function gardenDogRound({ room, spatialObjects }: TownSpatialProjection):
   return { spots, restsAt };
 }
 
+const FAR = 6;
+/** In a garden where something was moved the dog goes to its nearest place; in another one it begins anew. */
+function begun({ spots, restsAt }: GardenDogRound, { position, yaw }: ShibaRuntime): ShibaRuntime {
+  const fresh = shibaRuntime(restsAt);
+  if (!position || !spots.length) return fresh;
+  const far = spots.map(({ x, z }) => hypot(x - position.x, z - position.z));
+  const nearest = far.indexOf(Math.min(...far));
+  if (far[nearest]! > FAR) return fresh;
+  return { ...fresh, position, yaw, spotIndex: nearest, targetIndex: nearest, mode: "walking", nextSwitchAt: 0 };
+}
+
 /** The dog in the garden, and the cat that lives in the office. */
 export class AnimalLife {
   #dogRound: GardenDogRound = { spots: [], restsAt: new Set() };
@@ -128,7 +148,7 @@ export class AnimalLife {
 
   setWorld(world: TownSpatialProjection): void {
     const round = gardenDogRound(world);
-    if (JSON.stringify(round.spots) !== JSON.stringify(this.#dogRound.spots)) this.#dog = shibaRuntime(round.restsAt);
+    if (JSON.stringify(round.spots) !== JSON.stringify(this.#dogRound.spots)) this.#dog = begun(round, this.#dog);
     this.#dogRound = round;
     this.#catSpots = officeResidentCatSpots(world.room);
     this.setWays(this.#findWay);

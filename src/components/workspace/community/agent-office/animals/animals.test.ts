@@ -4,7 +4,7 @@ import { projectTownLayout } from "../application/projection.ts";
 import type { FloorPoint } from "../domain/geometry.ts";
 import { officeExteriorSideGardens } from "../domain/parcels.ts";
 import { officeExteriorLayout, officeRoomLayout } from "../domain/room-layout.ts";
-import { gardenDogRound } from "./animal-life.ts";
+import { AnimalLife, gardenDogRound } from "./animal-life.ts";
 import {
   compressedOfficeGardenShibaRoute,
   officeGardenShibaGridPath,
@@ -62,6 +62,33 @@ test("in gardens of every size the dog reaches all its places, and touches nothi
     expect([...rested].toSorted((a, b) => a - b)).toEqual([...restsAt]);
     expect(restsAt.size).toBeGreaterThanOrEqual(4);
   }
+});
+
+test("when something in the garden is moved, the dog walks on from where it is, and waits for people", () => {
+  const { world } = officeOf(6);
+  const animals = new AnimalLife(() => 0);
+  animals.setWorld(world);
+  const dogAt = (seconds: number, people: FloorPoint[] = []) =>
+    animals.update(seconds, people, false).find(({ id }) => id === "dog")!;
+  let before = dogAt(0);
+  const apart = (one: FloorPoint, other: FloorPoint) => hypot(one.x - other.x, one.z - other.z);
+  let walked = 0;
+  for (let seconds = 0.1; seconds < 60; seconds += 0.1) {
+    if (Math.abs(seconds - 20) < 0.05)
+      animals.setWorld({
+        ...world,
+        spatialObjects: world.spatialObjects.map((one) =>
+          one.id === "garden-birch" ? { ...one, position: [16, 0, 5] as const } : one,
+        ),
+      });
+    const now = dogAt(seconds);
+    expect(apart(now, before)).toBeLessThan(0.2);
+    walked += apart(now, before);
+    before = now;
+  }
+  expect(walked).toBeGreaterThan(5);
+  const inItsWay = { x: before.x + sin(before.turn) * 0.6, z: before.z + cos(before.turn) * 0.6 };
+  for (let seconds = 60; seconds < 120; seconds += 0.1) expect(apart(dogAt(seconds, [inItsWay]), before)).toBe(0);
 });
 
 test("the dog never cuts a corner, and where there is no way it has none", () => {

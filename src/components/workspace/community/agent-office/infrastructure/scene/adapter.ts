@@ -35,7 +35,7 @@ import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { gymPaces } from "./people/gym.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
-import { lightsOver, planWorld } from "./plan/world.ts";
+import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -394,7 +394,7 @@ export class TownSceneAdapter {
   #hide(): void {
     const lifted = [...this.#plans.values()].flatMap(({ activity, phase, interactionSlotId }) => {
       const isLifted = activity === "barbell" && phase === "performing" && interactionSlotId !== undefined;
-      return isLifted ? [interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":"))] : [];
+      return isLifted ? [looseOf(interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":")))] : [];
     });
     this.#world?.hide(new Set([...this.#inHand, ...lifted]));
   }
@@ -587,9 +587,9 @@ export class TownSceneAdapter {
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
     this.#dispatches.update(now / 1000);
-    const busy = [...this.#plans.values()].filter(({ phase }) => phase === "performing");
+    const busy = this.#isReduced ? [] : [...this.#plans.values()].filter(({ phase }) => phase === "performing");
     this.#belts.update(new Set(busy.flatMap(({ interactionSlotId: id }) => id ?? [])), now / 1000);
-    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, now / 1000);
+    const speakers = meetingSpeakers(this.#plans, this.#meetingRoomAt, this.#isReduced ? 0 : now / 1000);
     const { players, balls } = this.#billiards.update(this.#plans, now, this.#isReduced);
     const frames = new Map<string, FigureFrame>();
     const places = new Map(

@@ -33,7 +33,7 @@ function paint(context: CanvasRenderingContext2D): void {
     const reach = 40 + size * 90;
     wrapped(x, y, reach, () => {
       const soft = context.createRadialGradient(0, 0, 1, 0, 0, reach);
-      soft.addColorStop(0, shade(tone, 0.1));
+      soft.addColorStop(0, shade(tone, 0.045));
       soft.addColorStop(1, shade(tone, 0));
       context.fillStyle = soft;
       context.fillRect(-reach, -reach, 2 * reach, 2 * reach);

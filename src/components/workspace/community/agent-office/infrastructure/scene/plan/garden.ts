@@ -1,6 +1,8 @@
 import type { Triple } from "../../../domain/geometry.ts";
 import { officeExteriorSideGardens } from "../../../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
+import { GARDEN_DEFAULT_STATIC_PLACEMENT_IDS } from "../../../modules/outdoor-modules.ts";
 import type { Solid, SolidBuilder } from "./solids.ts";
 
 // The seat in the green: paving, a round table with its chairs, and an umbrella over all of them.
@@ -54,6 +56,22 @@ function umbrella(builder: SolidBuilder, [x, y, z]: Triple): void {
     }
   }
 }
+
+/** What grows and lies there without being anybody's furniture. */
+export const gardenRocks = (room: OfficeRoomLayout): OfficeSpatialObject[] =>
+  officeExteriorSideGardens(officeExteriorLayout(room), room.meetingCenterZ)
+    .flatMap(({ vegetation }) => vegetation)
+    .filter(({ id }) => GARDEN_DEFAULT_STATIC_PLACEMENT_IDS.includes(id))
+    .map(({ id, asset, position, rotationY, scale }) => ({
+      id,
+      kind: asset,
+      model: asset,
+      zone: "exterior",
+      footprint: null,
+      position,
+      rotationY,
+      scale: [scale, scale, scale] as const,
+    }));
 
 export function planGarden(ground: SolidBuilder, drawn: SolidBuilder, room: OfficeRoomLayout): void {
   for (const { patio, diningSet } of officeExteriorSideGardens(officeExteriorLayout(room), room.meetingCenterZ)) {

@@ -41,9 +41,9 @@ const painters: Readonly<Record<MonitorScreen, (brush: Brush, frame: number) => 
       brush.dot(frame % 4 === at ? "amber" : "mist", 36 + at * 28, 36, frame % 4 === at ? 11 : 8);
   },
   workflow(brush, frame) {
-    brush.fill("paper");
-    brush.line("line", 5, [24, 36], [104, 36]);
-    for (const at of [0, 1, 2, 3]) brush.box(at <= frame / 2 ? "lagoon" : "mist", 12 + at * 29, 26, 18, 20, 5);
+    brush.fill("straw");
+    brush.line("clay", 6, [22, 36], [106, 36]);
+    for (const at of [0, 1, 2, 3]) brush.box(at <= frame / 2 ? "petrol" : "paper", 9 + at * 30, 23, 22, 26, 5);
   },
   documents(brush, frame) {
     brush.fill("mist");
@@ -56,11 +56,10 @@ const painters: Readonly<Record<MonitorScreen, (brush: Brush, frame: number) => 
   },
   browser(brush, frame) {
     brush.fill("paper");
-    brush.box("lagoon", 0, 0, 128, 14);
-    brush.dot("paper", 10, 7, 3);
     brush.box("straw", 10, 22 - (frame % 4) * 2, 46, 32, 3);
     for (let row = 0; row < 4; row++) brush.box("line", 66, 24 + row * 12 - (frame % 4) * 2, rows[row]! * 0.55, 6, 2);
-    brush.box("lagoon", 0, 0, 128, 14);
+    brush.box("lagoon", 0, 0, 128, 20);
+    brush.box("paper", 30, 6, 88, 9, 4);
   },
   terminal(brush, frame) {
     brush.fill("dark");

@@ -66,7 +66,8 @@ export class ScreenPets {
   #write(): void {
     if (!this.#places.length) return;
     for (const [index, place] of this.#places.entries()) {
-      const { row, x, y, size, alpha } = this.#shown.has(place.workstation) ? poses.awake : poses.asleep;
+      const isResting = (this.#shown.get(place.workstation)?.[0] ?? "standby") === "standby";
+      const { row, x, y, size, alpha } = isResting ? poses.asleep : poses.awake;
       const first = (Math.max(0, place.workstation) * 5) % FRAMES;
       for (const [corner, [across, up]] of CORNERS.entries()) {
         const vertex = index * 4 + corner;
