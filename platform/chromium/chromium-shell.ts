@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
-import { watchFront } from "../linux/front-watch.ts";
+import { FrontWatch } from "../linux/front-watch.ts";
 import { XServer } from "../linux/x-server.ts";
 import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
@@ -68,7 +68,7 @@ export class ChromiumShell {
   #awaited: { window: ChromiumWindow; came: () => void } | undefined;
   readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
-  #frontWatch: Promise<Off> | undefined;
+  #front: Promise<FrontWatch> | undefined;
   #cookieEnds = 0;
   /** Requests that were on their way without it come after its renewal, too. */
   #cookieRenewed = Promise.resolve(false);
@@ -81,8 +81,8 @@ export class ChromiumShell {
     const { launch } = settings;
     this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
     if (this.#hasOuterFrames && XServer.isThere) {
-      this.#frontWatch = watchFront(() => this.#lookSoon());
-      quietly(this.#frontWatch);
+      this.#front = FrontWatch.begin(() => this.#lookSoon());
+      quietly(this.#front);
     }
     this.#life = clearTraces(launch.profile, settings.log).then(() => {
       setDamagedStorageAside(launch.profile, settings.log);
@@ -137,7 +137,7 @@ export class ChromiumShell {
   async end(): Promise<void> {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
-    if (this.#frontWatch) quietly(this.#frontWatch.then((off) => off()));
+    if (this.#front) quietly(this.#front.then((front) => front.end()));
     const unseen = this.#unseen.end();
     // A browser that couldn't start again has nothing to end.
     const life = await this.#life.catch(() => undefined);
@@ -325,6 +325,7 @@ export class ChromiumShell {
     opener: WindowModel,
     ...wanted: Parameters<ChromiumWindow["openOnTop"]>
   ): Promise<OnTopWindow | undefined> {
+    await this.#front?.then((front) => front.keepFront()).catch(() => {});
     return [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
   }
 
