@@ -40,7 +40,6 @@ export const importStatus = wordOf(
   "failed",
   "cancelled",
 );
-export type ImportStatus = Exclude<ReadBy<typeof importStatus>, "unknown">;
 
 export const importCounts = record({
   new: number,

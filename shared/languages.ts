@@ -8,7 +8,7 @@ const whole = {
   // 简体中文
   "zh-CN": true,
   // 繁體中文
-  "zh-TW": false,
+  "zh-TW": true,
   // Deutsch
   de: true,
   // Español
@@ -20,7 +20,7 @@ const whole = {
   // 日本語
   ja: true,
   // 한국어
-  ko: false,
+  ko: true,
 };
 
 export type Language = keyof typeof whole;

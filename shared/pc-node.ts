@@ -55,10 +55,7 @@ export const UI_ACTIONS = [
 export const SHELL_ACTIONS = ["ps.submit", "ps.query", "ps.cancel", "ps.plan", "ps.permissions", "ps.revoke"] as const;
 
 export type BrowserAction = (typeof BROWSER_ACTIONS)[number];
-export type UiAction = (typeof UI_ACTIONS)[number];
-export type ShellAction = (typeof SHELL_ACTIONS)[number];
 const readAction = oneOf(...BROWSER_ACTIONS, ...FILE_ACTIONS, ...UI_ACTIONS, ...SHELL_ACTIONS);
-export type PcNodeAction = ReadBy<typeof readAction>;
 
 export const BROWSER_CAPABILITIES: readonly string[] = BROWSER_ACTIONS.map((action) => `pc.browser.${action}`);
 export const PC_FILE_CAPABILITIES: readonly string[] = ["pc.file.list", "pc.file.read"];

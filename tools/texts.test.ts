@@ -51,6 +51,11 @@ test.each([
     },
     [],
   ],
+  [
+    "zh-TW",
+    { "a:files_other": "{{count}} 個檔案", "a:found": "找到 {{count}} 个", "a:b": "<x>前往</x> {{name}}" },
+    ["wrong a:found with 个"],
+  ],
   ["ja", { "a:files_other": "{{count}}件", "a:found": "{{count}}件", "a:b": "<x>へ</x>{{name}}" }, []],
   [
     "fr",

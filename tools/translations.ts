@@ -15,6 +15,15 @@ const FORM = /_(zero|one|two|few|many|other)$/;
 /** "{{count}}" and "<link>": what a translation takes over as it is. */
 const fixedParts = (text: string) => new Set(text.match(/\{\{\w+\}\}|<\/?\w+\/?>/g));
 
+/** The characters of Taiwan, as its own encoding lists them. Simplified ones aren't among them. */
+function taiwanese(): ReadonlySet<string> {
+  const big5 = new TextDecoder("big5");
+  const cells = Array.from({ length: 0xf9_d5 - 0xa4_40 + 1 }, (_, at) => 0xa4_40 + at);
+  // What Hong Kong has added stands in between.
+  const own = cells.filter((cell) => cell <= 0xc6_7e || cell >= 0xc9_40);
+  return new Set(own.map((cell) => big5.decode(Uint8Array.of(cell >> 8, cell & 0xff))));
+}
+
 /** The texts of a language, by file and key: "chat.first:composer.write". What the host says is the file "host". */
 export function readLanguage(language: Language): Texts {
   const files = globSync(`src/i18n/locales/${language}/*.json`).map((path) => [basename(path, ".json"), path] as const);
@@ -32,6 +41,8 @@ export function compareTranslation(language: Language, english: Texts, own: Text
   const plural = new Intl.PluralRules(language);
   const forms = plural.resolvedOptions().pluralCategories;
   const findings: string[] = [];
+  const letters = language === "zh-TW" ? taiwanese() : undefined;
+  const foreign = (text: string) => text.match(/\p{Script=Han}/gu)?.filter((letter) => letters?.has(letter) === false);
   const expected = new Set<string>();
   /** The text for one may say less than the one for many: "1 file", "this file". */
   const expect = (key: string, text: string, least = text) => {
@@ -42,6 +53,7 @@ export function compareTranslation(language: Language, english: Texts, own: Text
     const faults = [
       ...[...needed].filter((part) => !found.has(part)).map((part) => `without ${part}`),
       ...[...found].filter((part) => !allowed.has(part)).map((part) => `with ${part}`),
+      ...(foreign(translated) ?? []).map((letter) => `with ${letter}`),
       ...(least !== text && plural.select(0) === "one" && /\b1\b/.test(translated) ? ["with 1, also for 0"] : []),
     ];
     return faults.length && findings.push(`wrong    ${key}  ${faults.join(", ")}: ${translated}`);

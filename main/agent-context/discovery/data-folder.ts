@@ -1,7 +1,7 @@
 import { constants } from "node:fs";
 import { access, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join, normalize, parse, relative, sep } from "node:path";
+import { isAbsolute, normalize, parse, relative, sep } from "node:path";
 import { AGENTS, type AgentHome, type AgentId } from "./agents.ts";
 import { errnoOf, scanSessions, type SessionScan } from "./scan.ts";
 import { isAgentSession, sessionVersion } from "./session-head.ts";
@@ -95,5 +95,3 @@ export async function detectAgent(agent: AgentId, { path, origin }: AgentHome): 
   const counts = { sessions, ...(agent === "claude_code" && { projects }), ...(capped && { capped: true as const }) };
   return { ...found, detected: true, counts, ...(version !== undefined && { version }) };
 }
-
-export const stagingRoot = (userData: string): string => join(userData, "agent-context", "staging");

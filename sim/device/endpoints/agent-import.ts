@@ -18,7 +18,6 @@ const keptOf = keptFor(() => ({
   uploads: new Map<string, Upload>(),
   jobs: new Map<string, Job>(),
 }));
-export const bundleKeyOf = (device: Parameters<typeof keptOf>[0]) => keptOf(device).key;
 
 const beginning = record({
   agent_name: filledText(256),

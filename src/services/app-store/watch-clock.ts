@@ -18,7 +18,6 @@ type WatchClockOptions = {
   isOnHold?: (() => boolean) | undefined;
   now?: () => number;
 };
-export type WatchClock = ReturnType<typeof createWatchClock>;
 
 /** When something that takes long is looked at again: often at first, then rarely, then not any more. */
 export function createWatchClock({

@@ -164,9 +164,6 @@ export const revokeConnectorAccount = (connectionId: string): Promise<unknown> =
   request(`${ofAccount(connectionId)}/revoke`, { method: "POST", body: {} });
 export const deleteConnectorAccount = (connectionId: string): Promise<unknown> =>
   request(ofAccount(connectionId), { method: "DELETE" });
-/** The cloud looks at the services anew. */
-export const refreshConnectorScan = (reason: string): Promise<unknown> =>
-  request(`${BASE}/refresh-scan`, { method: "POST", body: { reason } });
 
 /** What was decided for an agent. */
 export const listAgentConnectorPolicies = async (agentId: string): Promise<AgentConnectorPolicy[]> =>

@@ -28,4 +28,3 @@ export function readLiveExternalSpaces(client: Client, now = Date.now()): Promis
 }
 
 export const forgetLiveExternalSpaces = (client: Client): void => void known.delete(client);
-export const forgetAllLiveSpaces = (): void => void (known = new WeakMap());

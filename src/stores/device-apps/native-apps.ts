@@ -109,6 +109,3 @@ export function useNativeApps(): NativeAppsState | undefined {
     () => entry?.state,
   );
 }
-
-export const refreshNativeApps = (client: LocalServerClient): Promise<void> =>
-  load(client, entryFor(keyOf(client.deviceSn)), "force");

@@ -149,8 +149,12 @@ async function messenger(life: Life): Promise<Trace[]> {
     .last()
     .press("Enter");
   await page.getByRole("button", { name: "Agree" }).press("Enter");
-  await page.getByRole("img", { name: /^Code for/ }).waitFor();
-  const [scan] = device.onboarding.open;
+  const [code, again] = [page.getByRole("img", { name: /^Code for/ }), page.getByRole("button", { name: "New code" })];
+  await code.or(again).waitFor();
+  // An answer was lost, and the window says so.
+  if (await again.isVisible()) await again.click();
+  await code.waitFor();
+  const scan = device.onboarding.open.at(-1);
   if (!scan) throw new Error("no scan waits for the phone");
   device.onboarding.answer(scan, "allow");
   await page.getByRole("button", { name: "Done" }).click();

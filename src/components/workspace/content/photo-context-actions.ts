@@ -40,8 +40,6 @@ const id = matching(/./su, 128);
 const question = record({ kind: constant("request"), id, expiresAt: finite, request: contextRequest });
 const response = record({ kind: constant("response"), id, handled: flag });
 
-/** A photo or video on the device. */
-export type MediaTarget = ReadBy<typeof media>;
 /** Another window, or the photo preview, wants a photo shown in its folder or taken into a chat. */
 export type PhotoContextRequest = ReadBy<typeof contextRequest>;
 /** Answers whether the request was carried out. */

@@ -149,7 +149,6 @@ export function useTaskActions() {
 
   return { actions, busy };
 }
-export type TaskActions = ReturnType<typeof useTaskActions>["actions"];
 
 /** That nothing was started, because it runs since then. */
 export function alreadyRunningText(since: string | null): string {

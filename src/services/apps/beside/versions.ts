@@ -58,7 +58,6 @@ export type SourceGroup = ReadBy<typeof group>;
 const listing = (answer: unknown) => (isRecord(answer) ? list(group)(answer["groups"] ?? []) : undefined);
 
 const fileContent = record({ path: words, size: or(finite, 0), content: text() });
-export type SourceContent = ReadBy<typeof fileContent>;
 
 const change = record({
   path: filledText(4096),

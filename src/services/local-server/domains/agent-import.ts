@@ -12,7 +12,6 @@ const capabilities: Reader<ReadBy<typeof capabilitiesFields>> = (value) => capab
 
 const open = openRecord({});
 const job = openRecord({ import_id: optional(text(512)) });
-export type AgentImportJob = ReadBy<typeof job>;
 
 const COMPLETION_MS = 120_000;
 const JOBS = "/api/v1/agent-import/jobs";

@@ -28,7 +28,6 @@ const LONGEST_TEXT = 8_000_000;
 const content = optional(text(LONGEST_TEXT));
 const configFile = openRecord({ file_key: optional(text(256)), content });
 const listedConfigFile = openRecord({ file_key: filledText(256), content });
-export type AgentConfigFile = ReadBy<typeof listedConfigFile>;
 
 const memory = openRecord({ title: optional(text(LONGEST_TEXT)), body: optional(text(LONGEST_TEXT)) });
 /** What the agent knows of the user and of its work; other fields come as the device sends them. */

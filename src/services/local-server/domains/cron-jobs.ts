@@ -137,7 +137,6 @@ export function createCronJobsClient(client: LocalServerClient, agentId: string)
       (await device.runs(agentId, id, runLimit(limit))).outputs,
   };
 }
-export type CronJobsClient = ReturnType<typeof createCronJobsClient>;
 
 /** The tasks of all agents; those of apps stand with their apps. */
 export const listAllCronJobs = async (

@@ -1,14 +1,11 @@
-import { finite, flag, isRecord, list, mapped, openRecord, optional, text, type ReadBy } from "#shared/readers.ts";
+import { finite, flag, isRecord, list, mapped, openRecord, optional, text } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { keyed } from "./keyed.ts";
 import { ifTold, numberOrName } from "./readers.ts";
 
 const service = openRecord({ enabled: optional(flag), running: optional(flag) });
-/** Whether files are shared, and whether the share runs. Only a plain "no" means that it is stopped. */
-export type DavState = ReadBy<typeof service>;
 const credential = openRecord({ id: numberOrName, label: optional(text(200)), last_used_at: optional(finite) });
-export type DavCredential = ReadBy<typeof credential>;
 /** Alone, or within a record. */
 const credentials = mapped(
   (answer: unknown) => (isRecord(answer) ? (answer["credentials"] ?? answer["items"] ?? []) : (answer ?? [])),
@@ -19,7 +16,6 @@ const access = openRecord({
   persisted_but_running_instance_unchanged: optional(flag),
 });
 export type DataAccessLevel = "off" | "read" | "write";
-export type AgentDataAccess = ReadBy<typeof access>;
 
 export type TunnelGrant = { token: string; slug: string; base_url: string };
 type ReadLimits = CallLimits & { retryUnavailable?: boolean | undefined };

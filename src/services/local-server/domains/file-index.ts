@@ -18,7 +18,6 @@ const rows = or(list(openRecord({})), []);
 
 const indexRow = openRecord({ path, name: or(text(1024), "") });
 const indexPage = openRecord({ items: or(list(indexRow), []), total: or(finite, 0), size: optional(finite) });
-export type FileIndexPage = ReadBy<typeof indexPage>;
 
 const mediaPage = openRecord({ items: or(list(openRecord({ path })), []) });
 const buckets = openRecord({ buckets: rows, total: optional(finite) });

@@ -135,8 +135,6 @@ const facePhoto = record({
   taken_at: or(finite, 0),
   face_bboxes: or(list(bbox, 100), []),
 });
-/** A picture in which somebody was found. */
-export type FacePhoto = ReadBy<typeof facePhoto>;
 export const readFacePhoto = facePhoto;
 
 const sceneCategory = openRecord({ id: filledText(100), count: or(finite, 0) });

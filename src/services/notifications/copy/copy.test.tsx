@@ -49,7 +49,7 @@ afterEach(async () => {
   warned.mockClear();
 });
 
-test.each(["en", "zh-CN", "fr", "es"] as const)(
+test.each(["en", "zh-CN", "zh-TW", "fr", "es"] as const)(
   "in %s every notice has whole words, whatever the cloud sends",
   async (language) => {
     await changeLanguage(language);
@@ -63,7 +63,7 @@ test.each(["en", "zh-CN", "fr", "es"] as const)(
       for (const params of sets) {
         const { title, body } = resolveNotificationTemplate(key, params);
         expect([key, params, title, body, isWhole(title) && isWhole(body)]).toEqual([key, params, title, body, true]);
-        if (language === "zh-CN") expect(title + body).toMatch(/\p{Script=Han}/u);
+        if (language.startsWith("zh")) expect(title + body).toMatch(/\p{Script=Han}/u);
       }
     }
     expect(warned).not.toHaveBeenCalled();

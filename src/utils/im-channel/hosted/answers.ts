@@ -25,7 +25,6 @@ export const managedCreation = openRecord({
   pair_code: maybe,
   suggested_username: maybe,
 });
-export type ManagedCreation = ReadBy<typeof managedCreation>;
 
 /** What came of letting go at the cloud. */
 export const hostedCleanupEnd = openRecord({

@@ -27,7 +27,6 @@ export function photoPreviewGeometry(natural: Size | undefined, viewport: Size, 
     navigator: { width: map.width, height: map.height, imageWidth: image.width, imageHeight: image.height },
   };
 }
-export type PhotoGeometry = NonNullable<ReturnType<typeof photoPreviewGeometry>>;
 
 /** A zoomed picture never leaves the view: its edge stays at the view's edge, or it lies in the middle. */
 export function clampPan({ x, y }: Point, { width, height }: Size, viewport: Size): Point {

@@ -1,5 +1,4 @@
 import { filledText, finite, flag, isRecord, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
-import { uiLocale } from "#src/i18n/content.ts";
 import type { RecyclePage } from "#src/services/local-server/domains/recycle.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
 
@@ -42,5 +41,3 @@ export function formatRecycleDate(seconds: number): string {
   const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("/");
   return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
-
-export const shownCount = (count: number): string => count.toLocaleString(uiLocale());
