@@ -1,4 +1,4 @@
-import { createContext, type KeyboardEvent } from "react";
+import { createContext, createElement, type KeyboardEvent } from "react";
 import { t } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import type { MenuAction, MenuItem } from "./items.ts";
@@ -15,7 +15,9 @@ const isAction = (item: MenuItem): item is MenuAction => item.type !== "divider"
 export const withRowKeys = (items: readonly MenuItem[]): readonly MenuItem[] =>
   items.map((item) => {
     const keys = { rename: "F2", delete: t("keys.delete") }[item.key];
-    return isAction(item) && keys && !item.extra ? { ...item, extra: keys } : item;
+    return isAction(item) && keys && !item.extra
+      ? { ...item, extra: createElement("span", { "aria-hidden": true }, keys) }
+      : item;
   });
 
 /** Which line of its menu a key means that was pressed on a row. */
