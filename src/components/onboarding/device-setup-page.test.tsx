@@ -11,6 +11,7 @@ afterEach(() => {
 });
 
 test("whoever adds a device is told with which account, as far as the cloud names it", async () => {
+  useAuthStore.setState({ userInfo: null });
   await renderInRouter(<DeviceSetupPage />);
   expect(screen.getByText(/^Set it up with the same account/)).toBeTruthy();
   for (const profile of [{ preferred_username: "ann" }, { name: "Ann" }, { phone_number: "1" }, { email: "a@b.c" }]) {

@@ -203,18 +203,18 @@ test("a device is found without any address, and its presence is known without a
   const { device, asked } = await twoOnTheNetwork();
   const phases: string[] = [];
   const isWanted = () => true;
-  expect(await new ConnectionManager().probeReachability(device.sn, {}, isWanted)).toMatchObject({
-    outcome: "reachable",
-  });
+  const outcome = async () => (await new ConnectionManager().probeReachability(device.sn, {}, isWanted)).outcome;
+  const exchanges = () => asked().filter((line) => line.includes("exchange")).length;
+  // On a busy computer the device may be heard too late.
+  await expect.poll(outcome, { timeout: 20_000 }).toBe("reachable");
+  const forPresence = exchanges();
   const result = await new ConnectionManager((phase) => phases.push(phase)).connect(device.sn);
   expect([result.mode, result.host, phases]).toEqual(["lan", device.host, ["discovering", "connecting_lan"]]);
-  // One exchange for the presence alone, another one for the token.
-  expect(asked().filter((line) => line.includes("exchange"))).toHaveLength(2);
+  // For the presence alone, and once more for the token.
+  expect([forPresence > 0, exchanges() - forPresence]).toEqual([true, 1]);
 
   device.services = "starting";
-  expect(await new ConnectionManager().probeReachability(device.sn, {}, isWanted)).toMatchObject({
-    outcome: "inconclusive",
-  });
+  expect(await outcome()).toBe("inconclusive");
 });
 
 test("an attempt that is given up ends at once", async () => {

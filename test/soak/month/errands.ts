@@ -211,6 +211,22 @@ async function stolenLaptop(life: Life): Promise<Trace[]> {
   return [{ what: "the stolen laptop", times: 0, count: ({ cloud }) => cloud?.sessions.filter(isLaptop).length ?? 1 }];
 }
 
+async function agent(life: Life): Promise<Trace[]> {
+  const { page } = life;
+  const name = `Helper ${life.mark()}`;
+  await life.open("New chat");
+  await page.locator("[data-conversation]").first().click();
+  await page.getByRole("button", { name: /^Settings of/ }).click();
+  await page.getByRole("dialog").getByRole("button", { expanded: false }).first().click();
+  await page.getByText("New agent", { exact: true }).last().click();
+  const form = page.getByRole("dialog", { name: "New agent" });
+  await form.getByLabel("Name").fill(name);
+  await form.getByRole("button", { name: "Make agent" }).click();
+  await form.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  return [once(`the agent “${name}”`, ({ device }) => device?.agents.filter((one) => one.name === name).length ?? 0)];
+}
+
 /** Somebody else signs in for a moment, and finds nothing of the family. */
 async function guest(life: Life): Promise<Trace[]> {
   const { page } = life;
@@ -229,7 +245,7 @@ async function guest(life: Life): Promise<Trace[]> {
   if (/Robin|heating|lake/i.test(seen)) throw new Error(`a guest sees what belongs to the family: ${seen}`);
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Sign out" }).click();
-  await life.signInAgain();
+  await life.computer.signIn();
   return [];
 }
 
@@ -245,4 +261,5 @@ export const errands = {
   upgrade,
   stolenLaptop,
   guest,
+  agent,
 } satisfies Record<string, Errand>;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 type Row = { role?: string; content?: string };
 type Session = { view: { id: string; title?: string }; turns: Row[][] };
 type Device = {
+  agents: { name: string }[];
   sessions: Session[];
   meetings: { changed: { id: string }[]; deleted: string[] };
   schedules?: { jobs: { id: string; name: string }[]; runs: { job_name: string; status: string }[] };

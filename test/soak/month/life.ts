@@ -5,89 +5,53 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { type Home, startHome } from "#sim/home.ts";
-import { launchApplication, type Launched } from "../../support/launch-application.ts";
-import { HOST_OPTIONS, openReadings } from "../readings.ts";
+import { signIn } from "../../support/sign-in.ts";
+import { Computer } from "./computer.ts";
 import { type Held, heldIn } from "./held.ts";
-import { composerOf, signIn } from "../../support/sign-in.ts";
 
 const PATIENCE_MS = 60_000;
 const DAY_MS = 86_400_000;
 
-/** A household with one computer and its device, whose days go by as fast as one likes. */
+/** A household with one device and two computers, whose days go by as fast as one likes. */
 export class Life {
   readonly home: Home;
   readonly device: SimulatedDevice;
+  readonly computers: readonly [Computer, Computer];
+  /** The one at which somebody sits. */
+  computer: Computer;
   readonly #folder: string;
-  #application: Launched | undefined;
-  #page: Page | undefined;
   /** Days since the beginning. */
   day = 0;
   #marks = 0;
 
-  /** A number that nothing else has in its name. */
-  mark = (): number => ++this.#marks;
-
   private constructor(home: Home, folder: string) {
     const [device] = home.devices;
     if (!device) throw new Error("the household has no device");
+    const computer = (name: string) => new Computer(join(folder, name), home.settings);
     this.home = home;
     this.device = device;
+    this.computers = [computer("study"), computer("kitchen")];
+    [this.computer] = this.computers;
     this.#folder = folder;
   }
 
   static async begin(): Promise<Life> {
     const folder = mkdtempSync(join(tmpdir(), "month-"));
     const life = new Life(await startHome({ pace: 0, keep: join(folder, "home") }), folder);
-    await life.start();
-    await signIn(life.page);
+    const [study, kitchen] = life.computers;
+    await study.start();
+    await signIn(study.page);
+    await kitchen.start();
+    await kitchen.signIn();
     return life;
   }
 
   get page(): Page {
-    if (!this.#page) throw new Error("the application doesn't run");
-    return this.#page;
+    return this.computer.page;
   }
 
-  get application(): Launched {
-    if (!this.#application) throw new Error("the application doesn't run");
-    return this.#application;
-  }
-
-  async start(): Promise<void> {
-    const settings = { ...this.home.settings, MORVANE_MICROPHONE: "beep" };
-    this.#application = await launchApplication(join(this.#folder, "computer"), settings, {
-      nodeOptions: HOST_OPTIONS,
-    });
-    const giveUp = Date.now() + PATIENCE_MS;
-    while (!(this.#page = this.#application.pages().find((page) => page.url().includes("/index.html")))) {
-      if (Date.now() > giveUp) throw new Error("the application shows no window");
-      await pause(50);
-    }
-    this.page.setDefaultTimeout(PATIENCE_MS);
-  }
-
-  /** With the password, as a second code within a minute isn't sent. */
-  async signInAgain(): Promise<void> {
-    await this.page.getByRole("button", { name: "Use a password instead" }).click();
-    await this.page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
-    await this.page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
-    const agrees = this.page.getByRole("checkbox");
-    if (await agrees.count()) await agrees.check();
-    await this.page.keyboard.press("Enter");
-    await composerOf(this.page).waitFor();
-  }
-
-  /** Ends the application as the system does, or in the middle of everything. */
-  async restart(how: "quit" | "killed" = "quit"): Promise<void> {
-    const { application } = this;
-    if (how === "killed") process.kill(application.pid, "SIGKILL");
-    await (how === "killed" ? application.ended : application.end());
-    await this.start();
-    await composerOf(this.page)
-      .or(this.page.getByRole("button", { name: "New chat" }))
-      .first()
-      .waitFor();
-  }
+  /** A number that nothing else has in its name. */
+  mark = (): number => ++this.#marks;
 
   /** To a page of the rail. */
   async open(name: "Meetings" | "Schedules" | "Apps" | "Files" | "Photos" | "New chat"): Promise<void> {
@@ -115,24 +79,26 @@ export class Life {
     }
   }
 
-  /** How many MB host and page hold while nothing is open. */
+  /** How many MB the applications hold while nothing is open. */
   async memory(): Promise<number> {
-    await this.open("New chat");
-    const readings = await openReadings(this.application.browser, this.page, this.application.log());
-    const held = [await readings.page.memory(), await readings.host.memory()];
-    readings.close();
-    return held.reduce((sum, megabytes) => sum + megabytes);
+    let held = 0;
+    for (const computer of this.computers) {
+      this.computer = computer;
+      await this.open("New chat");
+      held += await computer.memory();
+    }
+    return held;
   }
 
   /** Everything that the home does by itself on a day happens meanwhile. */
   async sleep(): Promise<void> {
     this.day++;
     await this.home.world.putForward(DAY_MS);
-    await this.page.evaluate(() => void dispatchEvent(new Event("focus")));
+    for (const { page } of this.computers) await page.evaluate(() => void dispatchEvent(new Event("focus")));
   }
 
   async end(): Promise<void> {
-    await this.#application?.end();
+    for (const { application } of this.computers) await application?.end();
     await this.home.close();
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }

@@ -9,8 +9,9 @@ import { nights, troubles } from "./troubles.ts";
 
 const ERRANDS_A_DAY = 2;
 const MOST_GROWTH = 1.3;
+const LONGEST_LOG = 1_000_000;
 /** Nobody does these twice a month. */
-const RARE = ["messenger", "upgrade", "stolenLaptop", "guest", "snapshot"] as const;
+const RARE = ["messenger", "upgrade", "stolenLaptop", "guest", "snapshot", "agent", "agent", "agent"] as const;
 const EVERY_WEEK = ["talk", "record", "paper", "album", "app", "task"] as const;
 
 type Errand = keyof typeof errands;
@@ -56,7 +57,9 @@ async function playMonth(days: number, seed: number): Promise<void> {
     for (const today of planMonth(days, seed)) {
       for (const name of today) {
         const [trouble, begin] = oneOf(troubles);
-        say(`day ${life.day + 1}: ${name}, ${trouble}`);
+        const at = random(life.computers.length);
+        life.computer = life.computers[at] ?? life.computer;
+        say(`day ${life.day + 1}, computer ${at + 1}: ${name}, ${trouble}`);
         const ending = Promise.resolve(begin(life));
         try {
           traces.push(...(await errands[name](life)));
@@ -84,7 +87,8 @@ async function playMonth(days: number, seed: number): Promise<void> {
     const now = await life.memory();
     const change = `${firstEvening.toFixed(1)} → ${now.toFixed(1)} MB`;
     check(now <= MOST_GROWTH * firstEvening, `memory, from the first evening to the last: ${change}`);
-    check(life.application.log().length < 1_000_000, "the application's log stays short");
+    const logs = life.computers.map(({ application }) => application?.log().length ?? 0);
+    check(Math.max(...logs) < LONGEST_LOG, "the applications' logs stay short");
   } finally {
     await life.end();
   }

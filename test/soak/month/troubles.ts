@@ -30,8 +30,8 @@ export const troubles: Record<string, (life: Life) => Ending | Promise<Ending>> 
 /** What happens between two days. */
 export const nights = {
   "a quiet night": async () => {},
-  "the computer is switched off": (life: Life) => life.restart(),
-  "the application is killed": (life: Life) => life.restart("killed"),
+  "the computer is switched off": (life: Life) => life.computer.restart(),
+  "the application is killed": (life: Life) => life.computer.restart("killed"),
   "the device loses its power": async ({ device }: Life) => {
     device.power.cut();
     await pause(A_WHILE_MS);

@@ -35,7 +35,7 @@ import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { gymPaces } from "./people/gym.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
-import { lightsOver, planWorld } from "./plan/world.ts";
+import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -391,7 +391,7 @@ export class TownSceneAdapter {
   #hide(): void {
     const lifted = [...this.#plans.values()].flatMap(({ activity, phase, interactionSlotId }) => {
       const isLifted = activity === "barbell" && phase === "performing" && interactionSlotId !== undefined;
-      return isLifted ? [interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":"))] : [];
+      return isLifted ? [looseOf(interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":")))] : [];
     });
     this.#world?.hide(new Set([...this.#inHand, ...lifted]));
   }
