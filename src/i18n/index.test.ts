@@ -42,7 +42,7 @@ test.each([
   ["es", "WeChat y {{name}}", "iMessage", "WeChat e iMessage"],
   ["es", "WeChat y {{name}}", "Telegram", "WeChat y Telegram"],
 ])("%s: “%s” with %s", (lng, defaultValue, name, text) => {
-  expect(i18n.t("common:unwritten" as "common:untitledTask", { lng, defaultValue, name })).toBe(text);
+  expect(i18n.t("common:unwritten", { lng, defaultValue, name })).toBe(text);
 });
 
 test("amounts are written as the user writes them", async () => {
