@@ -39,6 +39,8 @@ test.each([
   ["it", "Scadono il {{name}}.", "18 maggio", "Scadono il 18 maggio."],
   ["it", "Vale fino al {{name}}.", "11 maggio", "Vale fino all’11 maggio."],
   ["it", "Scrivi a {{name}}", "Anna", "Scrivi ad Anna"],
+  ["fr", "Jusqu’au {{name}}", "1 mai", "Jusqu’au 1er mai"],
+  ["fr", "Jusqu’au {{name}}", "11 mai", "Jusqu’au 11 mai"],
   ["es", "WeChat y {{name}}", "iMessage", "WeChat e iMessage"],
   ["es", "WeChat y {{name}}", "Telegram", "WeChat y Telegram"],
 ])("%s: “%s” with %s", (lng, defaultValue, name, text) => {

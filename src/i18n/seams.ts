@@ -12,8 +12,11 @@ const GAPS = new RegExp(`(?<=${OWN})(?: (\\u2068?)${SEAM}|${SEAM}(\\u2069?) )(?=
 
 /** Small words change before a name or a date, by the way it begins. */
 const BEFORE: Partial<Record<string, readonly (readonly [RegExp, string])[]>> = {
-  // "les réglages d’Anna"
-  fr: [[/(?<=\b(?:d|qu))e (\u2068?)\0(?=[aeiouœà-æè-ïò-öù-ü])/gi, "’$1"]],
+  // "les réglages d’Anna", "jusqu’au 1er mai"
+  fr: [
+    [/(?<=\b(?:d|qu))e (\u2068?)\0(?=[aeiouœà-æè-ïò-öù-ü])/gi, "’$1"],
+    [/(?<=\b(?:le|au|du) \u2068?\0)1(?=\0|\s\p{L})/giu, "1er"],
+  ],
   // "l’8 maggio", "fino all’11 maggio", "scrivi ad Anna"
   it: [
     [/\bil (\u2068?)\0(?=(?:8|11)(?!\d))/g, "l’$1"],
