@@ -10,10 +10,14 @@ interface Opening {
 }
 const { PI } = Math;
 
+/** A frame that ends inside its wall isn't seen, and one that ends with it flickers. */
+const [FRAME_DEPTH, OVER_EDGE] = [0.18, 0.01];
 /** Two jambs and a header around an opening. */
-const frame = ({ width, height }: Opening, role: Role, thick: number, deep: number, jamb = height): Solid[] => [
-  ...[-1, 1].map((side) => box([side * (width / 2 + thick / 2), jamb / 2, 0], [thick, jamb, deep], role)),
-  box([0, height + thick / 2, 0], [width + 2 * thick, thick, deep], role),
+const frame = ({ width, height }: Opening, role: Role, thick: number, jamb = height): Solid[] => [
+  ...[-1, 1].map((side) =>
+    box([side * (width / 2 + thick / 2), jamb / 2, 0], [thick + OVER_EDGE, jamb, FRAME_DEPTH], role),
+  ),
+  box([0, height + thick / 2, 0], [width + 2 * thick, thick + OVER_EDGE, FRAME_DEPTH], role),
 ];
 
 type Part = readonly [at: Triple, size: Triple, role: Role];
@@ -41,7 +45,7 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
     const { width, height: high } = opening;
     const long = width - 0.12;
     return [
-      ...frame(opening, "metal", 0.045, 0.08),
+      ...frame(opening, "metal", 0.045),
       ...leaf(-width / 2, long / 2, 0.435 * PI, [
         [[0, high / 2, 0], [long, high - 0.14, 0.035], "glass"],
         [[0.02 - long / 2, high / 2, 0.012], [0.035, high - 0.1, 0.065], "metal"],
@@ -54,7 +58,7 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
     const { width, height: high } = opening;
     const long = width - 0.16;
     return [
-      ...frame(opening, "dark", 0.075, 0.1),
+      ...frame(opening, "dark", 0.075),
       ...leaf(width / 2, -long / 2, -0.455 * PI, [
         [[0, high / 2, 0], [long, high - 0.2, 0.04], "glass"],
         ...stiles(long, high, 0.075, "dark"),
@@ -73,7 +77,7 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
       "divider-panel",
     ]);
     return [
-      ...frame(opening, "metal", 0.065, 0.1),
+      ...frame(opening, "metal", 0.065),
       ...leaf(-width / 2, long / 2, 0.45 * PI, [
         [[0, high / 2, 0], [long, high - 0.18, 0.045], "wall-glass"],
         ...bands,
@@ -92,7 +96,9 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
     return [
       box([middle, high + 0.12, BEFORE_WALL], [track, 0.07, 0.08], "metal"),
       box([middle, high + 0.165, BEFORE_WALL + 0.045], [track - 0.12, 0.016, 0.012], "white"),
-      ...[-1, 1].map((side) => box([side * (width / 2 + 0.03), high / 2, 0], [0.06, high, 0.08], "metal")),
+      ...[-1, 1].map((side) =>
+        box([side * (width / 2 + 0.03), high / 2, 0], [0.06 + OVER_EDGE, high, FRAME_DEPTH], "metal"),
+      ),
       box([parked, high / 2, BEFORE_WALL + 0.02], [long, high - 0.16, 0.04], "glass"),
       box([parked - long / 2, high / 2, BEFORE_WALL + 0.045], [0.055, high - 0.1, 0.07], "metal"),
       box([parked + long / 2 - 0.1, high / 2, BEFORE_WALL + 0.06], [0.035, 0.5, 0.04], "metal"),
@@ -110,14 +116,14 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
         [[edge, high / 2, 0.07], [0.035, 0.5, 0.035], "dark"],
       ]);
     };
-    return [...frame(opening, "metal", 0.07, 0.1), ...half(-1), ...half(1)];
+    return [...frame(opening, "metal", 0.07), ...half(-1), ...half(1)];
   },
   "wood-fire-acoustic-door": (opening) => {
     const { width, height: high } = opening;
     const long = width - 0.14;
     const grooves = [0.72, 1.08, 1.44].map((y): Part => [[0, y, 0.055], [long - 0.18, 0.028, 0.012], "dark"]);
     return [
-      ...frame(opening, "wall-wood", 0.1, 0.16, high + 0.08),
+      ...frame(opening, "wall-wood", 0.1, high + 0.08),
       ...leaf(width / 2, -long / 2, -0.49 * PI, [
         [[0, high / 2, 0], [long, high - 0.14, 0.1], "wall-wood"],
         ...grooves,
@@ -132,4 +138,4 @@ const BEFORE_WALL = 0.08;
 
 /** One that nobody knows is a frame without a leaf. */
 export const doorSolids = (kind: string, opening: Opening): Solid[] =>
-  (Object.hasOwn(doors, kind) ? doors[kind]! : (own: Opening) => frame(own, "white", 0.07, 0.2))(opening);
+  (Object.hasOwn(doors, kind) ? doors[kind]! : (own: Opening) => frame(own, "white", 0.07))(opening);

@@ -31,12 +31,12 @@ test("each drawn piece is where its place is, and keeps a least size", () => {
     ["wall-window", [-1.3, 1.3, -1.17, 1.17, -0.045, 0.045]],
     ["entry-bench", [-1.09, 1.09, 0, 1.12, -0.313, 0.408]],
     ["window-nook-bench", [-0.9, 0.9, 0, 0.44, -0.39, 0.39]],
-    ["frameless-glass-swing-door", [-0.645, 0.645, 0, 2.395, -1.06, 0.04]],
-    ["black-aluminum-glass-swing-door", [-0.675, 0.675, 0, 2.475, -1.069, 0.05]],
-    ["frosted-privacy-glass-door", [-0.615, 0.615, 0, 2.365, -0.952, 0.05]],
-    ["single-sliding-glass-door", [-0.66, 1.8, 0, 2.523, -0.04, 0.16]],
-    ["double-meeting-glass-door", [-0.97, 0.97, 0, 2.47, -0.777, 0.05]],
-    ["wood-fire-acoustic-door", [-0.625, 0.625, 0, 2.35, -0.911, 0.08]],
+    ["frameless-glass-swing-door", [-0.645, 0.645, 0, 2.395, -1.06, 0.09]],
+    ["black-aluminum-glass-swing-door", [-0.675, 0.675, 0, 2.475, -1.069, 0.09]],
+    ["frosted-privacy-glass-door", [-0.615, 0.615, 0, 2.365, -0.952, 0.09]],
+    ["single-sliding-glass-door", [-0.66, 1.8, 0, 2.523, -0.09, 0.16]],
+    ["double-meeting-glass-door", [-0.97, 0.97, 0, 2.47, -0.777, 0.09]],
+    ["wood-fire-acoustic-door", [-0.625, 0.625, 0, 2.35, -0.911, 0.09]],
     ["street-light", [-0.2, 1.03, 0, 5.1, -0.2, 0.2]],
     ["neighbourhood-fence", [-1.25, 1.25, 0, 0.72, -0.05, 0.05]],
     // A narrow bench, a long fence and one of a hand's width, a tiny table, a nook for a child.
@@ -75,6 +75,26 @@ test("who takes the barbell leaves its rack", () => {
   const left = drawn.positions.filter((_, index) => index < from || index >= to);
   expect(Math.max(...left.filter((_, index) => index % 3 === 1))).toBeCloseTo(1.36, 1);
   expect(spans.get(rack.id)!.drawn).toEqual([0, to]);
+});
+
+test("a door cuts its way into the wall in which it hangs", () => {
+  const at = { position: [0, 0, 0], rotationY: 0, scale: [1, 1, 1], wallMounted: true };
+  const wall = {
+    ...at,
+    kind: "wall",
+    wallFinish: "white",
+    wallLength: 4,
+    wallHeight: 2.6,
+    footprint: { width: 4, depth: 0.12 },
+  };
+  const door = { ...at, kind: "door", position: [1, 0, 0], wallOpening: { width: 1.2, height: 2.3 }, footprint: null };
+  const parts = drawnSolids(wall as unknown as OfficeSpatialObject, [door as unknown as OfficeSpatialObject]);
+  const near = (value: number) => Number(value.toFixed(2));
+  expect(parts.map(({ at: [x, y], size: [w, h] }) => [x - w / 2, x + w / 2, y - h / 2, y + h / 2].map(near))).toEqual([
+    [-2, 0.4, 0, 2.6],
+    [0.4, 1.6, 2.3, 2.6],
+    [1.6, 2, 0, 2.6],
+  ]);
 });
 
 test("each door stands open beside its opening, and leaves it free", () => {

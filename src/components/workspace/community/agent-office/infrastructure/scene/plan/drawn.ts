@@ -1,6 +1,7 @@
 import { OFFICE_STATION_ORIENTATION } from "../../../domain/dimensions.ts";
 import type { Triple } from "../../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
+import { partitionWallOpenings, type PartitionWallOpening } from "../../../navigation/obstacles.ts";
 import { doorSolids } from "./doors.ts";
 import { TOWN_FURNITURE_VISUAL_FACTORIES, type FurnitureMeasures } from "./furniture.ts";
 import type { Solid } from "./solids.ts";
@@ -34,7 +35,7 @@ const kinds: Readonly<Record<string, (measures: FurnitureMeasures) => Solid[]>> 
   ...TOWN_FURNITURE_VISUAL_FACTORIES,
   "gym-wall-television": () => [
     box([0, 0.45, 0], [1.6, 0.92, 0.06], "#262F35"),
-    lit(box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696")),
+    box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696"),
   ],
   "restroom-wall": ({ width, depth }) => [
     box([0, 0.65, 0], [width, 1.3, depth], "#DCE6E5"),
@@ -81,15 +82,33 @@ const finishes: Readonly<Record<string, string>> = {
   "solid-wood": wood,
 };
 
+/** A wall around all that is cut into it. */
+function wallSolids(long: number, high: number, colour: string, openings: readonly PartitionWallOpening[]): Solid[] {
+  const ends = [-long / 2, long / 2, ...openings.flatMap(({ start, end }) => [start, end])].toSorted((a, b) => a - b);
+  return ends.slice(1).flatMap((end, index) => {
+    const start = ends[index]!;
+    const middle = (start + end) / 2;
+    const open = openings.filter((one) => one.start < middle && one.end > middle);
+    const [bottom, top] = [
+      Math.min(high, ...open.map((one) => one.bottom)),
+      open.length ? Math.max(...open.map((one) => one.top)) : high,
+    ];
+    const part = (from: number, to: number): Solid[] =>
+      end - start > 0.001 && to - from > 0.001
+        ? [box([middle, (from + to) / 2, 0], [end - start, to - from, 0.12], colour)]
+        : [];
+    return [...part(0, bottom), ...part(top, high)];
+  });
+}
+
 /** Boxes for a piece that has no model. What nobody knows how to draw is at least there, in its size. */
-export function drawnSolids(object: OfficeSpatialObject): Solid[] {
+export function drawnSolids(object: OfficeSpatialObject, neighbours: readonly OfficeSpatialObject[] = []): Solid[] {
   const size = object.footprint ?? { width: 0.4, depth: 0.4 };
   if (object.wallFinish !== undefined && object.wallLength !== undefined) {
     if (object.wallDisplayMode === "hidden") return [];
     const height = object.wallDisplayMode === "plinth" ? 0.46 : (object.wallHeight ?? 2.6);
-    return [
-      box([0, height / 2, 0], [object.wallLength, height, 0.12], finishes[object.wallFinish] ?? finishes["white"]!),
-    ];
+    const colour = finishes[object.wallFinish] ?? finishes["white"]!;
+    return wallSolids(object.wallLength, height, colour, partitionWallOpenings(object, neighbours));
   }
   const { kind, wallOpening: opening } = object;
   if (Object.hasOwn(kinds, kind)) return kinds[kind]!({ ...size, ...(opening ? { opening } : {}) });

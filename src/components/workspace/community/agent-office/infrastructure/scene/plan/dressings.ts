@@ -146,7 +146,7 @@ const dining = ({ tableSurfaceY: y, placeSettings, sharedDishes }: DiningSetting
 
 /** What lies on the tables among the models, by their names. */
 export const tableDressings: Readonly<Record<string, readonly Solid[]>> = {
-  "coffee-table-oval": snacks,
+  "coffee-table-oval": snacks.map((part) => ({ ...part, isLoose: true })),
   "dining-table-chair-set": dining(DINING_TABLE_CHAIR_SETTING_PLAN),
   "dining-table-bench-set": dining(REFERENCE_DINING_BENCH_SETTING_PLAN),
 };

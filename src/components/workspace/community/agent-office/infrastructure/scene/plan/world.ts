@@ -94,7 +94,7 @@ export function planPieces(
         add(deskDevices);
         screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY });
       }
-    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object));
+    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, objects));
     spans.set(id, since(begun));
   }
   return { drawn: drawn.mesh, lit: lit.mesh, clear: clear.mesh, models, screens, spans };
