@@ -294,8 +294,11 @@ export class ChromiumShell {
     for (const window of this.#windows) window.lost();
     if (returns) {
       this.#life = this.#begin();
-      // Whoever needs the next life hears that it didn't begin.
-      quietly(this.#life);
+      this.#life.catch((error: unknown) => {
+        // The screen may have ended with it. An application without a window would then run on, seen by nobody.
+        if (this.#ending || error instanceof BrowserGone) return;
+        this.#model()?.report("browser-lost", { reason: String(error), returns: false });
+      });
     }
     this.#model()?.report("browser-lost", { reason, returns });
     for (const window of this.#windows) {

@@ -65,8 +65,10 @@ export const { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, fo
 
 /** The language that the interface is in now. */
 export const getCurrentResolvedLanguage = (): Language => (i18n.resolvedLanguage ?? "en") as Language;
-/** The locale for dates, times, numbers and lists of the interface. */
-export const uiLocale = (): string => formattingLocale(getCurrentResolvedLanguage());
+/** The user's language and region, for services and texts of others. */
+export const languageTag = (): string => formattingLocale(getCurrentResolvedLanguage());
+/** How the interface writes dates, times, numbers and lists. All its clocks count to 24, as those of tasks do. */
+export const uiLocale = (): string => `${languageTag()}-u-hc-h23`;
 
 export { i18n };
 export const t = i18n.t;

@@ -64,6 +64,10 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await code.fill("wrong");
   await code.press("Enter");
   await page.getByText("This code doesn’t work.").waitFor();
+  cloud.hosts.redeem("somebody else", "TOLVCLOUDRENT006");
+  await code.fill("TOLVCLOUDRENT006");
+  await code.press("Enter");
+  await page.getByText("This code has been used by another account.").waitFor();
   await code.fill("tolv xyz dren t007");
   await code.evaluate((field: HTMLInputElement) => {
     field.setSelectionRange(4, 7);

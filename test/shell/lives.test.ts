@@ -103,6 +103,19 @@ test("a killed browser is noticed and its windows come back on the same storage"
   await desk.open();
 });
 
+test("a browser that can't come back, as its screen has ended, is told of without any window, too", async () => {
+  const program = join(temporaryFolder(), "browser");
+  const once = `[ -e "$0.ended" ] && { echo "Missing X server" >&2; exit 1; }; touch "$0.ended"`;
+  await writeFile(program, `#!/bin/sh\n${once}\nexec "${findBrowser()}" "$@"\n`, { mode: 0o700 });
+  await using desk = await startDesk({ folder, browser: program });
+  const losses: string[] = [];
+  desk.shell.on("browser-lost", ({ reason, returns }) => losses.push(`${returns} ${reason}`));
+  process.kill(browserProcesses()[0]!, "SIGKILL");
+  await expect
+    .poll(() => losses)
+    .toEqual(["true ended by SIGKILL", expect.stringMatching(/^false .*Missing X server/)]);
+});
+
 test("pages go on loading after a clock that was years behind is set right", async () => {
   await using desk = await startDesk({ debugging: true });
   const window = await desk.open();

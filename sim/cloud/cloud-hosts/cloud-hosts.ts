@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { DEMO_DEVICE_CODE } from "#shared/demo-accounts.ts";
 import { monthsLater } from "../billing/billing.ts";
 import { Refusal } from "../envelopes.ts";
 import type { CloudState, PaymentOrder, RentedHost } from "../state.ts";
@@ -7,7 +8,7 @@ const DAY = 86_400;
 /** So long a device's data is kept after its rent has run out. */
 const KEPT_FOR = 7 * DAY;
 /** Codes that give a device for a month. */
-export const CODE = /^TOLVCLOUDRENT\d{3}$/;
+const CODE = new RegExp(`^${DEMO_DEVICE_CODE}\\d{3}$`);
 
 /** Answers the name at which the device is reached, as soon as it runs. */
 export type StartHost = (sn: string) => string;
@@ -67,12 +68,20 @@ export class CloudHosts {
   /** Its name in the public net; it starts if it doesn't run. */
   addressOf = ({ sn, destroyedAt }: RentedHost): string | undefined => (destroyedAt ? undefined : this.#start?.(sn));
 
-  /** A code belongs to whoever was first; typed again it gives the same device. */
-  redeem(owner: string, code: string): RentedHost {
+  /** What a code has given already. It belongs to whoever was first. */
+  usedCode(owner: string, code: string): RentedHost | undefined {
     if (!CODE.test(code)) throw new Refusal("unprocessable", "CODE_INVALID");
     const used = this.#state.rentedHosts.find((host) => host.code === code);
     if (used && used.owner !== owner) throw new Refusal("conflict", "CODE_USED");
-    return used ?? this.create(owner, { product: "cloud-s", code, readyAt: this.#now() + this.setUpSeconds });
+    return used;
+  }
+
+  /** Typed again, a code gives the same device. */
+  redeem(owner: string, code: string): RentedHost {
+    return (
+      this.usedCode(owner, code) ??
+      this.create(owner, { product: "cloud-s", code, readyAt: this.#now() + this.setUpSeconds })
+    );
   }
 
   mayRenew(owner: string, subscription: string): void {

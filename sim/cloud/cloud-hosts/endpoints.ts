@@ -8,7 +8,6 @@ import type { Cloud } from "../cloud.ts";
 import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { bearerOfAnyFamily, family, signedAiBearer } from "../families.ts";
 import type { PaymentOrder, RentedHost } from "../state.ts";
-import { CODE } from "./cloud-hosts.ts";
 
 const BILLING = "/api/vorn/v1/cloud/cloud-host";
 const HOSTS_API = "/v1/api/cloudhost";
@@ -255,8 +254,8 @@ export const cloudHostApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) 
     }
     return reachedOf(cloud, host);
   }),
-  route("POST", `${HOSTS_API}/codes/verify`, code, ({ body }) => {
-    if (!CODE.test(body.code)) throw new Refusal("unprocessable", "CODE_INVALID");
+  route("POST", `${HOSTS_API}/codes/verify`, code, ({ body }, { cloud, account }) => {
+    cloud.hosts.usedCode(account.id, body.code);
     const [product] = HOSTS;
     return {
       code: product.code,

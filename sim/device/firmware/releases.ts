@@ -6,7 +6,7 @@ const NOTES = {
   en_us:
     "Photos are found faster, also by what stands in them.\nAgents can wait for a file to arrive.\nYour device starts in half the time.",
   zh_cn: "照片查找更快，也能按照片里的文字查找。\n智能体可以等待文件到达。\n设备启动时间缩短一半。",
-  zh_tw: "照片尋找更快，也能依照片中的文字尋找。\n智慧體可以等待檔案到達。\n裝置啟動時間縮短一半。",
+  zh_tw: "照片尋找更快，也能依照片中的文字尋找。\nAI 代理可以等檔案傳到再繼續。\n裝置啟動時間縮短一半。",
   de_de:
     "Fotos werden schneller gefunden, auch nach dem, was auf ihnen steht.\nAgenten können auf eine Datei warten.\nDas Gerät startet doppelt so schnell.",
   fr_fr:

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
+import { DEMO_DEVICE_CODE } from "#shared/demo-accounts.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
@@ -8,6 +9,8 @@ import {
   normalizeCloudActivationCode,
   pasteCloudActivationCode,
 } from "#src/services/cloud-hosts/activation-code.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { type CloudHostSpec, redeemCloudHostCode, verifyCloudHostCode } from "#src/services/cloud-hosts/set-up.ts";
 
 type Failure = "codeWrong" | "codeUsed" | "redeemFailed";
@@ -49,7 +52,10 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
     try {
       await task();
     } catch (error) {
-      setFailure(failureOf(error));
+      const reason = failureOf(error);
+      setFailure(reason);
+      // Somebody else was faster, so this code gives nothing any more.
+      if (reason !== "redeemFailed") setSpec(undefined);
     }
     setBusy(false);
   };
@@ -106,6 +112,11 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
             ? t(spec.inStock ? "codeGives" : "soldOut", { device: spec.displayName })
             : t("codeHint")}
       </p>
+      {!spec && demoAccount(getRegion()) && (
+        <p className="text-footnote text-tertiary">
+          {t("demoCodes", { first: `${DEMO_DEVICE_CODE}001`, last: `${DEMO_DEVICE_CODE}999` })}
+        </p>
+      )}
       <Button type="submit" className="justify-self-start" busy={busy} disabled={!code || spec?.inStock === false}>
         {t(spec ? "redeem" : "check")}
       </Button>

@@ -21,15 +21,17 @@ type RentProps = {
   isList?: boolean;
   /** The page goes on to the workspace, with the new device or a renewed one. */
   leadsOn?: boolean;
+  /** The user has come to type a code. */
+  beginsWithCode?: boolean;
 };
 
 /** Renting a device in the cloud, from the choice to the first connection. What was begun anywhere goes on here. */
-export function RentDevice({ onConnected, isList = false, leadsOn = false }: RentProps) {
+export function RentDevice({ onConnected, isList = false, leadsOn = false, beginsWithCode = false }: RentProps) {
   const { t } = useTranslation(["rental", "common"]);
   const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
   const { products, hosts, arrival, unbound, refunded, connected, busy, error } = useStore(run.store);
   const [purchase, setPurchase] = useState<Purchase>();
-  const [hasCode, setHasCode] = useState(false);
+  const [hasCode, setHasCode] = useState(beginsWithCode);
   const again = () => void run.retry();
   useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
   const dialog = (

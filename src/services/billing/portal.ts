@@ -1,7 +1,7 @@
 import { PORTALS_MARK } from "#shared/cloud-addresses.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { isRecord, readJson, text } from "#shared/readers.ts";
-import { uiLocale } from "#src/i18n/index.ts";
+import { languageTag } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
 import { openBrowserPage } from "./browser-page.ts";
@@ -41,7 +41,7 @@ export async function createPortalHandoff({
 export async function openBillingPortal(wanted: Omit<Wanted, "returnTo"> = {}): Promise<boolean> {
   try {
     return await openBrowserPage(async () => {
-      const handoff = await createPortalHandoff({ ...wanted, returnTo: "credits", locale: uiLocale() });
+      const handoff = await createPortalHandoff({ ...wanted, returnTo: "credits", locale: languageTag() });
       return handoff.handoff_url;
     });
   } catch (error) {

@@ -1,5 +1,5 @@
 import { build } from "#src/constants/build.ts";
-import { uiLocale } from "#src/i18n/index.ts";
+import { languageTag } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { withinTime } from "#shared/within-time.ts";
 
@@ -36,7 +36,7 @@ export async function collectDeviceFingerprint(nas: DeviceContext): Promise<Devi
       os_version: version || (host ? "unknown" : navigator.platform || "unknown"),
       app_version: pages || build.version,
       build: build.revision,
-      locale: uiLocale(),
+      locale: languageTag(),
       timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     },
     nas,

@@ -1,5 +1,5 @@
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
-import { uiLocale } from "#src/i18n/index.ts";
+import { languageTag } from "#src/i18n/index.ts";
 import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
 import { openBrowserPage } from "../billing/browser-page.ts";
 import { createPortalHandoff, getPortalUrlForRegion } from "../billing/portal.ts";
@@ -49,7 +49,7 @@ async function openPortalAt(returnTo: string): Promise<"opened"> {
   };
   try {
     const isOpen = await openBrowserPage(async () => {
-      const { handoff_url: address } = await createPortalHandoff({ returnTo, locale: uiLocale(), signal });
+      const { handoff_url: address } = await createPortalHandoff({ returnTo, locale: languageTag(), signal });
       requireCurrent();
       const portal = getPortalUrlForRegion(region);
       if (!portal || URL.parse(address)?.origin !== new URL(portal).origin)

@@ -87,19 +87,6 @@ const stool = () => [
   part("metal-slate", repeat(4, (index) => turn(peg([0.1, 0.72, 0], [0.2, 0, 0], 0.016), "y", index * 90 + 45)), move(turn(lathe([[0.152, 0], [0.166, 0], [0.166, 0.014], [0.152, 0.014]], { sides: 24 }), "y", 0), 0, 0.26, 0)),
 ];
 
-/** A bowl with rice, and the chopsticks beside it. */
-const setting = (colour: Colour): Mesh =>
-  join(
-    dyed(colour, lathe([[0, 0], [0.03, 0], [0.034, 0.01], [0.06, 0.05], [0.055, 0.05], [0.03, 0.018], [0, 0.018]], { sides: 10 })),
-    dyed("paper", move(lathe([[0.052, 0], [0.03, 0.016], [0, 0.02]], { sides: 10, crease: 80 }), 0, 0.042, 0)),
-    [0.135, 0.148].map((x) => dyed("walnut", tube([[x, 0.006, -0.1], [x, 0.006, 0.1]], 0.0035, { sides: 4 }))),
-  );
-const teapot = () =>
-  join(
-    dyed("petrol", lathe([[0, 0], [0.05, 0], [0.075, 0.05], [0.055, 0.095], [0.02, 0.1], [0.018, 0.118], [0, 0.12]], { sides: 16, crease: 60 }), tube([[0.06, 0.04, 0], [0.11, 0.06, 0], [0.13, 0.1, 0]], 0.01, { sides: 6, round: 0.04 })),
-    dyed("honey", tube([[-0.05, 0.08, 0], [-0.06, 0.16, 0], [0.06, 0.16, 0], [0.05, 0.08, 0]], 0.006, { sides: 5, round: 0.05 })),
-  );
-
 function table(wide: number, deep: number, spread = 0.06) {
   const legs = pair(join([-1, 1].map((side) => peg([wide / 2 - 0.2, 0.72, side * (deep / 2 - 0.16)], [wide / 2 - 0.2 + spread, 0, side * (deep / 2 - 0.16 + spread)], 0.034))));
   return { top: move(box(wide, 0.036, deep, 0.016, 2), 0, 0.724, 0), legs };
@@ -113,24 +100,19 @@ function diningChairs() {
   };
   const seats = [[-0.4, 0.82, 0], [0.4, 0.82, 0], [0.4, -0.82, 180], [-0.4, -0.82, 180], [1.15, 0, 90], [-1.15, 0, -90]] as const;
   const around = (mesh: Mesh) => seats.map(([x, z, turned]) => move(turn(mesh, "y", turned), x, 0, z));
-  const settings = seats.map(([x, z, turned], index) => move(turn(setting(index % 2 ? "clay" : "mist"), "y", turned), x * (z ? 1 : 0.565), 0.76, z ? z - Math.sign(z) * 0.5 : 0));
   return [
     part("wood-honey", top, legs),
     part("wood-walnut", around(chair.body)),
     part("fabric-sage", around(chair.seat)),
-    detail("decoration-table", "ceramic-paper", settings, move(teapot(), 0, 0.76, 0)),
   ];
 }
 
 function diningBenches() {
   const { top, legs } = table(1.8, 0.8, 0.05);
   const bench = join(move(box(1.6, 0.04, 0.34, 0.014, 2), 0, 0.42, 0), pair(join([-0.1, 0.1].map((z) => peg([0.66, 0.42, z], [0.7, 0, z * 1.4], 0.024)))));
-  const settings = [-1, 1].flatMap((side) => [-0.45, 0.45].map((x, index) => move(turn(setting(index ? "rose" : "lagoon"), "y", side > 0 ? 0 : 180), x, 0.76, side * 0.28)));
-  const dish = join(dyed("paper", lathe([[0, 0], [0.06, 0], [0.13, 0.024], [0.12, 0.026], [0, 0.01]], { sides: 20 })), dyed("moss", repeat(7, (index) => move(lathe([[0, 0], [0.03, 0.01], [0, 0.03]], { sides: 6, crease: 80 }), Math.cos(index * 0.9) * 0.055, 0.016, Math.sin(index * 0.9) * 0.055))), dyed("clay", move(lathe([[0, 0], [0.034, 0.01], [0, 0.035]], { sides: 7, crease: 80 }), 0, 0.016, 0)));
   return [
     part("wood-birch", top, [-0.88, 0.88].map((z) => move(bench, 0, 0, z))),
     part("wood-walnut", legs),
-    detail("decoration-table", "ceramic-paper", settings, move(dish, -0.02, 0.76, 0), move(teapot(), 0.3, 0.76, 0)),
   ];
 }
 

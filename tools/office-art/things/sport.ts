@@ -29,6 +29,7 @@ function billiards() {
   const places: [number, number][] = [-1.24, 0, 1.24].flatMap((x) => [-0.645, 0.645].map((z): [number, number] => [x, z]));
   const pockets = places.map(([x, z]) => move(lathe([[0, 0], [0.055, 0], [0.075, 0.1], [0.06, 0.1], [0.05, 0.02], [0, 0.02]], { sides: 14 }), x, 0.7, z));
   const corners = places.map(([x, z]) => move(turn(box(0.13, 0.012, 0.13, 0.005), "y", x ? 45 : 0), x * 1.014, 0.808, z * 1.035));
+  const diamond = lathe([[0, 0], [0.011, 0], [0, 0.002]], { sides: 4 });
   const kinds: Colour[] = ["straw", "petrol", "clay", "slate", "rose", "moss", "walnut", "ink", "amber", "lagoon"];
   const rack = repeat(10, (index) => {
     const row = Math.floor((Math.sqrt(8 * index + 1) - 1) / 2);
@@ -39,7 +40,7 @@ function billiards() {
     { ...part("fabric-moss", move(box(2.46, 0.03, 1.26, 0), 0, 0.75, 0)), material: "felt" },
     { ...part("wood-walnut", rails, move(box(2.5, 0.26, 1.3, 0.03), 0, 0.48, 0), legs), material: "rail" },
     { ...part("plastic-ink", pockets), material: "pocket" },
-    { ...part("metal-straw", corners, [-1, 1].flatMap((side) => [-0.96, -0.64, -0.32, 0.32, 0.64, 0.96].map((x) => move(lathe([[0, 0], [0.011, 0], [0, 0.002]], { sides: 4 }), x, 0.818, side * 0.69)))), material: "brass" },
+    { ...part("metal-straw", corners, [-1, 1].flatMap((side) => [-0.96, -0.64, -0.32, 0.32, 0.64, 0.96].map((x) => move(diamond, x, 0.818, side * 0.69))), [-1.29, 1.29].map((x) => move(diamond, x, 0.818, 0))), material: "brass" },
     // Whoever plays brings cue and white ball along.
     detail("decoration-balls", "ceramic-paper", rack),
   ];

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -76,9 +76,9 @@ function Status({ status, hasFailed, onRetry, onAction }: StatusProps) {
                   {t("recoveryEmail.remove")}
                 </Button>
               )}
-              <Button variant="outline" size="sm" onClick={() => onAction("recovery-email")}>
+              <GhostButton onClick={() => onAction("recovery-email")}>
                 {t(isSet ? "recoveryEmail.change" : "recoveryEmail.set")}
-              </Button>
+              </GhostButton>
             </>
           }
         />

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
@@ -90,19 +89,15 @@ export function WechatAccountRow() {
       }
       control={
         hasFailed ? (
-          <Button variant="outline" size="sm" onClick={retry}>
-            {t("identifier.tryAgain")}
-          </Button>
+          <GhostButton onClick={retry}>{t("identifier.tryAgain")}</GhostButton>
         ) : (
-          <Button
-            variant="outline"
-            size="sm"
+          <GhostButton
             disabled={identity === undefined}
             busy={operation !== undefined}
             onClick={() => void (identity ? unlink() : link())}
           >
             {t(identity ? "account.wechat.unlink" : "account.wechat.link")}
-          </Button>
+          </GhostButton>
         )
       }
     />

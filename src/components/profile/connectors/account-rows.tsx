@@ -1,6 +1,6 @@
 import { useId } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { deriveConnectorAccountRowState, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { connectAccount, type Connecting, useConnecting } from "#src/stores/connectors/connecting.ts";
@@ -58,9 +58,9 @@ export function AccountRows({ services, deviceName, usage, onOpen }: Props) {
                     ) : (
                       effectiveState !== "active" &&
                       authorization && (
-                        <Button variant="outline" size="sm" onClick={() => connectAccount(provider, authorization)}>
+                        <GhostButton onClick={() => connectAccount(provider, authorization)}>
                           {t("account.signInAgain")}
-                        </Button>
+                        </GhostButton>
                       )
                     )}
                     <ConnectorAccountUsageControl

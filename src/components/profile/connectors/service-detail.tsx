@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
@@ -142,9 +142,9 @@ function AccountRow({ provider, row, usage, isFocused }: AccountRowProps) {
         ) : (
           effectiveState !== "active" &&
           authorization && (
-            <Button variant="outline" size="sm" onClick={() => connectAccount(provider, authorization)}>
+            <GhostButton onClick={() => connectAccount(provider, authorization)}>
               {t("account.signInAgain")}
-            </Button>
+            </GhostButton>
           )
         )}
         {canDelete ? (

@@ -116,7 +116,7 @@ export function Plans({ catalogue, subscription, mayChangeCycle, onBuy, onManage
                   current && (
                     <Button
                       size="sm"
-                      variant="secondary"
+                      variant="outline"
                       aria-label={t("plans.manageNamed", { plan: name })}
                       onClick={onManage}
                     >

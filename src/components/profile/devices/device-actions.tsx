@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { bindingOf, setManualHint } from "#src/services/devices/index.ts";
@@ -55,15 +54,13 @@ export function DeviceConnecting() {
         statusTone="error"
         status={snMatches(failedSn, deviceSn) && t("device:failure.offline")}
         control={
-          <Button
-            variant="outline"
-            size="sm"
+          <GhostButton
             data-device-reconnect-action=""
             busy={isReconnecting || status === "connecting"}
             onClick={() => void connect()}
           >
             {t(isOwn ? "actions.reconnect" : "actions.use")}
-          </Button>
+          </GhostButton>
         }
       />
       <ProfileSettingRow
@@ -153,16 +150,9 @@ export function DeviceRemoval() {
             : undefined
         }
         control={
-          <Button
-            variant="outline"
-            size="sm"
-            className="text-error"
-            disabled={why !== undefined}
-            busy={busy}
-            onClick={() => void ask()}
-          >
+          <GhostButton className="text-error" disabled={why !== undefined} busy={busy} onClick={() => void ask()}>
             {t(isBegun && !busy ? "remove.goOn" : "remove.action")}
-          </Button>
+          </GhostButton>
         }
       />
     </InfoPanel>

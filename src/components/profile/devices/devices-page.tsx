@@ -2,7 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
@@ -100,15 +100,13 @@ function DeviceEntry({ name, status, hasFailed, newVersion, onUse, onOpen }: Dev
       control={
         <>
           {onUse && status !== "connected" && (
-            <Button
-              variant="outline"
-              size="sm"
-              aria-label={t("devices.useNamed", { device: name })}
+            <GhostButton
+              ariaLabel={t("devices.useNamed", { device: name })}
               busy={status === "connecting"}
               onClick={onUse}
             >
               {t("devices.use")}
-            </Button>
+            </GhostButton>
           )}
           <Button
             variant="ghost"

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
-import { Button } from "#src/components/ui/button.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { reviewCloudConsent } from "#src/components/privacy/review-consent.ts";
 import { useTranslation } from "#src/i18n/privacy.ts";
@@ -57,9 +56,7 @@ export function CloudModels() {
         status={problem && t(`cloud.${problem}`)}
         control={
           problem === "readFailed" && !status ? (
-            <Button variant="outline" size="sm" onClick={() => void look()}>
-              {t("common:retry")}
-            </Button>
+            <GhostButton onClick={() => void look()}>{t("common:retry")}</GhostButton>
           ) : (
             <Switch
               ariaLabel={t("cloud.label")}
@@ -87,14 +84,9 @@ export function YourData() {
         statusRole="status"
         status={stage === "reading" && total > 0 && t("export.reading", { completed, total })}
         control={
-          <Button
-            variant="outline"
-            size="sm"
-            busy={stage === "reading" || stage === "saving"}
-            onClick={() => void startAccountDataExport()}
-          >
+          <GhostButton busy={stage === "reading" || stage === "saving"} onClick={() => void startAccountDataExport()}>
             {t("export.action")}
-          </Button>
+          </GhostButton>
         }
       />
     </InfoPanel>

@@ -14,6 +14,7 @@ import {
   shownSection,
 } from "#src/utils/settings/sections.ts";
 import { SettingsFrame } from "./settings-frame.tsx";
+import { settingsPages } from "./settings-pages.ts";
 import { SettingsSheet } from "./settings-sheet.tsx";
 import { SettingsSidebar } from "./settings-sidebar.tsx";
 import { useSettingsNav, useSettingsSearch } from "./use-settings-nav.ts";
@@ -30,7 +31,7 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
   const [guard, setGuard] = useState(untouched);
   const leave = useExitGuard(open ? guard : untouched, () => setGuard(untouched));
   const expanded = useBreakpoint("md");
-  const section = shownSection(search.settings);
+  const section = nearestPage(shownSection(search.settings));
   const purchaseView = section === "credits" && ["booster", "subscribe"].includes(search.creditsView ?? "");
   return (
     <SettingsFrame
@@ -64,6 +65,13 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
       </div>
     </SettingsFrame>
   );
+}
+
+/** An address may name what this computer or this window doesn't have; then the page before it is shown. */
+function nearestPage(section: SettingsSection): SettingsSection {
+  let place = section;
+  while (!settingsPages[place]) place = getSecondaryHeader(place, {}, false)?.fallback ?? DEFAULT_SETTINGS_SECTION;
+  return place;
 }
 
 function parentOf(section: SettingsSection): ParentSection {

@@ -21,6 +21,9 @@ type SettingsPage = ComponentType & { load?: () => Promise<unknown> };
 const page = (load: () => Promise<ComponentType>) =>
   laterComponent(load, createElement(SkeletonText, { className: "pt-3" }));
 
+/** What has no page here: the memory only where this computer can keep one, the others as part of another page. */
+type Elsewhere = "notifications" | "device-ambient-light" | `memory${string}`;
+
 /**
  * The page of each section, loaded when it opens. A feature adds its pages here, one line each; the sidebar shows a
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
@@ -38,6 +41,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "two-factor": page(async () => (await import("../account/second-factor/two-factor-page.tsx")).TwoFactorPage),
   "recovery-email": page(async () => (await import("../account/recovery-email-page.tsx")).RecoveryEmailPage),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
+  "connect-device": page(async () => (await import("../devices/connect-device-page.tsx")).ConnectDevicePage),
   device: page(async () => (await import("../devices/device-page.tsx")).DevicePage),
   "device-firmware": page(async () => (await import("../devices/firmware/firmware-page.tsx")).FirmwarePage),
   "device-ai-models": page(async () => (await import("../devices/packages/ai-models-page.tsx")).AIModelsPage),
@@ -76,7 +80,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
     async () => (await import("../notifications/notification-settings-page.tsx")).NotificationSettingsPage,
   ),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
-};
+} satisfies Record<Exclude<SettingsSection, Elsewhere>, SettingsPage>;
 
 export const sectionIcons: Record<ParentSection, LucideIcon> = {
   account: CircleUserRound,

@@ -1,10 +1,9 @@
 import { CatchBoundary, type ErrorComponentProps } from "@tanstack/react-router";
-import { ArrowLeft, Hammer, X } from "lucide-react";
+import { ArrowLeft, X } from "lucide-react";
 import { memo, type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { captureRouteCrash, RouteCrashView } from "#src/components/app-crash-boundary/route-crash-view.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { EmptyState } from "#src/components/ui/empty.tsx";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import {
   ProfileShellHeaderContext,
@@ -108,12 +107,11 @@ const BrokenPage = (crash: ErrorComponentProps) => (
 
 /** A page that hands over its header isn't drawn anew for that, or its new buttons would make a new header, and so on. */
 const SectionPage = memo(function SectionPage({ section }: { section: SettingsSection }) {
-  const { t } = useTranslation();
   const report = useContext(SettingsExitGuardContext);
   // What a page has reported of its edits goes with it.
   useEffect(() => () => report?.({ dirty: false, locked: false }), [report]);
   const Page = settingsPages[section];
-  return Page ? <Page /> : <EmptyState icon={Hammer} title={t("notBuiltYet")} />;
+  return Page && <Page />;
 });
 
 /** Where the user was on each page. It lasts until the settings close. */

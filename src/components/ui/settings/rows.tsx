@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import type { AriaRole, ReactNode } from "react";
+import { Button, type ButtonProps } from "../button.tsx";
 import { cn } from "../class-names.ts";
 
 /** A group of settings: a small title and a card whose rows start on the page's own left edge. */
@@ -69,30 +70,23 @@ export const SettingsNavigationRow = ({ compact = false, disabled, onClick, ...p
   </div>
 );
 
-type GhostButtonProps = {
-  children?: ReactNode;
-  onClick?: (() => void) | undefined;
-  icon?: ReactNode;
-  disabled?: boolean | undefined;
-  className?: string | undefined;
-  ariaLabel?: string | undefined;
-};
+type GhostButtonProps = Omit<ButtonProps, "variant" | "size"> & { icon?: ReactNode; ariaLabel?: string | undefined };
 
-/** The quiet button at the end of a settings row. */
-export const GhostButton = ({ children, onClick, icon, disabled, className, ariaLabel }: GhostButtonProps) => (
-  <button
-    type="button"
+/** The button at the end of a settings row. */
+export const GhostButton = ({ children, icon, className, ariaLabel, ...props }: GhostButtonProps) => (
+  <Button
+    variant="outline"
+    size="sm"
     aria-label={ariaLabel}
-    disabled={disabled}
     className={cn(
-      "inline-flex h-[30px] min-w-15 shrink-0 cursor-pointer items-center justify-center gap-1.5 rounded-control bg-fill px-3 text-footnote font-medium whitespace-nowrap transition-colors select-none hover:bg-fill-active disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:bg-fill",
+      "h-[30px] min-w-15 disabled:pointer-events-auto disabled:cursor-not-allowed disabled:hover:bg-elevated",
       className,
     )}
-    onClick={onClick}
+    {...props}
   >
     {icon}
     {children}
-  </button>
+  </Button>
 );
 
 const tones = { success: "text-success", error: "text-error", muted: "text-tertiary" };

@@ -3,13 +3,16 @@ import { ChevronLeft } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { useBeginning } from "#src/components/workspace/layout/rail/place-beginnings.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { FaceCluster } from "#src/stores/photos/people.ts";
 import type { PhotosSearch } from "#src/utils/photos/photos-search.ts";
 import { PhotoAlbumPanel, type PhotoViewMode } from "./photo-album-panel.tsx";
 
+export const PhotosPage = () => <Photos key={useBeginning("photos")} />;
+
 /** The pictures of the connected device. A link may lead to one person. */
-export function PhotosPage() {
+function Photos() {
   const { t } = useTranslation("content");
   const [viewMode, setViewMode] = useState<PhotoViewMode>("all");
   const search = useSearch({ from: "/workspace/photos" });

@@ -71,7 +71,7 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
         />
         <footer className="shrink-0 border-t border-line p-3">
           <Button
-            variant="secondary"
+            variant="outline"
             size="sm"
             className="w-full"
             busy={operations.busy === "capture"}

@@ -1,10 +1,9 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { Virtualizer } from "virtua";
-import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { ProfileSettingRow, InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, ProfileSettingRow, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
@@ -59,9 +58,9 @@ function Timezone({ client }: { client: LocalServerClient }) {
           }).format()}
           control={
             own !== zone && (
-              <Button variant="outline" size="sm" busy={asked === own} onClick={() => void change(own)}>
+              <GhostButton busy={asked === own} onClick={() => void change(own)}>
                 {t("timezone.likeComputer", { place: placeOf(own) })}
-              </Button>
+              </GhostButton>
             )
           }
         />

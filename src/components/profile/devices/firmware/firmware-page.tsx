@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
-import { Button } from "#src/components/ui/button.tsx";
-import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -71,9 +70,9 @@ function Firmware({ client, sn, name }: { client: LocalServerClient; sn: string;
           statusTone={checkState === "error" ? "error" : "muted"}
           description={checkedAt && t("firmware.checkedAt", { time: timeAgo(checkedAt) })}
           control={
-            <Button variant="outline" size="sm" busy={isChecking} onClick={() => void check()}>
+            <GhostButton busy={isChecking} onClick={() => void check()}>
               {t("firmware.check")}
-            </Button>
+            </GhostButton>
           }
         />
       </InfoPanel>

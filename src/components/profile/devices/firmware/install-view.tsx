@@ -1,9 +1,8 @@
 import { PenLine, Power, Server } from "lucide-react";
 import type { ReactNode } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
@@ -114,15 +113,13 @@ export function OtherDevices({ sn }: { sn: string }) {
           icon={<Server />}
           text={t("firmware.workWith", { device: name })}
           action={
-            <Button
-              variant="outline"
-              size="sm"
-              aria-label={t("profile:devices.useNamed", { device: name })}
+            <GhostButton
+              ariaLabel={t("profile:devices.useNamed", { device: name })}
               busy={snMatches(switchingDeviceSn, device.device_sn)}
               onClick={() => void switchToDevice(device.device_sn, { binding: device })}
             >
               {t("profile:devices.use")}
-            </Button>
+            </GhostButton>
           }
         />
       );

@@ -3,7 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import { resolveOtaReleaseNotes } from "#src/services/device-ota/firmware-offer.ts";
 import { classifyDevicePackageMutationError } from "#src/services/device-ota/ota-request.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -53,7 +53,7 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
         <h3 className="text-small font-medium">{t("firmware.whatsNew", { version })}</h3>
         {isForced && <p className="text-small text-warning">{t("firmware.forcedText")}</p>}
         <p className="max-h-60 overflow-y-auto text-small whitespace-pre-line text-secondary">
-          {resolveOtaReleaseNotes(description, uiLocale()) || t("firmware.noNotes")}
+          {resolveOtaReleaseNotes(description, languageTag()) || t("firmware.noNotes")}
         </p>
         {isLoading ? (
           <div className="grid gap-2">

@@ -1,9 +1,9 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   type AIModelRecord,
   type AIModelSnapshot,
@@ -85,13 +85,13 @@ function Models({ client }: { client: LocalServerClient }) {
                 update.busy &&
                 (update.targetModelIds.length === 0 || update.targetModelIds.includes(id)) &&
                 status !== "installed";
-              const label = wordsIn(name, uiLocale()) || id;
+              const label = wordsIn(name, languageTag()) || id;
               const isOld = canRenew(model) && currentVersion !== version;
               return (
                 <PackageCard
                   key={id}
                   name={label}
-                  text={wordsIn(releaseNotes, uiLocale())}
+                  text={wordsIn(releaseNotes, languageTag())}
                   detail={
                     isLoading
                       ? t("packages.loading")
@@ -102,16 +102,14 @@ function Models({ client }: { client: LocalServerClient }) {
                   progress={isLoading ? downloadedBytes / (totalBytes || size || 1) : undefined}
                   action={
                     isOld && !isLoading ? (
-                      <Button
-                        variant="outline"
-                        size="sm"
-                        aria-label={t("packages.renewNamed", { name: label })}
+                      <GhostButton
+                        ariaLabel={t("packages.renewNamed", { name: label })}
                         disabled={isBlocked && ordered !== id}
                         busy={ordered === id}
                         onClick={() => renew([id])}
                       >
                         {t("packages.renew")}
-                      </Button>
+                      </GhostButton>
                     ) : undefined
                   }
                 />

@@ -1,8 +1,7 @@
-import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import { languageTag, useTranslation } from "#src/i18n/deviceSettings.ts";
 import {
   cancelComponentUpdate,
   checkComponents,
@@ -68,14 +67,14 @@ function Components({ client }: { client: LocalServerClient }) {
             downloadedBytes,
             errorCode,
           } = one;
-          const name = wordsIn(one.displayName, uiLocale()) || id;
+          const name = wordsIn(one.displayName, languageTag()) || id;
           const canBegin = one.canInstall || one.canUpdate;
           const action = one.canCancel ? "cancel" : one.canUpdate ? "renew" : canBegin ? "install" : undefined;
           return (
             <PackageCard
               key={id}
               name={name}
-              text={wordsIn(one.description, uiLocale())}
+              text={wordsIn(one.description, languageTag())}
               detail={
                 isWorking(one)
                   ? t("packages.loading")
@@ -93,16 +92,14 @@ function Components({ client }: { client: LocalServerClient }) {
               progress={isWorking(one) ? downloadedBytes / (totalBytes || size || 1) : undefined}
               action={
                 action && (
-                  <Button
-                    variant="outline"
-                    size="sm"
-                    aria-label={t(`packages.${action}Named`, { name })}
+                  <GhostButton
+                    ariaLabel={t(`packages.${action}Named`, { name })}
                     busy={ordered === id}
                     disabled={(ordered !== undefined && ordered !== id) || (isBusy && action !== "cancel")}
                     onClick={() => (action === "cancel" ? stop(id) : begin(id))}
                   >
                     {t(`packages.${action}`)}
-                  </Button>
+                  </GhostButton>
                 )
               }
             />

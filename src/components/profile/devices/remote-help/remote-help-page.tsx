@@ -5,7 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
-import { InfoPanel, InfoRow, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { GhostButton, InfoPanel, InfoRow, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
@@ -100,10 +100,10 @@ function DeviceRemoteAssistanceContent({ deviceSn, name }: { deviceSn: string; n
                   {session.auth_code ?? session.auth_code_masked ?? "–"}
                 </output>
                 {session.auth_code && (
-                  <Button variant="outline" size="sm" onClick={() => void copy()}>
+                  <GhostButton onClick={() => void copy()}>
                     {isCopied ? <Check /> : <Copy />}
                     {t("remoteAssistance.copy")}
-                  </Button>
+                  </GhostButton>
                 )}
               </>
             }

@@ -150,7 +150,7 @@ function ConnectorRow({ agentId, row, isKnown, isWritable }: ConnectorRowProps) 
           {connecting ? (
             <ConnectingAction provider={provider} connecting={connecting} />
           ) : renewal ? (
-            <Button variant="secondary" size="sm" onClick={() => connectAccount(provider, renewal)}>
+            <Button variant="outline" size="sm" onClick={() => connectAccount(provider, renewal)}>
               {t("access.signIn")}
             </Button>
           ) : (

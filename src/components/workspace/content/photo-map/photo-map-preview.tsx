@@ -1,6 +1,6 @@
 import { Map as MapIcon } from "lucide-react";
 import { useMemo, useState } from "react";
-import { uiLocale } from "#src/i18n/content.ts";
+import { languageTag } from "#src/i18n/content.ts";
 import { rememberTileSourceFallback } from "#src/utils/photos/map/detect-tile-source.ts";
 import {
   fallbackTileSource,
@@ -29,7 +29,7 @@ export function PhotoMapPreview({ center: { lat, lng }, tileSource, size = 200 }
   const key = `${tileSource.name} ${tileSource.switched} ${lat} ${lng}`;
   const [tried, setTried] = useState({ key, choice: tileSource, hasFailed: false });
   const { choice, hasFailed } = tried.key === key ? tried : { choice: tileSource, hasFailed: false };
-  const language = uiLocale();
+  const language = languageTag();
   const tiles = useMemo(() => {
     const source = resolveTileSource(choice.name, language);
     return staticMapTiles({ lat, lng, zoom: ZOOM, width: size, height: size, source });

@@ -1,7 +1,7 @@
 import { Minus, Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Tag } from "#src/components/ui/tag.tsx";
-import { t as translate, uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { languageTag, t as translate, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { MapClusterResult } from "#src/services/local-server/domains/photo-map.ts";
 import { summarizePhotoMapOverview, timeZoneOf, WORLD } from "#src/stores/photos/photo-map.ts";
@@ -75,7 +75,7 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
     const place = element.current;
     if (!choice || !place) return undefined;
     const key = keyOf(client);
-    const source = resolveTileSource(choice.name, uiLocale());
+    const source = resolveTileSource(choice.name, languageTag());
     const before = shown.current.view ?? (restoreView && remembered?.key === key ? remembered.view : undefined);
     const show = (found: MapClusterResult) => {
       shown.current.items = markersOf(client, found);

@@ -34,7 +34,7 @@ export function RailGuide({ destination, anchor }: RailGuideProps) {
     >
       <span aria-hidden className="absolute top-3 -left-1 size-2.5 rotate-45 bg-elevated" />
       <p>{t(`guide.${destination}`)}</p>
-      <Button size="sm" variant="secondary" onClick={() => dismissGuide(destination)}>
+      <Button size="sm" variant="outline" onClick={() => dismissGuide(destination)}>
         {t("guide.ok")}
       </Button>
     </div>,

@@ -13,6 +13,7 @@ import {
 import { hasAgentOffice, useAgentOfficeEnabled } from "../../community/agent-office/preferences.ts";
 import { useRailMoreLayoutAnimation } from "./group-animation.ts";
 import { isAt, MORE_NAV, type NavEntry, PRIMARY_NAV } from "./nav-entries.ts";
+import { beginAgain } from "./place-beginnings.ts";
 import { PrimaryNavButton } from "./primary-nav-button.tsx";
 import { RailMoreNav } from "./rail-more-nav.tsx";
 
@@ -69,7 +70,10 @@ export function RailNav({ expanded }: { expanded: boolean }) {
 
   const primary = PRIMARY_NAV.filter(({ key }) => key !== "artifacts" || showsApps);
   const hidden = new Set(hasAgentOffice() && isOfficeEnabled ? [] : ["office"]);
-  const open = ({ href }: NavEntry) => void navigate({ to: href });
+  const open = (entry: NavEntry) => {
+    if (isAt(pathname, entry)) beginAgain(entry.key);
+    void navigate({ to: entry.href });
+  };
   return (
     <nav ref={nav} aria-label={t("nav.mainNav")}>
       {primary.map((entry) => (
@@ -104,7 +108,7 @@ export function RailNav({ expanded }: { expanded: boolean }) {
           icon: <entry.icon aria-hidden />,
           label: t(entry.labelKey),
           active: isAt(pathname, entry),
-          onSelect: () => void navigate({ to: entry.href }),
+          onSelect: () => open(entry),
           onIntent: entry.key === "office" ? prepareOffice : undefined,
         }))}
       />

@@ -8,6 +8,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { LeftRail } from "./left-rail.tsx";
+import { useBeginning } from "./place-beginnings.ts";
 import { useRailLibrary } from "./rail-library.ts";
 import { shownAppOf } from "./rail-pinned-apps.tsx";
 import { type MoreItem, RailMoreNav } from "./rail-more-nav.tsx";
@@ -121,4 +122,17 @@ test("the mode is reported when it changes, and only then", () => {
   expect(screen.getByRole("group").getAttribute("aria-label")).toBe("Agents / Library");
   for (const name of ["Agents", "Library"]) fireEvent.click(screen.getByRole("button", { name }));
   expect(chosen).toEqual(["context"]);
+});
+
+test("whoever presses the place that they are at is led back to its beginning", async () => {
+  const Place = () => <p>{`Photos ${useBeginning("photos")}`}</p>;
+  const page = (
+    <>
+      <LeftRail resize={resize} />
+      <Place />
+    </>
+  );
+  await renderInRouter(page, "/workspace/photos");
+  fireEvent.click(screen.getByRole("button", { name: "Photos" }));
+  expect(screen.getByText("Photos 1")).toBeTruthy();
 });

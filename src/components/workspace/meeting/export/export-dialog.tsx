@@ -192,7 +192,7 @@ function ExportFailure({ error, content, format, onRetry, onOther }: ExportFailu
       <p className="max-w-80 text-footnote text-[#696766]">
         {t(isTooLarge ? "export.pngTooLargeHint" : "export.renderFailedHint")}
       </p>
-      <Button variant="secondary" size="sm" className="mt-2" onClick={isTooLarge ? onOther : onRetry}>
+      <Button variant="outline" size="sm" className="mt-2" onClick={isTooLarge ? onOther : onRetry}>
         {isTooLarge ? t(content === "report" ? "export.usePdf" : "export.useMarkdown") : t("tryAgain")}
       </Button>
     </div>

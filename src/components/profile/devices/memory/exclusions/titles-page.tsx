@@ -33,7 +33,7 @@ export function ExcludedTitlesPage() {
           value={word}
           onChange={(event) => setWord(event.target.value)}
         />
-        <Button type="submit" variant="secondary" size="sm" disabled={!word.trim()}>
+        <Button type="submit" variant="outline" size="sm" disabled={!word.trim()}>
           {t("exclusions.addWord")}
         </Button>
       </form>

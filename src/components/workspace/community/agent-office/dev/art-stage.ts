@@ -10,13 +10,20 @@ import type { PBRMaterial } from "@babylonjs/core/Materials/PBR/pbrMaterial.js";
 import { Vector3 } from "@babylonjs/core/Maths/math.vector.js";
 import { CreateGround } from "@babylonjs/core/Meshes/Builders/groundBuilder.js";
 import { Scene } from "@babylonjs/core/scene.js";
+import type { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import type { TransformNode } from "@babylonjs/core/Meshes/transformNode.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import "@babylonjs/loaders/glTF/glTFFileLoader.js";
 import "@babylonjs/loaders/glTF/2.0/glTFLoader.js";
+import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
 import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
 import { SceneAssets } from "../infrastructure/scene/assets.ts";
+import { instancedCopies } from "../infrastructure/scene/copies.ts";
+import { glassMesh, shadeGlass } from "../infrastructure/scene/glass.ts";
 import { Crowd, type FigureFrame } from "../infrastructure/scene/people/crowd.ts";
+import { SolidBuilder } from "../infrastructure/scene/plan/solids.ts";
+import { planPieces } from "../infrastructure/scene/plan/world.ts";
+import { matricesOf, paintedMesh, tune } from "../infrastructure/scene/world.ts";
 import { officeRenderBudget } from "../performance/render-budget.ts";
 import { illustrate } from "../infrastructure/look/ink.ts";
 import { createTownLight, linear, look } from "../infrastructure/look/light.ts";
@@ -41,6 +48,9 @@ export class ArtStage {
   readonly #paper: StandardMaterial;
   readonly #resize = () => this.#engine.resize();
   readonly #crowd: Crowd;
+  readonly #assets: SceneAssets;
+  #drawn: Mesh[] = [];
+  #panes: Mesh | undefined;
   #people: readonly string[] = [];
   #moves: Playing = { clip: "", isStill: false, share: undefined, who: "" };
   #shelf: AssetContainer[] = [];
@@ -72,7 +82,8 @@ export class ArtStage {
     ground.material = this.#paper;
     ground.receiveShadows = true;
     this.setHour(12);
-    this.#crowd = new Crowd(scene, new SceneAssets(scene), this.#light.shadows);
+    this.#assets = new SceneAssets(scene);
+    this.#crowd = new Crowd(scene, this.#assets, this.#light.shadows);
     this.#engine.runRenderLoop(() => {
       this.#move(performance.now() / 1000);
       scene.render();
@@ -87,6 +98,41 @@ export class ArtStage {
     this.#shine();
   }
 
+  /** Stands pieces where they say, each with its place marked on the floor. */
+  async showPieces(objects: readonly OfficeSpatialObject[]): Promise<void> {
+    await this.show([], false);
+    const turn = this.#turn;
+    const marks = new SolidBuilder();
+    for (const { footprint, position } of objects) {
+      const { width, depth } = footprint!;
+      const solid = { at: [0, 0.003, 0], size: [width, 0.004, depth], colour: "#C9D8DB" } as const;
+      marks.add([solid], { x: position[0], y: 0, z: position[2] });
+    }
+    const { drawn, lit, clear, models } = planPieces(objects);
+    const made = [marks.mesh, drawn, lit].map((solid) => paintedMesh(this.#scene, "town-row", solid, 0.8));
+    (made[2]!.material as PBRMaterial).emissiveColor = linear("#FFF1DC");
+    for (const [path, placements] of models) {
+      const container = await this.#assets.load(path);
+      if (turn !== this.#turn || !container) continue;
+      const options = { name: "town-row", matrices: matricesOf(placements), isStatic: true };
+      made.push(...instancedCopies(container, this.#assets, options, tune));
+    }
+    this.#panes = glassMesh(this.#scene, clear);
+    this.#drawn = [...made, this.#panes];
+    if (turn !== this.#turn) return this.#clearDrawn();
+    for (const mesh of made.slice(1)) this.#light.shadows.addShadowCaster(mesh, false);
+    this.#camera.target.set(-2, 0.8, 7.4);
+    this.#camera.radius = 88;
+    this.#shine();
+  }
+  #clearDrawn(): void {
+    for (const mesh of this.#drawn) {
+      this.#light.shadows.removeShadowCaster(mesh, false);
+      mesh.dispose();
+    }
+    [this.#drawn, this.#panes] = [[], undefined];
+  }
+
   /** Answers the clips that what stands there now can play. People are drawn as in the office. */
   async show(models: readonly string[], arePeople: boolean): Promise<string[]> {
     const turn = ++this.#turn;
@@ -96,6 +142,7 @@ export class ArtStage {
       for (const container of all) container.dispose();
       return [];
     }
+    this.#clearDrawn();
     for (const container of this.#shelf) {
       for (const mesh of container.meshes) this.#light.shadows.removeShadowCaster(mesh, false);
       container.dispose();
@@ -143,6 +190,9 @@ export class ArtStage {
   }
 
   #shine(): void {
+    if (this.#panes) shadeGlass(this.#panes, this.#isDark ? 1 : 0);
+    const lit = this.#drawn[2]?.material as PBRMaterial | undefined;
+    if (lit) lit.emissiveIntensity = this.#isDark ? 0.87 : 0.12;
     for (const material of this.#shelf.flatMap(({ materials }) => materials as PBRMaterial[])) {
       if (!/^light|lamp-light/.test(material.name)) continue;
       material.emissiveColor = linear("#FFD9A0");

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import { officeModelSizes } from "../domain/model-sizes.ts";
+import { furnitureRow } from "./furniture-row.ts";
 import { ArtStage } from "./art-stage.ts";
 
 const people = [
@@ -21,6 +22,8 @@ const shelves = {
   outside: Object.keys(officeModelSizes).filter((path) => !path.startsWith("furniture")),
   people,
   animals: ["cat", "animals/shiba-inu"],
+  /** What has no model, and the tables that are laid. */
+  drawn: [],
 };
 
 /** All models of the office in rows, by day and at night, turned by hand; people and animals with their clips. */
@@ -43,7 +46,8 @@ export function OfficeArt() {
   useEffect(() => {
     let isCurrent = true;
     const change = async () => {
-      const names = await stage.current!.show(shelves[shelf], shelf === "people");
+      if (shelf === "drawn") await stage.current!.showPieces(furnitureRow());
+      const names = shelf === "drawn" ? [] : await stage.current!.show(shelves[shelf], shelf === "people");
       if (!isCurrent) return;
       setClips(names);
       setClip((last) => (names.includes(last) ? last : (names[0] ?? "")));
@@ -62,7 +66,9 @@ export function OfficeArt() {
     <div className="relative h-dvh bg-background">
       <canvas ref={canvas} className="size-full outline-none" />
       {areNamesShown && (
-        <pre className="absolute bottom-3 left-3 text-xs text-muted-foreground">{shelves[shelf].join("\n")}</pre>
+        <pre className="absolute bottom-3 left-3 text-xs text-muted-foreground">
+          {(shelf === "drawn" ? furnitureRow().map(({ id }) => id) : shelves[shelf]).join("\n")}
+        </pre>
       )}
       <div className="absolute top-3 left-3 flex flex-wrap items-center gap-2">
         {(Object.keys(shelves) as (keyof typeof shelves)[]).map((name) => (

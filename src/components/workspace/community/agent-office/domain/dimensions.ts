@@ -68,6 +68,16 @@ export const OFFICE_GYM_ACTIVITY_LAYOUT = {
   mat: { x: -2.9, fromBack: 2.9, width: 1.9, depth: 1.1 },
   barbell: { x: -0.2, fromBack: 0.75, width: 2.2, depth: 0.7, liftZ: 0.85 },
 } as const;
+/** What is seen of the mat, border and all, covers its place. */
+export const OFFICE_EXERCISE_MAT_VISUAL = {
+  width: 1.78,
+  depth: 0.98,
+  height: 0.024,
+  bottomHeight: 0.026,
+  borderWidth: 0.06,
+  borderHeight: 0.016,
+  centerOffsetX: 0,
+} as const;
 export const EXERCISE_MAT_RESERVATION_GROUP = "exercise-mat";
 export const OFFICE_ENTRY_BENCH_FOOTPRINT = { width: 2.3, depth: 0.8 } as const;
 export const OFFICE_ENTRY_BENCH_SEAT_OFFSETS_X = [0, -0.74, 0.74] as const;

@@ -54,9 +54,9 @@ export const diningTablePlaceSettings = (seats: readonly DiningSeat[]): TownDini
   });
 
 const dishes: DiningSettingPlan["sharedDishes"] = [
-  { kind: "greens", position: { x: -0.22, z: 0 } },
-  { kind: "braised", position: { x: 0.02, z: 0.02 } },
-  { kind: "dumplings", position: { x: 0.25, z: -0.02 } },
+  { kind: "greens", position: { x: -0.32, z: 0 } },
+  { kind: "braised", position: { x: 0, z: 0 } },
+  { kind: "dumplings", position: { x: 0.3, z: 0 } },
 ];
 export const DINING_TABLE_CHAIR_SETTING_PLAN: DiningSettingPlan = {
   tableSurfaceY: 0.76,

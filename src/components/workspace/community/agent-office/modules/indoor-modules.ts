@@ -232,23 +232,23 @@ export const REFERENCE_OFFICE_PROPS_MODULE: TownOfficeModule = {
 };
 
 /** A door hangs in whatever wall it is put to, and cuts its opening into it. */
-const door = (id: string, width: number, height = 2.3): TownFurnitureDefinition =>
+const door = (id: string, width: number, height: number): TownFurnitureDefinition =>
   drawnFurniture(id, [width + 0.16, 0.16], {
     category: "structure",
     more: { ...onWall(0, "preferred"), wallOpening: { width, height } },
   });
-const doorIds = [
-  "black-aluminum-glass-swing-door",
-  "frameless-glass-swing-door",
-  "frosted-privacy-glass-door",
-  "wood-fire-acoustic-door",
-  "single-sliding-glass-door",
-  "double-meeting-glass-door",
-];
+const doorOpenings = {
+  "black-aluminum-glass-swing-door": [1.2, 2.4],
+  "frameless-glass-swing-door": [1.2, 2.35],
+  "frosted-privacy-glass-door": [1.1, 2.3],
+  "wood-fire-acoustic-door": [1.05, 2.25],
+  "single-sliding-glass-door": [1.2, 2.35],
+  "double-meeting-glass-door": [1.8, 2.4],
+} as const;
 export const OFFICE_DOORS_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.doors.v1",
   furnitureModels: {},
-  furnitureDefinitions: doorIds.map((id) => door(id, id.startsWith("double") ? 2 : id.includes("sliding") ? 1.2 : 1)),
+  furnitureDefinitions: Object.entries(doorOpenings).map(([id, [width, height]]) => door(id, width, height)),
   catalogItems: [],
-  catalogThumbnailPaths: thumbnails(doorIds),
+  catalogThumbnailPaths: thumbnails(Object.keys(doorOpenings)),
 };

@@ -158,10 +158,18 @@ function proxy(
   };
 }
 
+export interface PartitionWallOpening {
+  /** Along the wall, from its middle. */
+  start: number;
+  end: number;
+  bottom: number;
+  top: number;
+}
+/** What doors cut into a wall that stands in the room. */
 export function partitionWallOpenings(
   wall: OfficeSpatialObject,
   wallObjects: readonly OfficeSpatialObject[],
-): { start: number; end: number }[] {
+): PartitionWallOpening[] {
   const { wallLength: length, footprint, rotationY, position } = wall;
   if (!length || !footprint) return [];
   return wallObjects
@@ -177,7 +185,9 @@ export function partitionWallOpenings(
       if (abs(local.z) > footprint.depth / 2 + depth / 2 + 0.24) return [];
       const half = (wallOpening.width * max(0.01, abs(scale[0]))) / 2;
       const [start, end] = [max(-length / 2, local.x - half), min(length / 2, local.x + half)];
-      return end - start > 0.04 ? [{ start, end }] : [];
+      const high = max(0.01, abs(scale[1]));
+      const bottom = (wallOpening.bottom ?? 0) * high;
+      return end - start > 0.04 ? [{ start, end, bottom, top: bottom + wallOpening.height * high }] : [];
     })
     .toSorted((one, other) => one.start - other.start);
 }

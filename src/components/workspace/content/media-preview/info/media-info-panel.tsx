@@ -215,7 +215,7 @@ function PhotoContextLink({ client, item, fileType, onOpened }: PhotoContextLink
   };
   return (
     <Button
-      variant="secondary"
+      variant="outline"
       size="sm"
       busy={isAsking}
       className="mt-auto w-full justify-between"

@@ -1,6 +1,5 @@
 import { SquareTerminal } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
@@ -74,9 +73,7 @@ export function AgentContextSyncPage() {
               <AgentRows />
               <div className="flex flex-wrap justify-end gap-2 border-t border-line py-3">
                 <DetectButton />
-                <Button variant="outline" size="sm" onClick={() => openWizard()}>
-                  {t("contextImport.footprints.import")}
-                </Button>
+                <GhostButton onClick={() => openWizard()}>{t("contextImport.footprints.import")}</GhostButton>
               </div>
             </InfoPanel>
             <InfoPanel title={t("contextImport.footprints.privacy.title")}>

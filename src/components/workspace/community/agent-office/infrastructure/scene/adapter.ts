@@ -35,7 +35,7 @@ import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { gymPaces } from "./people/gym.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
 import { clipFor } from "./people/motions.ts";
-import { lightsOver, planWorld } from "./plan/world.ts";
+import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
 import { StreetPicture } from "./street-picture.ts";
@@ -300,6 +300,8 @@ export class TownSceneAdapter {
   /** What happens in the office right now. */
   setEvent(event: OfficeActiveEvent | undefined): void {
     this.#events.show(event);
+    this.#meal = event?.eventId === "night-snack" ? event.anchor : undefined;
+    this.#hide();
     this.#ask();
   }
 
@@ -387,13 +389,19 @@ export class TownSceneAdapter {
     });
   }
   #inHand: ReadonlySet<string> = new Set();
+  /** Where food is brought, for which a table is cleared. */
+  #meal: OfficeActiveEvent["anchor"] | undefined;
   /** Whoever lifts the barbell has it in the hands, not on its stand. */
   #hide(): void {
     const lifted = [...this.#plans.values()].flatMap(({ activity, phase, interactionSlotId }) => {
       const isLifted = activity === "barbell" && phase === "performing" && interactionSlotId !== undefined;
-      return isLifted ? [interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":"))] : [];
+      return isLifted ? [looseOf(interactionSlotId.slice(0, interactionSlotId.lastIndexOf(":")))] : [];
     });
-    this.#world?.hide(new Set([...this.#inHand, ...lifted]));
+    const [mealX = Infinity, , mealZ = Infinity] = this.#meal ?? [];
+    const cleared = (this.#projection?.spatialObjects ?? [])
+      .filter(({ position: [x, , z] }) => Math.hypot(x - mealX, z - mealZ) < 0.5)
+      .map(({ id }) => looseOf(id));
+    this.#world?.hide(new Set([...this.#inHand, ...lifted, ...cleared]));
   }
   get furnishing(): Furnishing | undefined {
     return this.#furnishing;

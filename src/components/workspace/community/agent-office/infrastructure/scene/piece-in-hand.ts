@@ -8,6 +8,7 @@ import type { Point } from "../../domain/geometry.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import type { Mesh, PBRMaterial, Scene } from "./engine.ts";
+import { glassMesh, shadeGlass } from "./glass.ts";
 import { planRug } from "./plan/ground.ts";
 import { SolidBuilder } from "./plan/solids.ts";
 import { planPieces } from "./plan/world.ts";
@@ -95,6 +96,12 @@ export class PieceInHand {
       const mesh = paintedMesh(this.#scene, "town-in-hand", solid, 0.8);
       this.#own.push(mesh);
       this.#take(mesh, solid !== rug.mesh);
+    }
+    if (plan.clear.positions.length) {
+      const panes = glassMesh(this.#scene, plan.clear);
+      shadeGlass(panes, this.#night());
+      this.#own.push(panes);
+      this.#take(panes, false);
     }
     for (const [path, placements] of plan.models) void this.#stand(key, path, matricesOf(placements));
   }

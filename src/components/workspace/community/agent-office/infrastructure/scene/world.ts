@@ -6,13 +6,14 @@ import { linear, look } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene } from "./engine.ts";
+import { glassMesh, shadeGlass } from "./glass.ts";
 import { growGrass } from "./grass.ts";
 import { groundShade } from "./ground-shade.ts";
 import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import { JoinedBodies, type Span } from "./plan/joined.ts";
 import { SolidBuilder, type SolidMesh } from "./plan/solids.ts";
-import type { ModelPlacement, WorldPlan } from "./plan/world.ts";
+import type { DrawnKind, ModelPlacement, WorldPlan } from "./plan/world.ts";
 
 /** What stands still in the scene: ground, walls and furniture, however many pieces, in a few strokes. */
 export interface StandingWorld {
@@ -133,10 +134,12 @@ export function buildWorld(
   const own = new Set<Mesh>([lawn, ground, drawn, lit]);
   /** The materials of models belong to their files, which may be used again. */
   const borrowed = new Set<Mesh>();
-  const spansOf = (kind: "drawn" | "lit") => new Map([...plan.spans].map(([id, spans]) => [id, [spans[kind]]]));
+  const panes = glassMesh(scene, plan.clear);
+  const spansOf = (kind: DrawnKind) => new Map([...plan.spans].map(([id, spans]) => [id, [spans[kind]]]));
   const sparse = [
     new Sparse(drawn, plan.drawn.positions, spansOf("drawn")),
     new Sparse(lit, plan.lit.positions, spansOf("lit")),
+    new Sparse(panes, plan.clear.positions, spansOf("clear")),
     new Sparse(ground, plan.ground.positions, new Map([...plan.rugSpans].map(([id, span]) => [id, [span]]))),
   ];
   const shade = groundShade(scene, assets, plan.models);
@@ -259,6 +262,7 @@ export function buildWorld(
       dark = hour.night;
       for (const material of lamps) shine(material, dark);
       litMaterial.emissiveIntensity = 0.12 + 0.75 * dark;
+      shadeGlass(panes, dark);
       roomLights.set(hour);
       screens.setNight(dark);
     },
@@ -275,6 +279,7 @@ export function buildWorld(
     },
     dispose() {
       isDisposed = true;
+      panes.dispose(false, true);
       roomLights.dispose();
       screens.dispose();
       for (const mesh of [...own, ...borrowed]) drop(mesh);

@@ -1,105 +1,107 @@
 import { turnedOffset, type Triple } from "../../../domain/geometry.ts";
+import { box, type Role } from "./roles.ts";
 import type { Solid } from "./solids.ts";
 
 // Doors stand open: whoever looks into the office sees who can go where.
 
-const colours = {
-  metal: "#8C989B",
-  dark: "#39454B",
-  white: "#F1EFE8",
-  glass: "#BFD6D8",
-  frost: "#DCE6E5",
-  wood: "#CB9F6C",
-} as const;
-type Finish = keyof typeof colours;
 interface Opening {
   width: number;
   height: number;
 }
 const { PI } = Math;
 
-const box = (at: Triple, size: Triple, finish: Finish, turn = 0): Solid => ({
-  at,
-  size,
-  colour: colours[finish],
-  turn,
-});
-
+/** A frame that ends inside its wall isn't seen, and one that ends with it flickers. */
+const [FRAME_DEPTH, OVER_EDGE] = [0.18, 0.01];
 /** Two jambs and a header around an opening. */
-const frame = ({ width, height }: Opening, finish: Finish, thick: number, deep: number): Solid[] => [
-  ...[-1, 1].map((side) => box([side * (width / 2 + thick / 2), height / 2, 0], [thick, height, deep], finish)),
-  box([0, height + thick / 2, 0], [width + 2 * thick, thick, deep], finish),
+const frame = ({ width, height }: Opening, role: Role, thick: number, jamb = height): Solid[] => [
+  ...[-1, 1].map((side) =>
+    box([side * (width / 2 + thick / 2), jamb / 2, 0], [thick + OVER_EDGE, jamb, FRAME_DEPTH], role),
+  ),
+  box([0, height + thick / 2, 0], [width + 2 * thick, thick + OVER_EDGE, FRAME_DEPTH], role),
 ];
 
-type Part = readonly [at: Triple, size: Triple, finish: Finish];
-/** A leaf that has swung about its hinge. Its parts are told from its own middle, along the leaf. */
+type Part = readonly [at: Triple, size: Triple, role: Role];
+/** The middle of a leaf that has swung about its hinge. `offset` is the way from the hinge to the middle of the closed one. */
+function openDoorLeafCenter(hingeX: number, offset: number, swing: number) {
+  const { x, z } = turnedOffset(offset, 0, swing);
+  return { x: hingeX + x, z };
+}
+/** Its parts are told from its own middle, along the leaf. */
 function leaf(hingeX: number, offset: number, swing: number, parts: readonly Part[]): Solid[] {
-  const middle = turnedOffset(offset, 0, swing);
-  return parts.map(([[x, y, z], size, finish]) => {
+  const middle = openDoorLeafCenter(hingeX, offset, swing);
+  return parts.map(([[x, y, z], size, role]) => {
     const own = turnedOffset(x, z, swing);
-    return box([hingeX + middle.x + own.x, y, middle.z + own.z], size, finish, swing);
+    return box([middle.x + own.x, y, middle.z + own.z], size, role, swing);
   });
 }
-/** Between jambs a leaf needs a little air. */
-const AIR = 0.12;
-const handle = (x: number, z: number, finish: Finish): Part => [[x, 1.05, z], [0.04, 0.48, 0.035], finish];
-const rails = (long: number, high: number, thick: number, finish: Finish): Part[] =>
-  [high - thick / 2, thick / 2].map((y) => [[0, y, 0.022], [long, thick, 0.075], finish]);
-const stiles = (long: number, high: number, thick: number, finish: Finish): Part[] =>
-  [-1, 1].map((side) => [[(side * long) / 2, high / 2, 0.022], [thick, high - 0.12, 0.075], finish]);
+const rails = (long: number, high: number, thick: number, role: Role): Part[] =>
+  [high - thick / 2, thick / 2].map((y) => [[0, y, 0.022], [long, thick, 0.075], role]);
+const stiles = (long: number, high: number, thick: number, role: Role): Part[] =>
+  [-1, 1].map((side) => [[(side * long) / 2, high / 2, 0.022], [thick, high - 0.12, 0.075], role]);
 
-const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
+/** The parts of each door around its opening. Between jambs a leaf has a little air. */
+export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
   "frameless-glass-swing-door": (opening) => {
     const { width, height: high } = opening;
-    const long = width - AIR;
+    const long = width - 0.12;
     return [
-      ...frame(opening, "metal", 0.045, 0.08),
+      ...frame(opening, "metal", 0.045),
       ...leaf(-width / 2, long / 2, 0.435 * PI, [
         [[0, high / 2, 0], [long, high - 0.14, 0.035], "glass"],
         [[0.02 - long / 2, high / 2, 0.012], [0.035, high - 0.1, 0.065], "metal"],
-        handle(long / 2 - AIR, 0.055, "metal"),
+        [[long / 2 - 0.12, high / 2, 0.055], [0.035, 0.48, 0.035], "metal"],
+        [[0.18, high / 2, 0.024], [0.018, high - 0.32, 0.012], "white"],
       ]),
     ];
   },
   "black-aluminum-glass-swing-door": (opening) => {
     const { width, height: high } = opening;
-    const long = width - AIR;
+    const long = width - 0.16;
     return [
-      ...frame(opening, "dark", 0.075, 0.1),
+      ...frame(opening, "dark", 0.075),
       ...leaf(width / 2, -long / 2, -0.455 * PI, [
         [[0, high / 2, 0], [long, high - 0.2, 0.04], "glass"],
         ...stiles(long, high, 0.075, "dark"),
         ...rails(long, high, 0.075, "dark"),
+        [[0.14 - long / 2, high / 2, 0.07], [0.04, 0.52, 0.035], "metal"],
         [[0, high / 2, 0.026], [0.035, high - 0.2, 0.08], "dark"],
-        handle(0.14 - long / 2, 0.07, "metal"),
       ]),
     ];
   },
   "frosted-privacy-glass-door": (opening) => {
     const { width, height: high } = opening;
-    const long = width - AIR;
-    const bands = [0.76, 1.02, 1.28, 1.54].map((y): Part => [[0, y, 0.028], [long - 0.08, 0.055, 0.018], "white"]);
+    const long = width - 0.14;
+    const bands = [0.76, 1.02, 1.28, 1.54].map((y): Part => [
+      [0, y, 0.028],
+      [long - 0.08, 0.055, 0.018],
+      "divider-panel",
+    ]);
     return [
-      ...frame(opening, "metal", 0.065, 0.1),
+      ...frame(opening, "metal", 0.065),
       ...leaf(-width / 2, long / 2, 0.45 * PI, [
-        [[0, high / 2, 0], [long, high - 0.18, 0.045], "frost"],
+        [[0, high / 2, 0], [long, high - 0.18, 0.045], "wall-glass"],
         ...bands,
-        handle(long / 2 - AIR, 0.06, "dark"),
+        [[long / 2 - 0.12, high / 2, 0.06], [0.035, 0.44, 0.03], "dark"],
+        [[-0.12, high / 2, 0.034], [0.018, high - 0.34, 0.01], "white"],
       ]),
     ];
   },
-  /** It is parked beside its opening, on a track that reaches that far. */
+  /** It is parked beside its opening and before the wall, on a track that reaches that far. */
   "single-sliding-glass-door": ({ width, height: high }) => {
-    const long = width - AIR;
+    const long = width - 0.12;
     const gap = 0.08;
     const parked = width / 2 + long / 2 + gap;
-    const track = (parked + long / 2 - width / 2) / 2;
+    const middle = (parked + long / 2 - width / 2) / 2;
+    const track = width + long + 2 * gap;
     return [
-      box([track, high + 0.12, 0], [width + long + 2 * gap, 0.07, 0.08], "metal"),
-      ...[-1, 1].map((side) => box([side * (width / 2 + 0.03), high / 2, 0], [0.06, high, 0.08], "metal")),
-      box([parked, high / 2, 0.1], [long, high - 0.16, 0.04], "glass"),
-      box([parked - long / 2, high / 2, 0.125], [0.055, high - 0.1, 0.07], "metal"),
-      box([parked + long / 2 - 0.1, high / 2, 0.14], [0.035, 0.5, 0.04], "metal"),
+      box([middle, high + 0.12, BEFORE_WALL], [track, 0.07, 0.08], "metal"),
+      box([middle, high + 0.165, BEFORE_WALL + 0.045], [track - 0.12, 0.016, 0.012], "white"),
+      ...[-1, 1].map((side) =>
+        box([side * (width / 2 + 0.03), high / 2, 0], [0.06 + OVER_EDGE, high, FRAME_DEPTH], "metal"),
+      ),
+      box([parked, high / 2, BEFORE_WALL + 0.02], [long, high - 0.16, 0.04], "glass"),
+      box([parked - long / 2, high / 2, BEFORE_WALL + 0.045], [0.055, high - 0.1, 0.07], "metal"),
+      box([parked + long / 2 - 0.1, high / 2, BEFORE_WALL + 0.06], [0.035, 0.5, 0.04], "metal"),
     ];
   },
   "double-meeting-glass-door": (opening) => {
@@ -111,26 +113,29 @@ const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
         [[0, high / 2, 0], [long, high - 0.18, 0.04], "glass"],
         ...rails(long, high, 0.07, "metal"),
         [[edge, high / 2, 0.024], [0.07, high - 0.12, 0.075], "metal"],
-        handle(edge, 0.07, "dark"),
+        [[edge, high / 2, 0.07], [0.035, 0.5, 0.035], "dark"],
       ]);
     };
-    return [...frame(opening, "metal", 0.07, 0.1), ...half(-1), ...half(1)];
+    return [...frame(opening, "metal", 0.07), ...half(-1), ...half(1)];
   },
   "wood-fire-acoustic-door": (opening) => {
     const { width, height: high } = opening;
-    const long = width - AIR;
+    const long = width - 0.14;
     const grooves = [0.72, 1.08, 1.44].map((y): Part => [[0, y, 0.055], [long - 0.18, 0.028, 0.012], "dark"]);
     return [
-      ...frame(opening, "wood", 0.1, 0.16),
+      ...frame(opening, "wall-wood", 0.1, high + 0.08),
       ...leaf(width / 2, -long / 2, -0.49 * PI, [
-        [[0, high / 2, 0], [long, high - 0.14, 0.1], "wood"],
+        [[0, high / 2, 0], [long, high - 0.14, 0.1], "wall-wood"],
         ...grooves,
-        handle(0.13 - long / 2, 0.08, "dark"),
+        [[0.13 - long / 2, high / 2, 0.08], [0.04, 0.5, 0.04], "dark"],
+        [[0, 0.18, 0.058], [long - 0.14, 0.06, 0.015], "metal"],
       ]),
     ];
   },
 };
+/** Inside the wall nobody would see the leaf. */
+const BEFORE_WALL = 0.08;
 
-/** The parts of a door around its opening. One that nobody knows is a frame without a leaf. */
+/** One that nobody knows is a frame without a leaf. */
 export const doorSolids = (kind: string, opening: Opening): Solid[] =>
-  (Object.hasOwn(doors, kind) ? doors[kind]! : (own: Opening) => frame(own, "white", 0.07, 0.2))(opening);
+  (Object.hasOwn(doors, kind) ? doors[kind]! : (own: Opening) => frame(own, "white", 0.07))(opening);

@@ -18,13 +18,21 @@ export interface Solid {
   at: Triple;
   size: Triple;
   colour: string;
-  /** A cylinder along this axis; a box without. */
-  round?: "x" | "y" | "z";
+  /** A cylinder along this axis, or a ball; a box without. */
+  round?: "x" | "y" | "z" | "ball";
+  /** How wide a cylinder is at its far end, measured by its near one. */
+  taper?: number;
+  /** About x and z, before its turn. */
+  lean?: readonly [x: number, z: number];
   turn?: number;
   /** Lighter than its colour where it is more than 1. */
   shade?: number;
   /** It shines after dark. */
   isLit?: true;
+  /** One sees through it. */
+  isClear?: true;
+  /** Somebody may take it away and leave the rest. */
+  isLoose?: true;
 }
 
 const linearChannel = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);
@@ -36,6 +44,17 @@ function linearColour(hex: string): readonly [number, number, number] {
   const made = [red!, green!, blue!] as const;
   known.set(hex, made);
   return made;
+}
+
+const unit = ([x, y, z]: Triple): Triple => {
+  const long = Math.hypot(x, y, z);
+  return [x / long, y / long, z / long];
+};
+function leant([x, y, z]: Triple, lean: Solid["lean"]): Triple {
+  if (!lean) return [x, y, z];
+  const [aboutX, aboutZ] = lean;
+  const [acrossX, up] = [x * Math.cos(aboutZ) - y * Math.sin(aboutZ), x * Math.sin(aboutZ) + y * Math.cos(aboutZ)];
+  return [acrossX, up * Math.cos(aboutX) - z * Math.sin(aboutX), up * Math.sin(aboutX) + z * Math.cos(aboutX)];
 }
 
 /** Collects flat pieces and simple bodies into one mesh, so that hundreds of them are drawn in one stroke. */
@@ -67,37 +86,45 @@ export class SolidBuilder {
 
   add(solids: readonly Solid[], { x, y, z }: Point, rotationY = 0): void {
     for (const solid of solids) {
-      if (solid.round) this.#cylinder(solid, solid.round, { x, y, z }, rotationY);
-      else this.#box(solid, { x, y, z }, rotationY);
+      if (!solid.round) this.#box(solid, { x, y, z }, rotationY);
+      else if (solid.round === "ball") this.#ball(solid, { x, y, z }, rotationY);
+      else this.#cylinder(solid, solid.round, { x, y, z }, rotationY);
     }
   }
 
   /** A smooth ball. */
-  ball([x, y, z]: Triple, size: number, colour: string): void {
-    const { positions, normals, colors, indices } = this.mesh;
-    const first = positions.length / 3;
-    const [around, up] = [16, 10];
-    for (let row = 0; row <= up; row++)
-      for (let column = 0; column <= around; column++) {
-        const [pitch, turn] = [(row / up - 0.5) * Math.PI, (column / around) * 2 * Math.PI];
-        const normal = [Math.cos(pitch) * Math.sin(turn), Math.sin(pitch), Math.cos(pitch) * Math.cos(turn)] as const;
-        positions.push(x + (normal[0] * size) / 2, y + (normal[1] * size) / 2, z + (normal[2] * size) / 2);
-        normals.push(...normal);
-        colors.push(...linearColour(colour), 1);
-        if (row === up || column === around) continue;
-        const own = first + row * (around + 1) + column;
-        indices.push(own, own + 1, own + around + 2, own, own + around + 2, own + around + 1);
-      }
+  ball(at: Triple, size: number, colour: string): void {
+    this.#ball({ at, size: [size, size, size], colour }, { x: 0, y: 0, z: 0 }, 0, 16);
   }
 
-  #place(solid: Solid, [px, py, pz]: Triple, origin: Point, rotationY: number): Triple {
+  #place(solid: Solid, corner: Triple, origin: Point, rotationY: number): Triple {
+    const [px, py, pz] = leant(corner, solid.lean);
     const own = turnedOffset(px, pz, solid.turn ?? 0);
     const turned = turnedOffset(solid.at[0] + own.x, solid.at[2] + own.z, rotationY);
     return [origin.x + turned.x, origin.y + solid.at[1] + py, origin.z + turned.z];
   }
-  #direction(solid: Solid, [x, y, z]: Triple, rotationY: number): Triple {
+  #direction(solid: Solid, direction: Triple, rotationY: number): Triple {
+    const [x, y, z] = leant(direction, solid.lean);
     const turned = turnedOffset(x, z, rotationY + (solid.turn ?? 0));
     return [turned.x, y, turned.z];
+  }
+
+  #ball(solid: Solid, origin: Point, rotationY: number, around = 10): void {
+    const { positions, normals, colors, indices } = this.mesh;
+    const first = positions.length / 3;
+    const up = Math.ceil(around * 0.6);
+    const [wide, high, deep] = solid.size;
+    for (let row = 0; row <= up; row++)
+      for (let column = 0; column <= around; column++) {
+        const [pitch, turn] = [(row / up - 0.5) * Math.PI, (column / around) * 2 * Math.PI];
+        const [x, y, z] = [Math.cos(pitch) * Math.sin(turn), Math.sin(pitch), Math.cos(pitch) * Math.cos(turn)];
+        positions.push(...this.#place(solid, [(x * wide) / 2, (y * high) / 2, (z * deep) / 2], origin, rotationY));
+        normals.push(...this.#direction(solid, unit([x / wide, y / high, z / deep]), rotationY));
+        colors.push(...linearColour(solid.colour), 1);
+        if (row === up || column === around) continue;
+        const own = first + row * (around + 1) + column;
+        indices.push(own, own + 1, own + around + 2, own, own + around + 2, own + around + 1);
+      }
   }
 
   #box(solid: Solid, origin: Point, rotationY: number): void {
@@ -177,12 +204,16 @@ export class SolidBuilder {
       const angle = (index / sides) * 2 * Math.PI;
       return [Math.cos(angle), Math.sin(angle)] as const;
     });
-    const at = ([cos, sin]: readonly [number, number], end: number): Triple =>
-      this.#place(solid, laid([(cos * across) / 2, (end * long) / 2, (sin * deep) / 2]), origin, rotationY);
+    const { taper = 1 } = solid;
+    const at = ([cos, sin]: readonly [number, number], end: number): Triple => {
+      const wide = (end > 0 ? taper : 1) / 2;
+      return this.#place(solid, laid([cos * across * wide, (end * long) / 2, sin * deep * wide]), origin, rotationY);
+    };
+    const slope = ((1 - taper) * across) / 2 / long;
     const way = (direction: Triple) => this.#direction(solid, laid(direction), rotationY);
     for (const [index, one] of ring.entries()) {
       const next = ring[(index + 1) % sides]!;
-      const middle: Triple = [(one[0] + next[0]) / 2, 0, (one[1] + next[1]) / 2];
+      const middle = unit([(one[0] + next[0]) / 2, slope, (one[1] + next[1]) / 2]);
       this.face([at(next, -1), at(one, -1), at(one, 1), at(next, 1)], way(middle), solid.colour);
     }
     this.face(ring.map((one) => at(one, 1)).toReversed(), way([0, 1, 0]), solid.colour);

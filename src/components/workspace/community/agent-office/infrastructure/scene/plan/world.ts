@@ -1,5 +1,5 @@
 import type { TownSpatialProjection } from "../../../application/projection.ts";
-import type { Triple } from "../../../domain/geometry.ts";
+import { turnedOffset, type Triple } from "../../../domain/geometry.ts";
 import type { OfficeRoomLayout, OfficeZoneLight } from "../../../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { townGreyboxZoneLightPlacements } from "../../../domain/surfaces.ts";
@@ -7,6 +7,7 @@ import { officeEnvelopeWallSegments } from "../../../domain/walls.ts";
 import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
+import { tableDressings } from "./dressings.ts";
 import { gardenRocks, planGarden } from "./garden.ts";
 import { planGround, planLawn, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
@@ -23,16 +24,21 @@ export interface ModelPlacement {
   rotationY: number;
   scale: readonly [number, number, number];
 }
-/** Furniture, in three kinds: what is built of boxes, what of it shines, and models with their places. */
+export type DrawnKind = "drawn" | "lit" | "clear";
+/** The name of what somebody may take from a piece: the barbell from its rack, the snacks from their table. */
+export const looseOf = (id: string): string => `${id}/loose`;
+/** Furniture, in four kinds: what is built of boxes, what of it shines or is of glass, and models with their places. */
 export interface PiecesPlan {
   drawn: SolidMesh;
   /** Screens and lamps. */
   lit: SolidMesh;
+  /** Panes. */
+  clear: SolidMesh;
   models: ReadonlyMap<string, readonly ModelPlacement[]>;
   /** Desks with screens. */
   screens: readonly (ScreenPlace & { id: string })[];
-  /** Where each piece lies among the positions of `drawn` and `lit`. */
-  spans: ReadonlyMap<string, { drawn: Span; lit: Span }>;
+  /** Where each piece lies among the positions of `drawn`, `lit` and `clear`. What can be taken from it has a name of its own. */
+  spans: ReadonlyMap<string, Record<DrawnKind, Span>>;
 }
 /** Everything that stands still. */
 export interface WorldPlan extends PiecesPlan {
@@ -52,31 +58,46 @@ export function planPieces(
   walls: readonly Solid[] = [],
   drawn = new SolidBuilder(),
 ): PiecesPlan {
-  const lit = new SolidBuilder();
+  const [lit, clear] = [new SolidBuilder(), new SolidBuilder()];
   drawn.add(walls, { x: 0, y: 0, z: 0 });
   const models = new Map<string, ModelPlacement[]>();
   const screens: (ScreenPlace & { id: string })[] = [];
-  const spans = new Map<string, { drawn: Span; lit: Span }>();
+  const spans = new Map<string, Record<DrawnKind, Span>>();
+  const ends = () => [drawn.end, lit.end, clear.end] as const;
+  const since = (begun: ReturnType<typeof ends>): Record<DrawnKind, Span> => ({
+    drawn: [begun[0], drawn.end],
+    lit: [begun[1], lit.end],
+    clear: [begun[2], clear.end],
+  });
   for (const object of objects) {
     const { id, kind, model, position, rotationY, scale } = object;
     const [x, y, z] = position;
-    const begun = [drawn.end, lit.end] as const;
+    const begun = ends();
+    const put = (solids: readonly Solid[]) => {
+      for (const solid of solids)
+        (solid.isLit ? lit : solid.isClear ? clear : drawn).add([solid], { x, y, z }, rotationY);
+    };
     const add = (solids: readonly Solid[]) => {
-      for (const solid of solids) (solid.isLit ? lit : drawn).add([solid], { x, y, z }, rotationY);
+      put(solids.filter(({ isLoose }) => !isLoose));
+      const loose = solids.filter(({ isLoose }) => isLoose);
+      const fixed = ends();
+      put(loose);
+      if (loose.length) spans.set(looseOf(id), since(fixed));
     };
     const spec = model === undefined ? undefined : OFFICE_FURNITURE_MODEL_SPECS[model];
     if (spec) {
       const placements = models.get(spec.url) ?? [];
       models.set(spec.url, placements);
       placements.push({ id, x, y, z, rotationY, scale });
+      add(tableDressings[model ?? ""] ?? []);
       if (model?.endsWith("-desk")) {
         add(deskDevices);
         screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY });
       }
-    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object));
-    spans.set(id, { drawn: [begun[0], drawn.end], lit: [begun[1], lit.end] });
+    } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, objects));
+    spans.set(id, since(begun));
   }
-  return { drawn: drawn.mesh, lit: lit.mesh, models, screens, spans };
+  return { drawn: drawn.mesh, lit: lit.mesh, clear: clear.mesh, models, screens, spans };
 }
 
 /** The lamps of the zones, over what stands there, and those that somebody has put up. */
@@ -127,6 +148,9 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     lights: lightsOver(room, spatialObjects),
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")
-      .map(({ position }) => ({ position, color: "#FFD9A0", glowRadius: 3.2 })),
+      .map(({ position: [x, y, z], rotationY }) => {
+        const head = turnedOffset(0.74, 0, rotationY);
+        return { position: [x + head.x, y, z + head.z] as const, color: "#FFD9A0", glowRadius: 3.2 };
+      }),
   };
 }
