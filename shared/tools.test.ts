@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { cut } from "#shared/cut.ts";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { Scope } from "#shared/scope.ts";
@@ -52,4 +53,8 @@ test("one spelling of serial numbers", () => {
 test("one spelling of recording ids, and none that climbs out of its path segment", () => {
   expect(normalizeMeetingId(" rec_2026-01 ")).toBe("rec_2026-01");
   for (const none of ["..", "a/b", "a b", "", 7, "x".repeat(129)]) expect(normalizeMeetingId(none)).toBeUndefined();
+});
+
+test("a cut text ends with a whole character", () => {
+  expect([0, 1, 2, 3, 4].map((most) => cut("a🙂b", most))).toEqual(["", "a", "a", "a🙂", "a🙂b"]);
 });

@@ -1,7 +1,8 @@
 import { readdir, readFile, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, posix, win32 } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { writeAtomic, writeJsonAtomic } from "./atomic-file.ts";
+import { isWithin } from "./is-within.ts";
 import { probeMachineId } from "./machine-id.ts";
 import { sniffMediaMimeFromBytes } from "./media-type.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -69,4 +70,13 @@ test.each([
   expect(await probeMachineId(platform, probes)).toBe(expected);
   const failing = async () => Promise.reject(new Error("not permitted"));
   expect(await probeMachineId(platform, { run: failing, read: failing })).toBeNull();
+});
+
+test("only what lies in a folder is within it, whatever it is called", () => {
+  const [folder, drive] = ["/home/ana/tolv", "C:\\Users\\Ana"];
+  const inside = ["", "/a/b", "/..cache/rights.json", "/..."].map((way) => folder + way);
+  const outside = ["/home/ana", "/home/ana/tolv-2", "/home/ana/tolv/../other", "/"];
+  expect([...inside, ...outside].filter((path) => isWithin(folder, path, posix))).toEqual(inside);
+  const onWindows = ["c:\\users\\ana\\..cache", "C:\\Users", "D:\\Users\\Ana\\a"];
+  expect(onWindows.filter((path) => isWithin(drive, path, win32))).toEqual(onWindows.slice(0, 1));
 });

@@ -2,6 +2,7 @@ import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
 import type { Caller, Log, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
+import { cut } from "#shared/cut.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import {
   IMPORTED,
@@ -32,7 +33,7 @@ type Calls = Handlers<(typeof recordingCalls)["members"]>;
 export type RecordingOperations = Omit<Calls, "reportPresence" | "reportLevels" | "upload">;
 
 const publicSnapshot = ({ manifest }: RecordingSession): RecordingManifest => ({ ...manifest });
-const cutTitle = (title: string) => title.slice(0, LONGEST_RECORDING_TITLE).toWellFormed();
+const cutTitle = (title: string) => cut(title, LONGEST_RECORDING_TITLE).toWellFormed();
 
 /** What the recording page asks of the recordings on this computer. */
 export function recordingOperations({

@@ -119,9 +119,14 @@ function bindingFile(path: string, log: Log): BindingFile {
 }
 
 export const globalShortcut: Feature = ({ serve, shell, main, folder, quit, log }) => {
-  const { shortcuts } = shell.native;
+  const { shortcuts, notifications } = shell.native;
+  const toggle = async () => {
+    // A window that only seems to be in front would be hidden from somebody who wants to see it.
+    await notifications?.refreshFocus();
+    main.toggle();
+  };
   const file = bindingFile(join(folder, "global-shortcut.json"), log);
-  const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => main.toggle());
+  const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => void toggle());
   serve(shortcutCalls, {
     isGlobalShortcutSupported: () => shortcut !== undefined,
     getGlobalShortcut: () => shortcut?.active() ?? null,

@@ -1,3 +1,4 @@
+import { cut } from "../cut.ts";
 import { canonicalSn } from "../device-serial.ts";
 import { routeKind } from "../device-route.ts";
 import { type MediaItem, mediaItem } from "../media-item.ts";
@@ -22,7 +23,7 @@ import {
 import { fixed, group, mainWindow, oneWay, request, subscription, viewerWindows } from "./kinds.ts";
 
 const LONGEST_TITLE = 200;
-const title = mapped(text(), (value) => value.trim().slice(0, LONGEST_TITLE).toWellFormed() || undefined);
+const title = mapped(text(), (value) => cut(value.trim(), LONGEST_TITLE).toWellFormed() || undefined);
 
 /** The device, and the way to it that the opening window has. */
 const device = {

@@ -1,11 +1,5 @@
 import { useSyncExternalStore } from "react";
-
-const startOfDay = (daysAhead = 0): number => {
-  const day = new Date();
-  day.setHours(0, 0, 0, 0);
-  day.setDate(day.getDate() + daysAhead);
-  return day.getTime();
-};
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** Timers stand still while the computer sleeps, so one that is to end at midnight may end hours later. */
 const LOOK_AGAIN_MS = 60_000;
@@ -19,7 +13,7 @@ function followDay(): void {
       followDay();
       for (const listener of listeners) listener();
     },
-    Math.min(startOfDay(1) - Date.now(), LOOK_AGAIN_MS),
+    Math.min(startOfDay(Date.now(), 1) - Date.now(), LOOK_AGAIN_MS),
   );
 }
 
@@ -33,4 +27,4 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** When today began: what times are told against. It changes at midnight. */
-export const useToday = (): number => useSyncExternalStore(subscribe, () => startOfDay());
+export const useToday = (): number => useSyncExternalStore(subscribe, () => startOfDay(Date.now()));

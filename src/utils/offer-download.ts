@@ -1,4 +1,5 @@
-const LINK_LIFE_MS = 10_000;
+/** The browser has taken the file over by then. */
+const LINK_LIFE_MS = 60_000;
 
 /** Offers the browser a file that the page has made. False when it couldn't begin. */
 export function offerDownload(file: Blob, name: string): boolean {

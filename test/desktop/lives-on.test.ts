@@ -20,6 +20,16 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     const ours = async () => (await user.windows!.all()).filter(({ program }) => program.includes("chrom"));
     const isInFront = async () => (await user.windows!.front())?.program.includes("chrom");
 
+    const openTerminal = async (name: string) => {
+      const terminal = spawn("xterm", ["-T", name], { stdio: "ignore" });
+      onTestFinished(() => void terminal.kill());
+      await expect.poll(async () => (await user.windows!.front())?.title).toBe(name);
+    };
+    // The key brings a window there that stands behind another one.
+    await openTerminal("over it");
+    await user.input!.press(["Control", "Shift", "K"]);
+    await expect.poll(isInFront).toBe(true);
+
     await page.close();
     await expect.poll(async () => (await ours()).length).toBe(0);
     await panel.click();
@@ -32,9 +42,7 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
       address: () => promisify(exec)(`${opener} morvanedesktop://open`),
     };
     for (const [name, comeBack] of Object.entries(ways)) {
-      const terminal = spawn("xterm", ["-T", name], { stdio: "ignore" });
-      onTestFinished(() => void terminal.kill());
-      await expect.poll(async () => (await user.windows!.front())?.title).toBe(name);
+      await openTerminal(name);
       await comeBack();
       await expect.poll(isInFront).toBe(true);
     }

@@ -78,6 +78,7 @@ test("a command from the office is answered there, can be stopped, and stands in
   const turns = [
     { when: "tides", steps: [{ say: answer, holdAfter: 3, hold: "tides" }] },
     { when: "wind", steps: [{ say: "It comes from the west.", holdAfter: 2, hold: "wind" }] },
+    { when: "dinner", steps: [{ ask: "Soup or fish?", on: { Soup: [{ say: "Soup it is." }], else: [] } }] },
   ];
   const { home, page } = await signedInApplication({
     scenario: { name: "office talk", agents: [{ id: "main", name: "Tolv", isMain: true }], sessions: [talk], turns },
@@ -105,6 +106,18 @@ test("a command from the office is answered there, can be stopped, and stands in
   await dialog.getByRole("button", { name: "Stop" }).click();
   await said.getByText("Stopped").waitFor();
   expect(await said.getByText(answer).count()).toBe(1);
+
+  await write("What is for dinner?");
+  await said.getByText("Soup or fish?").waitFor();
+  await write("Soup");
+  await said.getByText("Soup it is.").waitFor();
+  // What the device remembers by now is what stands here already.
+  await dialog.getByRole("button", { name: "Close" }).click();
+  await page.getByRole("button", { name: /^Tolv: / }).click();
+  await said.getByText("Soup it is.").waitFor();
+  await page.waitForTimeout(500);
+  const words = (await said.innerText()).split("\n").filter(Boolean);
+  expect(words.slice(-4)).toEqual(["What is for dinner?", "Soup or fish?", "Soup", "Soup it is."]);
 
   await dialog.getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/main/);

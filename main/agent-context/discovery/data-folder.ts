@@ -1,7 +1,8 @@
 import { constants } from "node:fs";
 import { access, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, normalize, parse, relative, sep } from "node:path";
+import { isAbsolute, normalize, parse, sep } from "node:path";
+import { isWithin } from "../../files/is-within.ts";
 import { AGENTS, type AgentHome, type AgentId } from "./agents.ts";
 import { errnoOf, scanSessions, type SessionScan } from "./scan.ts";
 import { isAgentSession, sessionVersion } from "./session-head.ts";
@@ -39,11 +40,6 @@ async function isSignedBy(agent: AgentId, { samples }: SessionScan): Promise<boo
   return false;
 }
 
-const isWithin = (inner: string, outer: string) => {
-  const way = relative(outer, inner);
-  return way === "" || (!way.startsWith("..") && !isAbsolute(way));
-};
-
 /** Checks a folder that the user has typed. Nothing is written there. */
 export async function validateDataDir(agent: AgentId, candidate: unknown): Promise<DataDirCheck> {
   if (typeof candidate !== "string" || !candidate.trim() || candidate.includes("\0") || candidate.length > 4096)
@@ -61,7 +57,7 @@ export async function validateDataDir(agent: AgentId, candidate: unknown): Promi
     return { ok: false, ...failureOf(path, errnoOf(error)) };
   }
   const home = await realpath(homedir()).catch(() => homedir());
-  if (real === parse(real).root || isWithin(home, real)) return { ok: false, code: "TOO_BROAD", path: shown };
+  if (real === parse(real).root || isWithin(real, home)) return { ok: false, code: "TOO_BROAD", path: shown };
 
   const scan = await scanSessions(agent, real);
   if (scan.unreadable && !scan.sessions)

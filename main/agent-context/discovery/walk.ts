@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath } from "node:fs/promises";
-import { isAbsolute, join, relative } from "node:path";
+import { join } from "node:path";
+import { isBelow } from "../../files/is-within.ts";
 import { sanitizedConfigSize } from "../masking/scrub-config.ts";
 import { type AgentId, syncConfigKind } from "./agents.ts";
 import {
@@ -36,11 +37,6 @@ export type WalkOptions = {
 };
 
 const MOST_DEPTH = 12;
-
-const isInside = (path: string, root: string) => {
-  const way = relative(root, path);
-  return way !== "" && !way.startsWith("..") && !isAbsolute(way);
-};
 
 /** Everything of an agent's folder that may be imported. What can't be read is told and passed over. */
 export async function* walkWhitelist(agent: AgentId, home: string, options: WalkOptions): AsyncGenerator<WalkEntry> {
@@ -84,7 +80,7 @@ async function classify(
   if (found.isSymbolicLink()) return leaveOut("symlinks");
   if (found.isDirectory()) {
     if (!shouldDescendInto(agent, parts) || depth >= MOST_DEPTH) return leaveOut("excluded");
-    return isInside(await realpath(path), root) ? { dir: path, parts, depth: depth + 1 } : leaveOut("excluded");
+    return isBelow(root, await realpath(path)) ? { dir: path, parts, depth: depth + 1 } : leaveOut("excluded");
   }
   if (only && !only.has(path)) return undefined;
   const match = found.isFile() && (withContext ? matchSyncFile : matchSession)(agent, parts);
@@ -100,7 +96,7 @@ async function classify(
     // One that can't be read might belong to a project that stays here.
     if (cwd === null || (cwd !== undefined && isPathExcluded(cwd, excludedPaths))) return leaveOut("ofProjects");
   }
-  if (!isInside(await realpath(path), root)) return leaveOut("excluded");
+  if (!isBelow(root, await realpath(path))) return leaveOut("excluded");
   const config = kind === "config" ? syncConfigKind(agent, rel) : undefined;
   let size: number | null = found.size;
   if (kind === "zst") size = await zstSize(path, found);

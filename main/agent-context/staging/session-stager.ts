@@ -1,11 +1,12 @@
 import { createHash, randomBytes } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat, statfs } from "node:fs/promises";
 import { uptime } from "node:os";
-import { isAbsolute, join, relative } from "node:path";
+import { join } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
 import { writeAtomic, writeJsonAtomic } from "../../files/atomic-file.ts";
+import { isBelow } from "../../files/is-within.ts";
 import type { Copied, SnapshotSource } from "./snapshot.ts";
 import { StageError, toStageError } from "./stage-error.ts";
 import { StagingThread } from "./staging-thread.ts";
@@ -51,8 +52,7 @@ export class SessionStager {
   }
 
   owns(candidate: string): boolean {
-    const way = relative(this.#root, candidate);
-    return way !== "" && !way.startsWith("..") && !isAbsolute(way);
+    return isBelow(this.#root, candidate);
   }
 
   /** The copy of one file. Once it is there it stays as it is, whatever happens to the file. */

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { type FileHandle, open, realpath, rename, stat } from "node:fs/promises";
-import { isAbsolute, relative } from "node:path";
 import { createSiblingTemporaryPath, removeTemporaryFile } from "../../files/atomic-file.ts";
+import { isBelow } from "../../files/is-within.ts";
 import { type AgentId, syncConfigKind } from "../discovery/agents.ts";
 import { matchSession } from "../discovery/match.ts";
 import { RedactStream } from "../masking/redact-stream.ts";
@@ -27,8 +27,7 @@ const YOUNG_MS = 60_000;
 /** Whether the open file really lies in the agent's folder; it may have been exchanged since it was found. */
 async function isFromHome(file: FileHandle, { home, path }: SnapshotSource): Promise<boolean> {
   const [real, root] = [await realpath(path), await realpath(home)];
-  const way = relative(root, real);
-  if (!way || way.startsWith("..") || isAbsolute(way)) return false;
+  if (!isBelow(root, real)) return false;
   const [opened, named] = [await file.stat({ bigint: true }), await stat(real, { bigint: true })];
   return opened.isFile() && opened.ino === named.ino && opened.dev === named.dev;
 }

@@ -3,6 +3,7 @@ import nodePath, { type PlatformPath } from "node:path";
 import type { Log } from "#platform/shell.ts";
 import { type CommandAnswer, PC_FILE_CAPABILITIES, type PCFileHostStatus } from "#shared/pc-node.ts";
 import { count, within } from "#shared/readers.ts";
+import { isWithin } from "../../files/is-within.ts";
 import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
 import { privateComputerPath } from "../private-paths.ts";
@@ -103,8 +104,7 @@ export class PCFileHostController {
   }
 
   #isOurs(target: string): boolean {
-    const way = this.#rules.relative(this.#controlRoot, target);
-    return !way.startsWith("..") && !this.#rules.isAbsolute(way);
+    return isWithin(this.#controlRoot, target, this.#rules);
   }
 
   async #thumbnailOf(partition: string, target: string, params: Record<string, unknown>) {

@@ -1,9 +1,9 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import type { PlatformPath } from "node:path";
 import { within } from "#shared/readers.ts";
+import { isWithin } from "../../files/is-within.ts";
 import { Refusal } from "../answers.ts";
 import { openChecked, stillThere } from "./checked-file.ts";
-import { isWithin } from "./paths.ts";
 
 const PAGE = 200;
 const readLimit = within(1, 500);
@@ -51,7 +51,7 @@ async function namesIn(target: string): Promise<string[]> {
 async function entryOf(root: string, path: string, name: string, rules: PlatformPath): Promise<ListedEntry> {
   try {
     const real = await realpath(path);
-    if (!isWithin(rules, root, real)) return { name, kind: "other" };
+    if (!isWithin(root, real, rules)) return { name, kind: "other" };
     const found = await stat(real);
     const modified_at_ms = Math.round(found.mtimeMs);
     if (found.isDirectory()) return { name, kind: "directory", modified_at_ms };

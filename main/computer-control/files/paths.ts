@@ -1,16 +1,12 @@
 import { readlink, realpath, stat } from "node:fs/promises";
 import type { PlatformPath } from "node:path";
+import { isWithin } from "../../files/is-within.ts";
 import { Refusal } from "../answers.ts";
 
 export type AuthorizationScope = "directory" | "filesystem_root" | "all_drives";
 export type Opened = { scope: AuthorizationScope; paths: readonly string[] };
 
 const escapes = () => new Refusal("pc_file_outside", "path escapes the authorized directory");
-
-export function isWithin(rules: PlatformPath, root: string, path: string): boolean {
-  const way = rules.relative(root, path);
-  return way !== ".." && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
-}
 
 /** The path that a command names, from the folder that the user has opened. */
 export function validRelativePath(value: unknown, rules: PlatformPath): string {
@@ -41,7 +37,7 @@ export async function resolveTarget(
   if (first === undefined) throw new Refusal("pc_file_unauthorized", "missing authorized directory");
   const { root, inner } = opened.scope === "all_drives" ? inDrive(opened, path, rules) : { root: first, inner: path };
   const target = await realpath(rules.join(root, inner));
-  if (!isWithin(rules, root, target)) throw escapes();
+  if (!isWithin(root, target, rules)) throw escapes();
   return { root, target };
 }
 

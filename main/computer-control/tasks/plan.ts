@@ -1,3 +1,4 @@
+import { isWithin } from "../../files/is-within.ts";
 import { Refusal } from "../answers.ts";
 import {
   type ComputerEnvironment,
@@ -77,11 +78,8 @@ async function targetOf(payload: ComputerTaskPayload, environment: ComputerEnvir
 }
 
 const plain = (path: string, { platform }: ComputerEnvironment) => (platform === "win32" ? path.toLowerCase() : path);
-const leads = (from: string, to: string, environment: ComputerEnvironment): boolean => {
-  const rules = rulesOf(environment.platform);
-  const way = rules.relative(plain(from, environment), plain(to, environment));
-  return way !== ".." && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
-};
+const leads = (from: string, to: string, environment: ComputerEnvironment): boolean =>
+  isWithin(plain(from, environment), plain(to, environment), rulesOf(environment.platform));
 const isBelow = (path: string, environment: ComputerEnvironment) => leads(environment.controlRoot, path, environment);
 /** Who deletes a folder deletes what is in it. */
 const isAbove = (path: string, environment: ComputerEnvironment) => leads(path, environment.controlRoot, environment);

@@ -1,4 +1,5 @@
 import { useCopied } from "#src/hooks/use-copied.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useTranslation } from "../../i18n/index.ts";
 import { Button } from "../ui/button.tsx";
 import { buildCrashReport, buildCrashSummary, type Crash } from "./crash-report.ts";
@@ -8,14 +9,8 @@ const VERBOSE_DETAILS = false;
 function CopyReport({ crash }: { crash: Crash }) {
   const { t } = useTranslation("error");
   const { isCopied, sayCopied } = useCopied();
-  const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(buildCrashReport(crash));
-      sayCopied();
-    } catch {
-      // No clipboard here; the summary can still be selected.
-    }
-  };
+  // Where nothing can be copied, the summary can still be selected.
+  const copy = async () => (await copyTextToClipboard(buildCrashReport(crash))) && sayCopied();
   return (
     <Button variant="ghost" onClick={() => void copy()}>
       {isCopied ? t("crash.copied") : t("crash.copy")}

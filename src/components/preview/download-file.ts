@@ -3,6 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/transfer.ts";
 import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 import { isEnqueueRefused, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 
 /** `queued`: the task center has it, and tells how it ends. */
@@ -52,12 +53,7 @@ export async function enqueueDesktopBatchDownload(
 async function saveInBrowser(url: string, filename: string): Promise<DownloadResult> {
   const answer = await fetch(url, { cache: "no-store" });
   if (!answer.ok) throw new Error(`The device answered ${answer.status}`);
-  const link = document.createElement("a");
-  link.href = URL.createObjectURL(await answer.blob());
-  link.download = filename;
-  link.click();
-  // The browser has taken the file over by then.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  if (!offerDownload(await answer.blob(), filename)) throw new Error("The browser took no file");
   return { ok: true };
 }
 

@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from "#shared/readers.ts";
-import { cut } from "#src/services/local-server/domains/readers.ts";
+import { cut } from "#shared/cut.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 const MAX_CONNECTORS = 64;

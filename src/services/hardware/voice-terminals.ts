@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { cut } from "#src/services/local-server/domains/readers.ts";
+import { cut } from "#shared/cut.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { privateAddress } from "#src/utils/private-address.ts";
 

@@ -45,6 +45,13 @@ export function getChatComposerState(
   return { mode: "answer", turnId, ...(questionItemId && { questionItemId }), ...(replyHint && { replyHint }) };
 }
 
+/** Where Send takes a message now. */
+export function intentOf(state: ChatComposerState): TurnIntent | undefined {
+  if (state.mode === "send") return undefined;
+  const { turnId, questionItemId } = state.mode === "answer" ? state : {};
+  return turnId && questionItemId ? { kind: "answer", turnId, questionItemId } : { kind: "queue" };
+}
+
 /** While the agent waits for an answer, what the user types is that answer. */
 export function steerEntryAllowed({ awaiting }: { awaiting: boolean }): boolean {
   return !awaiting;

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { t } from "#src/i18n/privacy.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { offerDownload } from "#src/utils/offer-download.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { type AccountDataExportResult, createAccountDataExport } from "./build.ts";
 
@@ -54,12 +55,5 @@ async function downloadAccountDataExport({
     if (answer.ok) return "ok";
     return "canceled" in answer ? "cancelled" : "failed";
   }
-  const link = document.createElement("a");
-  const address = URL.createObjectURL(new Blob([bytes], { type: "application/zip" }));
-  Object.assign(link, { href: address, download: filename, hidden: true });
-  document.body.append(link);
-  link.click();
-  link.remove();
-  URL.revokeObjectURL(address);
-  return "ok";
+  return offerDownload(new Blob([bytes], { type: "application/zip" }), filename) ? "ok" : "failed";
 }

@@ -1,26 +1,28 @@
 import { Tv } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
+import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { TVTarget } from "#src/services/local-server/domains/tv-display.ts";
 
-const SWITCH_MS = 8000;
 const DISCOVERY_MS = 15_000;
 
 type TVDisplayModalProps = {
   open: boolean;
   client: LocalServerClient | undefined;
+  /** What the user wants with it; otherwise to show something. */
+  title?: string;
   onClose: () => void;
   /** The dialog waits for what is done with the screen. */
   onConnected?: (target: TVTarget) => void | Promise<void>;
 };
 
 /** The screens that the device can show things on. One of them is connected or let go at a time. */
-export function TVDisplayModal({ open, client, onClose, onConnected }: TVDisplayModalProps) {
+export function TVDisplayModal({ open, client, title, onClose, onConnected }: TVDisplayModalProps) {
   const { t } = useTranslation("content");
   const [targets, setTargets] = useState<readonly TVTarget[]>();
   const [busy, setBusy] = useState<string>();
@@ -38,6 +40,9 @@ export function TVDisplayModal({ open, client, onClose, onConnected }: TVDisplay
     }
     setBusy(undefined);
   };
+  const discover = () =>
+    run("list", async (device) => setTargets(await device.discoverTVTargets({ timeoutMs: DISCOVERY_MS })));
+  const lookAround = useEffectEvent(discover);
   useEffect(() => {
     if (!open || !client) return undefined;
     let isWanted = true;
@@ -46,17 +51,16 @@ export function TVDisplayModal({ open, client, onClose, onConnected }: TVDisplay
       if (!isWanted) return;
       setTargets(known);
       setFailed(known === undefined);
+      if (known?.length === 0) void lookAround();
     };
     void list();
     return () => {
       isWanted = false;
     };
   }, [open, client]);
-  const discover = () =>
-    run("list", async (device) => setTargets(await device.discoverTVTargets({ timeoutMs: DISCOVERY_MS })));
   const connect = ({ target_id: id, connection_state: state }: TVTarget) =>
     run(id, async (device) => {
-      const answer = await device.setTVTargetConnected(id, state !== "connected", { timeoutMs: SWITCH_MS });
+      const answer = await switchScreen(device, id, state !== "connected");
       setTargets((known) => known?.map((target) => (target.target_id === answer.target_id ? answer : target)));
       if (answer.connection_state === "connected") await onConnected?.(answer);
     });
@@ -65,7 +69,7 @@ export function TVDisplayModal({ open, client, onClose, onConnected }: TVDisplay
     <Modal
       open={open}
       onClose={onClose}
-      title={t("tvDisplay.title")}
+      title={title ?? t("tvDisplay.title")}
       footer={
         <Button variant="outline" busy={busy === "list"} onClick={() => void discover()}>
           {t("tvDisplay.search")}
@@ -77,8 +81,8 @@ export function TVDisplayModal({ open, client, onClose, onConnected }: TVDisplay
           {t("tvDisplay.failed")}
         </p>
       )}
-      {!targets && !hasFailed && <SkeletonText lines={2} />}
-      {targets?.length === 0 && <EmptyState icon={Tv} title={t("tvDisplay.none")} />}
+      {(targets ? busy === "list" && !targets.length : !hasFailed) && <SkeletonText lines={2} />}
+      {targets?.length === 0 && !busy && <EmptyState icon={Tv} title={t("tvDisplay.none")} />}
       <ul className="divide-y divide-line">
         {targets?.map((target) => {
           const isConnected = target.connection_state === "connected";

@@ -1,11 +1,6 @@
 import type { ServerNotification } from "#shared/notifications/server-notification.ts";
 import { i18n, uiLocale } from "#src/i18n/profile.ts";
-
-const startOfDay = (time: number, days = 0): number => {
-  const day = new Date(time);
-  day.setHours(0, 0, 0, 0);
-  return day.setDate(day.getDate() + days);
-};
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 /** "13:05" */
 export function formatNotificationTime(createdAt: string | undefined): string {

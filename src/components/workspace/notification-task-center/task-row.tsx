@@ -5,17 +5,17 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 import { isFailure, taskLine } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
 import { runTaskAction, type TaskAction } from "./use-task-actions.ts";
 
-const DAY = 86_400_000;
 const sign = "size-4 shrink-0";
 
 /** As short as a column allows: "20:47", "Yesterday", "29 Dec". */
 function timeText(time: number, today: number): string {
   if (time >= today) return new Intl.DateTimeFormat(uiLocale(), { hour: "numeric", minute: "2-digit" }).format(time);
-  if (time >= today - DAY) {
+  if (time >= startOfDay(today, -1)) {
     const words = new Intl.RelativeTimeFormat(uiLocale(), { numeric: "auto" }).format(-1, "day");
     return words.charAt(0).toLocaleUpperCase(uiLocale()) + words.slice(1);
   }

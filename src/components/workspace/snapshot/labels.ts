@@ -1,12 +1,11 @@
 import { t, uiLocale } from "#src/i18n/snapshot.ts";
 import { sizeText } from "#src/utils/size-text.ts";
+import { startOfDay } from "#src/utils/start-of-day.ts";
 
 const MINUTE = 60_000;
-const DAY = 86_400_000;
 const UNITS = ["B", "KB", "MB", "GB", "TB", "PB"] as const;
 const TYPES = ["auto", "manual", "first", "pre-restore"] as const;
 
-const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 const clockOf = (date: Date) =>
   [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
 
@@ -20,7 +19,7 @@ export function formatSnapshotTime(takenAt: number, now = Date.now()): string {
   if (now >= at && minutes < 1) return t("snapshot:fmt.justNow");
   if (now >= at && minutes < 60) return t("snapshot:fmt.minutesAgo", { n: minutes });
   if (at >= startOfDay(now)) return t("snapshot:fmt.today", { time });
-  if (at >= startOfDay(now) - DAY) return t("snapshot:fmt.yesterday", { time });
+  if (at >= startOfDay(now, -1)) return t("snapshot:fmt.yesterday", { time });
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
   const day = new Intl.DateTimeFormat(uiLocale(), {
     day: "numeric",
@@ -35,7 +34,7 @@ export function snapshotDay(takenAt: number, now = Date.now()): { heading: strin
   const date = new Date(takenAt * 1000);
   const today = startOfDay(now);
   if (date.getTime() >= today) return { heading: t("snapshot:card.today"), label: clockOf(date) };
-  if (date.getTime() >= today - DAY) return { heading: t("snapshot:card.yesterday"), label: clockOf(date) };
+  if (date.getTime() >= startOfDay(today, -1)) return { heading: t("snapshot:card.yesterday"), label: clockOf(date) };
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
   const words = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(uiLocale(), options).format(date);
   return {

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import {
   filledText,
   finite,
@@ -14,7 +15,7 @@ import { call, type CallLimits, domain, path, withQuery } from "../device-call.t
 import { LocalHttpError, LocalServerError } from "../errors.ts";
 import { keyed } from "./keyed.ts";
 import { type Meeting, normalizeMeeting } from "./meeting-record.ts";
-import { cut, given, isTrue, numberedId, rowsOf } from "./readers.ts";
+import { given, isTrue, numberedId, rowsOf } from "./readers.ts";
 
 const RECORDS = "/api/v1/file/record";
 /** Also for the token, where one has to be had first. */

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { finite, isRecord, mapped, optional, or, type Reader } from "#shared/readers.ts";
 
 /** A number without its fraction, never below zero. */
@@ -12,12 +13,6 @@ export const cutText =
   (most: number): Reader<string> =>
   (value) =>
     typeof value === "string" ? cut(value, most) : undefined;
-
-export function cut(text: string, most: number): string {
-  if (text.length <= most) return text;
-  const isSplit = /[\uD800-\uDBFF]/.test(text.charAt(most - 1));
-  return text.slice(0, isSplit ? most - 1 : most);
-}
 
 /** Text without the blanks around it, if anything is left. */
 export const trimmedText =

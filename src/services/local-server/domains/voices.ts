@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord, mapped, type ReadBy, type Reader } from "#shared/readers.ts";
 import { LIST_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
@@ -5,7 +6,7 @@ import { call, domain, path, run, withQuery } from "../device-call.ts";
 import { httpStatusOf } from "../missing-route.ts";
 import { LocalServerError } from "../errors.ts";
 import { meetingId, meetingPath, personId, personName, speakerLabel, speakerPath } from "./meetings.ts";
-import { cut, filledWhole, given, numberedId, rowsOf } from "./readers.ts";
+import { filledWhole, given, numberedId, rowsOf } from "./readers.ts";
 import {
   faceCandidates,
   faceLabels,

@@ -1,15 +1,12 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 
 /** As the device takes them. */
 const [LABEL_CHARS, NAME_CHARS, MOST_CHARS] = [80, 50, 200_000];
 
-export const speakerLabelOf = (label: string): string => label.trim().slice(0, LABEL_CHARS);
-export const speakerNameOf = (name: string): string =>
-  name
-    .trim()
-    .slice(0, NAME_CHARS)
-    .replace(/[\uD800-\uDBFF]$/, "");
+export const speakerLabelOf = (label: string): string => cut(label.trim(), LABEL_CHARS);
+export const speakerNameOf = (name: string): string => cut(name.trim(), NAME_CHARS);
 
 /** Every name of the map as it is written. Undefined when it can't be read, or isn't whole. */
 function wholeMap(text: string): Record<string, unknown> | undefined {

@@ -129,6 +129,16 @@ test("who follows a message hears its answer, though another client's turn came 
   expect([heard[0], heard.includes("text.delta")]).toEqual(["turn.start", true]);
 });
 
+test("what an agent is told while it asks something is the answer, and who follows it hears the rest", async () => {
+  const steps: Step[] = [{ ask: "Soup or fish?", on: { Soup: [{ say: "Soup it is." }], else: [] } }];
+  await openChat({ turns: [{ when: "Dinner", steps }] });
+  await follow("Dinner");
+  await until(() => replyIn(A)?.awaitingQuestionItemId);
+  const heard = await follow("Soup");
+  await until(() => heard.includes("completed"));
+  expect([heard.includes("text.delta"), chat().messageQueue[A] ?? []]).toEqual([true, []]);
+});
+
 test("who follows a message hears of the turn that its first copy had begun, and of one that never leaves", async () => {
   const { device } = await openChat();
   device.drop({ how: "half-open" });

@@ -4,12 +4,13 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
-import { closePendingTurnObserver } from "../observers.ts";
+import { attachTurnObserver, closePendingTurnObserver } from "../observers.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
+import { getChatComposerState, intentOf } from "../turn-intent.ts";
 import { isUserMessage } from "../turns.ts";
 import type {
   AgentMessage,
@@ -43,6 +44,13 @@ function outcomeOf(sent: SendResult | undefined): Failure | SendResult {
   return message.userStatus === "failed" ? failure("send-failed") : sent;
 }
 
+/** Behind a question a message would wait until somebody has answered: it is the answer. */
+function answerIn(convId: string) {
+  const { turnIdBySession, messagesByConv } = useChatStore.getState();
+  const intent = intentOf(getChatComposerState(turnIdBySession.get(convId), messagesByConv[convId]));
+  return intent?.kind === "answer" ? intent : undefined;
+}
+
 export async function sendToAgent(agentId: string, payload: AgentMessage): Promise<AgentSendResult> {
   const refused = whyNot();
   if (refused) return refused;
@@ -56,13 +64,19 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
     const targetConversationId = belongs(wanted)
       ? wanted
       : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: true });
+    const { attachments, turnObserver, onAccepted } = payload;
+    const answer = attachments?.length ? undefined : answerIn(targetConversationId);
     const outcome = outcomeOf(
-      await sendMessage(payload.text, agentId, payload.attachments, {
+      await sendMessage(payload.text, agentId, attachments, {
         targetConversationId,
         preserveActiveConversation: true,
         quotes: null,
-        ...(payload.turnObserver && { turnObserver: payload.turnObserver }),
-        ...(payload.onAccepted && { onAccepted: payload.onAccepted }),
+        ...(answer ? { intent: answer } : turnObserver && { turnObserver }),
+        onAccepted: (convId, userMsgId) => {
+          onAccepted?.(convId, userMsgId);
+          // An answer has no turn of its own: the one that has asked goes on.
+          if (answer) attachTurnObserver(answer.turnId, turnObserver);
+        },
       }),
     );
     if ("error" in outcome) return outcome;

@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { beginRecordImportTracking } from "#src/services/tracking/recordings.ts";
 import { IMPORTED } from "#shared/recordings.ts";
 import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
@@ -16,11 +17,8 @@ import { meetingList } from "./list.ts";
 const LONGEST_TITLE = 100;
 const ENDING = /\.[^.]*$/;
 
-/** The name of a file as the title of its meeting. No character is cut in half. */
-export function titleOfFile(name: string): string {
-  const title = name.replace(ENDING, "").trim();
-  return title.length > LONGEST_TITLE ? title.slice(0, LONGEST_TITLE).replace(/[\uD800-\uDBFF]$/, "") : title;
-}
+/** The name of a file as the title of its meeting. */
+export const titleOfFile = (name: string): string => cut(name.replace(ENDING, "").trim(), LONGEST_TITLE);
 
 /** The key lets the device know it again when its answer was lost. */
 async function createFor(client: LocalServerClient, file: File): Promise<Meeting> {

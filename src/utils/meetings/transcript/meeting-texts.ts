@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 
 /** What a device has written down of a meeting: texts that hold JSON. Any of them may be missing, damaged or cut off. */
@@ -16,11 +17,7 @@ const MOST_NAMES = 200;
 
 /** At most so many characters of it; anything but a text reads as none. */
 export function boundedText(value: unknown, most: number): string {
-  if (typeof value !== "string") return "";
-  const trimmed = value.trim();
-  if (trimmed.length <= most) return trimmed;
-  // Half a character would be drawn as a question mark.
-  return trimmed.slice(0, most).replace(/[\uD800-\uDBFF]$/, "");
+  return typeof value === "string" ? cut(value.trim(), most) : "";
 }
 
 /** The text up to its last whole value, with everything closed that was open there. */

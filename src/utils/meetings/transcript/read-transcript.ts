@@ -1,3 +1,4 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import {
   boundedText,
@@ -55,13 +56,13 @@ export function parseMeetingTranscript(
   { limits = DISPLAY_TRANSCRIPT_LIMITS, keepSpaces = false, nameless = speakerNumber }: ReadOptions = {},
 ): MeetingTranscript {
   let truncated = false;
-  const cut = (value: unknown, most: number): string => {
+  const bounded = (value: unknown, most: number): string => {
     if (typeof value !== "string") return "";
     const trimmed = value.trim();
     const text = keepSpaces && trimmed ? value : trimmed;
     if (text.length <= most) return text;
     truncated = true;
-    return text.slice(0, most).replace(/[\uD800-\uDBFF]$/, "");
+    return cut(text, most);
   };
 
   let list: unknown[] = [];
@@ -75,7 +76,7 @@ export function parseMeetingTranscript(
   for (const element of list.length > limits.maxSegments ? list.slice(0, limits.maxSegments) : list) {
     if (!isRecord(element)) continue;
     const speaker = boundedText(element["speaker"], LABEL_CHARS);
-    const text = cut(element["text"], limits.maxSegmentChars);
+    const text = bounded(element["text"], limits.maxSegmentChars);
     if (!speaker && !text) continue;
     const start = typeof element["start"] === "number" ? element["start"] : Number.NaN;
     const end = typeof element["end"] === "number" ? element["end"] : start;
@@ -88,7 +89,7 @@ export function parseMeetingTranscript(
     row.end = Number.isFinite(row.end) ? Math.max(row.start, row.end) : row.start;
     row.displayName = nameOf(row.speaker);
   }
-  return { segments, fallbackText: cut(transcript_text, limits.maxTranscriptChars), truncated };
+  return { segments, fallbackText: bounded(transcript_text, limits.maxTranscriptChars), truncated };
 }
 
 /** Whether there is anything to export. One that the screens show cut still counts. */

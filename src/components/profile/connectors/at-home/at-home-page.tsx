@@ -14,6 +14,7 @@ import { externalEjectErrorMessage } from "#src/components/workspace/context-lib
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/content.ts";
 import "#src/i18n/profile.ts";
+import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -122,7 +123,8 @@ function firstShown(request: HardwareRequest | undefined, things: Things): Shown
   if (!request) return undefined;
   const { types, adapters } = request;
   const findable = (["camera", "tv"] as const).filter((type) => types.includes(type));
-  if (findable.length) return { kind: "find", types: findable };
+  if (findable.includes("camera")) return { kind: "find", types: findable };
+  if (findable.length) return { kind: "screens" };
   if (types.includes("printer3d")) return { kind: "printer" };
   if (types.includes("voice_terminal")) return { kind: "speaker" };
   if (types.includes("pc_node") && desktop()?.pcFileHost) return { kind: "this-computer" };
@@ -242,7 +244,7 @@ function dialogOf({ setup, id }: OfferedThing["setup"], things: Things): Shown |
   if (setup === "camera_settings") return { kind: "find", types: ["camera"] };
   if (setup === "printer3d_settings") return { kind: "printer" };
   if (setup === "voice_terminal_settings") return { kind: "speaker" };
-  if (setup === "tv_display_settings") return { kind: "find", types: ["tv"] };
+  if (setup === "tv_display_settings") return { kind: "screens" };
   const adapter = things.catalogue.value?.adapters.find(({ adapter_id }) => adapter_id === id);
   return adapter && { kind: "server", adapter };
 }
@@ -364,7 +366,7 @@ function ScreenSwitch({ screen: { id, isConnected }, name, client, things }: Scr
   const change = async () => {
     setBusy(true);
     try {
-      await client.setTVTargetConnected(id, !isConnected);
+      await switchScreen(client, id, !isConnected);
     } catch (cause) {
       notify.error(t("home.notConnected"), { cause });
     }

@@ -2,6 +2,7 @@ import { Cctv, Check, Tv } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { switchScreen } from "#src/services/hardware/screens.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { discoverCurrentDeviceHardware, type HardwareCandidate } from "#src/stores/hardware/grants.ts";
 import { ThingDialog } from "./thing-dialog.tsx";
@@ -28,15 +29,14 @@ export function FindDialog({ client, types, networkCIDR, onCamera, onManual, onC
   useEffect(() => begin(), []);
   const connect = (screen: HardwareCandidate) =>
     void run(screen.candidate_id, async () => {
-      const { connection_state } = await client.setTVTargetConnected(screen.candidate_id, true);
-      if (connection_state !== "connected") throw new Error("TV_CONNECTION_FAILED");
+      await switchScreen(client, screen.candidate_id, true);
       setFound((known) => known?.map((one) => (one === screen ? { ...one, connection_status: "connected" } : one)));
       onChanged();
     });
   const isLooking = busy === "look";
   return (
     <ThingDialog
-      title={t(types.includes("camera") ? "atHome.find.title" : "atHome.find.screens")}
+      title={t("atHome.find.title")}
       isBusy={busy !== undefined && !isLooking}
       trouble={failure && t(failure.of === "look" ? "home.failed" : "home.notConnected")}
       submit={{ label: t("atHome.find.again"), isBusy: isLooking, onSubmit: look }}

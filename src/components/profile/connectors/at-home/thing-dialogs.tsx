@@ -1,3 +1,4 @@
+import { TVDisplayModal } from "#src/components/preview/tv/tv-display-modal.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { ProtocolAdapterDescriptor } from "#src/services/hardware/protocol.ts";
 import type { VoiceEndpoint } from "#src/services/hardware/voice-terminals.ts";
@@ -22,6 +23,7 @@ import type { Things } from "./use-things.ts";
 /** The dialog on show. */
 export type Shown =
   | { kind: "find"; types: readonly ("camera" | "tv")[] }
+  | { kind: "screens" }
   | { kind: "camera"; camera?: HardwareCamera; preset?: CameraPreset; first?: "recording" }
   | { kind: "printer"; printer?: HardwarePrinter3D }
   | { kind: "smart-home" }
@@ -95,6 +97,16 @@ export function ThingDialogs({ shown, client, agent, request, things, onShow, on
         onChanged={() => void things.servers.refresh()}
       />
     );
+  if (shown.kind === "screens") {
+    const refresh = () => void things.screens.refresh();
+    const close = () => {
+      refresh();
+      onClose();
+    };
+    return (
+      <TVDisplayModal open client={client} title={t("atHome.find.screens")} onClose={close} onConnected={refresh} />
+    );
+  }
   const known = (id: string) => things.cameras.value?.find(({ camera_id }) => camera_id === id);
   return (
     <FindDialog

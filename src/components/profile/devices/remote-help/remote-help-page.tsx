@@ -12,6 +12,7 @@ import { Switch } from "#src/components/ui/switch.tsx";
 import { useCopied } from "#src/hooks/use-copied.ts";
 import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
 import { REMOTE_ASSISTANCE_DURATIONS } from "#src/services/remote-assistance/index.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { useDeviceOfPage } from "../device-sub-page.tsx";
 import { useRemoteAssistance } from "./use-remote-assistance.ts";
@@ -56,12 +57,7 @@ function DeviceRemoteAssistanceContent({ deviceSn, name }: { deviceSn: string; n
   const copy = async () => {
     const code = help.codeOfNow();
     if (!code || code !== session?.auth_code) return;
-    try {
-      await navigator.clipboard.writeText(code);
-    } catch {
-      return;
-    }
-    if (help.codeOfNow() !== code) return;
+    if (!(await copyTextToClipboard(code)) || help.codeOfNow() !== code) return;
     sayCopied();
     notify.success(t("remoteAssistance.copied"));
   };

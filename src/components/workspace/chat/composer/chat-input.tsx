@@ -7,7 +7,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
+import { type ChatComposerState, intentOf, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { useRest } from "../../use-rest.ts";
 import { CapabilityButton } from "./capabilities/capability-button.tsx";
@@ -30,7 +30,7 @@ import { retryUpload } from "./uploads/uploads.ts";
 import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
 import { VoiceButton } from "./voice/voice-button.tsx";
-import { intentOf, isReply, type SendFromComposer, useSending } from "./use-sending.ts";
+import { isReply, type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
 
 const useInlineEditor = laterModule(() => import("./inline-editor/inline-context-editor.tsx"));

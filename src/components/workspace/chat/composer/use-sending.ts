@@ -7,7 +7,7 @@ import { isFromOtherWindow } from "#src/stores/chat/drafts/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { type ChosenMode, modeOptions } from "#src/stores/chat/kept/sent-modes.ts";
-import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
+import { type ChatComposerState, intentOf, type TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
 import { takeAlong } from "./taken-along.ts";
@@ -17,13 +17,6 @@ export type ComposerSendOptions = Pick<
   "intent" | "responseMode" | "goal" | "targetConversationId" | "includePendingAttachments" | "quotes"
 >;
 export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
-
-/** Where Send takes a message now. */
-export function intentOf(state: ChatComposerState): TurnIntent | undefined {
-  if (state.mode === "send") return undefined;
-  const { turnId, questionItemId } = state.mode === "answer" ? state : {};
-  return turnId && questionItemId ? { kind: "answer", turnId, questionItemId } : { kind: "queue" };
-}
 
 /** An answer or a word in between belongs to work that has begun. The device takes nothing but its text. */
 export const isReply = (intent: TurnIntent | undefined): boolean => intent !== undefined && intent.kind !== "queue";

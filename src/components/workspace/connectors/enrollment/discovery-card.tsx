@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { switchScreen } from "#src/services/hardware/screens.ts";
 import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   discoverCurrentDeviceHardware,
@@ -16,7 +17,6 @@ import { useHardwareSetUp } from "./hand-off.ts";
 type Props = { intent: HardwareEnrollmentIntent; agentId: string; sessionId: string };
 type Progress = "connecting" | "success" | "failed";
 const keyOf = ({ type, candidate_id }: HardwareCandidate) => `${type} ${candidate_id}`;
-const TV_MS = 8000;
 
 /** What works stands first, then what can be made to work. */
 const rank = ({ connection_status }: HardwareCandidate) =>
@@ -57,8 +57,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
       const client = getCurrentLocalServerClient();
       if (!client) throw new Error("no device is connected");
       if (candidate.type === "tv") {
-        const target = await client.setTVTargetConnected(candidate.candidate_id, true, { timeoutMs: TV_MS });
-        if (target.connection_state !== "connected") throw new Error("TV_CONNECTION_FAILED");
+        await switchScreen(client, candidate.candidate_id, true);
       } else {
         await grantHardwareToOriginSession(agentId, sessionId, { kind: candidate.type, id: candidate.candidate_id });
         const access = await client.setHardwareCameraAgentAccess(agentId, "read");

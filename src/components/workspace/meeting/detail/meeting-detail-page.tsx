@@ -15,6 +15,7 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
+import { OutOfCredits } from "#src/components/workspace/chat/cards/out-of-credits.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
@@ -33,7 +34,6 @@ import { MeetingPlaybackBar } from "../playback/player-bar.tsx";
 import { MeetingSpeakerTab } from "../speakers/speaker-tab.tsx";
 import { MeetingSpeakersProvider, useSpeakers } from "../speakers/speakers.tsx";
 import { fitsBoth, meetingDetailWidthLimits } from "./layout.ts";
-import { MeetingCreditGate } from "./meeting-credit-gate.tsx";
 import { MeetingReport, useReportSections } from "./report.tsx";
 import { MeetingTitle } from "./title.tsx";
 import { MeetingTranscriptView } from "./transcript.tsx";
@@ -306,7 +306,13 @@ function NoReport({ meeting }: { meeting: Meeting }) {
   if (isMeetingCreditFailure(meeting)) {
     return (
       <div className="px-6 py-6">
-        <MeetingCreditGate meetingId={id} />
+        <OutOfCredits
+          scene="transcription"
+          exposureKey={id}
+          onRetry={async () => {
+            await processAgain(id);
+          }}
+        />
       </div>
     );
   }

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { cut } from "#shared/cut.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
@@ -32,7 +33,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
           className="max-w-full truncate rounded-chip enabled:cursor-text"
           onClick={({ currentTarget }) =>
             setEditing({
-              text: meeting.title.slice(0, LONGEST_TITLE).replace(/[\uD800-\uDBFF]$/, ""),
+              text: cut(meeting.title, LONGEST_TITLE),
               width: Math.max(LEAST_WIDTH, Math.ceil(currentTarget.offsetWidth) + 24),
             })
           }

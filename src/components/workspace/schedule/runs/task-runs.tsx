@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { OutOfCredits } from "#src/components/workspace/chat/cards/out-of-credits.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
@@ -17,7 +18,6 @@ import {
 import { RetryBadge, RunRetryControl } from "./run-retry.tsx";
 import { TaskRunResultBody } from "./run-result.tsx";
 import { RunStatus } from "./run-status.tsx";
-import { TaskCreditGate } from "./task-credit-gate.tsx";
 import { useTaskRuns } from "./use-task-runs.ts";
 
 type TaskRunsProps = {
@@ -135,7 +135,7 @@ function Run({ run, answer, agentId, isOpen, isLocated, isPending, onTurn, onRet
           />
           {lacksCredits && onRetry ? (
             <div className="mt-3">
-              <TaskCreditGate runKey={`${agentId} ${run.filename}`} onRetry={onRetry} />
+              <OutOfCredits scene="scheduled_task" exposureKey={`${agentId} ${run.filename}`} onRetry={onRetry} />
             </div>
           ) : status === "failed" && onRetry ? (
             <RunRetryControl

@@ -36,6 +36,7 @@ export function activityResidents(
     positionOf,
     supportedActions = () => actions.map(({ id }) => id),
     isCalledAway = () => false,
+    isOpening = false,
   }: {
     actions: TownActionCatalog;
     cycle: number;
@@ -44,6 +45,7 @@ export function activityResidents(
     /** Undefined while the figure hasn't loaded. */
     supportedActions?: (agentId: string) => readonly string[] | undefined;
     isCalledAway?: (agentId: string) => boolean;
+    isOpening?: boolean;
   },
 ): TownActivityRuntimeResident[] {
   const idle = agents.filter(({ state }) => state === "idle");
@@ -54,6 +56,9 @@ export function activityResidents(
     const supported = supportedActions(id);
     const { activityQueue: deck } = personality;
     const next = deck[Math.max(0, cycle) % deck.length];
+    const weights = ambientActionWeights(id, personality, actions);
+    // Who has just come to see them finds them there, not across the street.
+    if (isOpening) weights["restroom"] = 0;
     return {
       residentId: id,
       capabilitiesReady: supported !== undefined,
@@ -62,7 +67,7 @@ export function activityResidents(
       position: positionOf(id),
       deskIndex,
       supportedActions: supported ?? [],
-      ambientActionWeights: ambientActionWeights(id, personality, actions),
+      ambientActionWeights: weights,
       ambientActionQueue: attendees.has(id) ? ["meeting"] : next ? [next] : [],
     };
   });

@@ -1,7 +1,10 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
+import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { turnRepliesView } from "#src/stores/chat/timeline/views/replies.ts";
+import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
 
 /** Something that was said between the user and an agent. */
 export interface OfficeReplyLine {
@@ -10,13 +13,45 @@ export interface OfficeReplyLine {
   text: string;
   createdAt: string;
   turnId?: string;
+  /** What the device's copy and the chat's own have in common, whose ids differ. */
+  twin?: string;
 }
 export const OFFICE_HISTORY_MESSAGE_LIMIT = 60;
 const MOST_SESSIONS = 4;
 const PAGE = 30;
 const byTime = <One extends { rank: number }>(lines: One[]) => lines.sort((left, right) => left.rank - right.rank);
-const hasText = ({ role, content }: Message) => (role === "user" || role === "agent") && content.trim() !== "";
-const withTurn = ({ turnId }: Message) => (turnId ? { turnId } : {});
+/** Until a reply has ended, its words stand in its steps: also those with which it asks something. */
+const wordsOf = (message: Message) => (message.content.trim() === "" ? textSoFar(message) : message.content).trim();
+
+interface Said {
+  /** The user's answer stands at the time of the reply that has asked for it. */
+  host: Message;
+  line: Pick<OfficeReplyLine, "id" | "role" | "text" | "turnId" | "twin">;
+}
+/** What was said, in order: a question that was answered, the answer, and then how the reply goes on. */
+function saidIn(messages: readonly Message[]): Said[] {
+  const { byHostId, embeddedUserIds } = turnRepliesView(messages);
+  const lineOf = (host: Message, message: Message, text: string, part = ""): Said[] => {
+    const { id, role, turnId, clientMsgId } = message;
+    const twin = role === "user" ? clientMsgId : turnId;
+    const known = { ...(turnId && { turnId }), ...(twin && { twin: `${role}:${twin}${part}` }) };
+    return text === "" ? [] : [{ host, line: { id: id + part, role, text, ...known } }];
+  };
+  return messages.flatMap((message) => {
+    if (embeddedUserIds.has(message.id)) return [];
+    const answers = (byHostId.get(message.id) ?? []).flatMap((answer) => {
+      const asked = questionOf(answer);
+      const question = message.activities?.find((row) => row.kind === "text" && row.itemId === asked);
+      return [
+        ...(question?.kind === "text" ? lineOf(message, message, question.text.trim(), `-${asked}`) : []),
+        ...lineOf(message, answer, wordsOf(answer)),
+      ];
+    });
+    const words = wordsOf(message);
+    // Until it goes on, the answered question is still the last that it has said.
+    return [...answers, ...(answers.some(({ line }) => line.text === words) ? [] : lineOf(message, message, words))];
+  });
+}
 const newestFirst = (conversations: readonly Conversation[]) =>
   [...conversations].sort((left, right) => right.updatedAt - left.updatedAt);
 
@@ -32,18 +67,15 @@ export async function readOfficeAgentReplyHistory(
   const read = await Promise.allSettled(
     sessions.map(async ({ id, updated_at: updatedAt = 0 }) => {
       const { messages } = await client.getChatSessionHistory(agentId, id, { limit: PAGE });
-      const known = toAppMessages(messages);
-      return known.flatMap((message, index) => {
-        if (!hasText(message)) return [];
-        const line: OfficeReplyLine = {
-          id: historyLineId(id, message.id || String(index)),
-          role: message.role,
-          text: message.content.trim(),
-          createdAt: message.createdAt || new Date(updatedAt).toISOString(),
-          ...withTurn(message),
-        };
-        return [{ line, rank: Date.parse(line.createdAt) || updatedAt + index / Math.max(1, known.length) }];
-      });
+      const said = saidIn(toAppMessages(messages));
+      return said.map(({ host: { createdAt }, line }, index) => ({
+        line: {
+          ...line,
+          id: historyLineId(id, line.id || String(index)),
+          createdAt: createdAt || new Date(updatedAt).toISOString(),
+        },
+        rank: Date.parse(createdAt) || updatedAt + index / Math.max(1, said.length),
+      }));
     }),
   );
   const lines = read.flatMap((one) => (one.status === "fulfilled" ? one.value : []));
@@ -64,21 +96,18 @@ export function collectOfficeAgentReplyHistory(
   const ranked = newestFirst(conversationsByAgent[agentId] ?? [])
     .slice(0, MOST_SESSIONS)
     .flatMap(({ id: conversationId, updatedAt }) =>
-      (messagesByConv[conversationId] ?? [])
-        .filter(hasText)
-        .slice(-OFFICE_HISTORY_MESSAGE_LIMIT)
-        .map((message, index) => ({
-          rank: Date.parse(message.createdAt) || updatedAt + index / 1000,
+      saidIn((messagesByConv[conversationId] ?? []).slice(-OFFICE_HISTORY_MESSAGE_LIMIT)).map(
+        ({ host: { createdAt }, line }, index) => ({
+          rank: Date.parse(createdAt) || updatedAt + index / 1000,
           line: {
-            id: message.id.startsWith("hist-")
-              ? historyLineId(conversationId, message.id)
-              : `office-local-${conversationId}-${message.id}`,
-            role: message.role,
-            text: message.content.trim(),
-            createdAt: message.createdAt,
-            ...withTurn(message),
-          } satisfies OfficeReplyLine,
-        })),
+            ...line,
+            id: line.id.startsWith("hist-")
+              ? historyLineId(conversationId, line.id)
+              : `office-local-${conversationId}-${line.id}`,
+            createdAt,
+          },
+        }),
+      ),
     );
   return onePerId(byTime(ranked).map(({ line }) => line)).slice(-OFFICE_HISTORY_MESSAGE_LIMIT);
 }
@@ -93,10 +122,11 @@ export function mergeOfficeAgentReplyMessages(
   remote: readonly OfficeReplyLine[],
   local: readonly OfficeReplyLine[],
 ): OfficeReplyLine[] {
-  const [theirs, ours] = [remote, local].map((lines) => lines.slice(-OFFICE_HISTORY_MESSAGE_LIMIT)) as [
-    OfficeReplyLine[],
-    OfficeReplyLine[],
-  ];
+  const ours = local.slice(-OFFICE_HISTORY_MESSAGE_LIMIT);
+  const idsByTwin = new Map(ours.flatMap(({ twin, id }) => (twin ? [[twin, id]] : [])));
+  const theirs = remote
+    .slice(-OFFICE_HISTORY_MESSAGE_LIMIT)
+    .map((line) => ({ ...line, id: idsByTwin.get(line.twin ?? "") ?? line.id }));
   const width = ours.length + 1;
   const common = new Uint8Array((theirs.length + 1) * width);
   const at = (left: number, right: number) => common[left * width + right]!;

@@ -59,7 +59,7 @@ export function OfficeActivityDock({ agents, work, activities, openAgentIds, onA
           const isAsking = state === "clarify";
           const isAtWork = own?.status === "running";
           const text = isAsking
-            ? latest?.lastMessage || officeStateText(t, agent)
+            ? own?.question || latest?.lastMessage || officeStateText(t, agent)
             : isAtWork
               ? (own.currentStep ?? officeStateText(t, agent))
               : latest

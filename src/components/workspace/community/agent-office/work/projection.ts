@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
@@ -18,6 +19,8 @@ export interface OfficeAgentWork {
   toolName?: string;
   progress?: { completed: number; total: number };
   latestOutput?: string;
+  /** What it wants to know before it goes on. */
+  question?: string;
   producedFileCount: number;
   startedAt?: number;
   updatedAt?: number;
@@ -117,6 +120,7 @@ function workOf(
     (message) =>
       message.role === "agent" && !message.aborted && (message.content.trim() !== "" || filesOf(message) > 0),
   );
+  const asking = state === "clarify" ? turn.findLast(({ role }) => role === "agent") : undefined;
   const planned = turn.findLast(({ role, todoList }) => role === "agent" && todoList !== undefined);
   const found = {
     conversationId: conversation?.id,
@@ -125,6 +129,7 @@ function workOf(
     toolName: toolName || undefined,
     progress: messageProgress(planned),
     latestOutput: boundedText(reply?.content, MAX_OUTPUT_PREVIEW_LENGTH),
+    question: asking && boundedText(textSoFar(asking), MAX_OUTPUT_PREVIEW_LENGTH),
     startedAt: session?.startedAt,
     updatedAt: session?.updatedAt ?? timeOf(reply) ?? timeOf(question) ?? conversation?.updatedAt,
   };

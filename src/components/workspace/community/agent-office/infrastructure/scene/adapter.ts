@@ -28,7 +28,7 @@ import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
-import { LABEL_HEIGHT, OfficeLabels } from "./labels.ts";
+import { OfficeLabels } from "./labels.ts";
 import type { LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
@@ -75,6 +75,8 @@ const DISPATCH_NEWS_MS = 20_000;
 /** Behind the loading sign a picture now and then is enough, and at first none: the models have the time. */
 const WHILE_LOADING_MS = 1500;
 const COMPILING_MS = 20_000;
+/** Until then nobody sees a town without its office. Later the loading sign goes, ready or not. */
+const HALF_BUILT_MS = 25_000;
 const REPORT_MS = 60_000;
 const CONTEXT_PATIENCE_MS = 10_000;
 /** An office without a single model is none: the list of agents serves better. */
@@ -133,6 +135,7 @@ export class TownSceneAdapter {
   #hasChanged = true;
   #drag: { button: number; x: number; y: number; moved: boolean } | undefined;
   #frame = 0;
+  readonly #madeAt = performance.now();
   #drawnAt = performance.now();
   #drawnWellAt = 0;
   /** When a frame was begun whose end nobody has seen yet. */
@@ -538,7 +541,8 @@ export class TownSceneAdapter {
       const hasAll = this.#isFurnished && this.#isPeopled;
       if (hasAll && !this.#isPainted && !this.#canBePainted(time)) return;
       this.#scene.render();
-      if (this.framesDrawn++ === 0) this.#canvas.style.opacity = "1";
+      this.framesDrawn++;
+      if (hasAll || time - this.#madeAt > HALF_BUILT_MS) this.#canvas.style.opacity = "1";
       this.#drawnWellAt = time;
       this.drawn.tell();
       if (hasAll && !this.isComplete && this.#assets.hasAny) {
@@ -636,17 +640,6 @@ export class TownSceneAdapter {
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
       frames.set(id, { ...figure, distance: this.#camera?.distanceOf(figure) ?? 0 });
-    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
-      const at = frames.get(agentId);
-      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
-      // Over the name.
-      return point ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: point.y - LABEL_HEIGHT } }] : [];
-    });
-    const cries = around?.emotes ?? [];
-    this.#labels.say([
-      ...talk,
-      ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
-    ]);
     this.#crowd.draw(frames, now / 1000, {
       budget: this.#budgetWhen({ hidden: document.hidden }),
       isStill: this.#isReduced,
@@ -660,6 +653,18 @@ export class TownSceneAdapter {
         }),
       ),
     );
+    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
+      const at = frames.get(agentId);
+      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
+      return point
+        ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: this.#labels.topOf(agentId) ?? point.y } }]
+        : [];
+    });
+    const cries = around?.emotes ?? [];
+    this.#labels.say([
+      ...talk,
+      ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
+    ]);
   }
 
   #onScreen({ x, y, z }: Point, up: number): { x: number; y: number } | null {

@@ -26,6 +26,8 @@ const things: Readonly<Record<string, readonly Solid[]>> = {
     rod([0, 0.42, 0], [0.025, 0.84, 0.025], "#4B5960"),
     rod([0, 0.52, 0], [0.12, 0.52, 0.12], "#14586C"),
     rod([0, 0.87, 0], [0.05, 0.06, 0.05], "#C99A62"),
+    // It stands in a pot, for by itself it would float.
+    rod([0, 0.19, 0], [0.28, 0.38, 0.28], "#B7B5AA"),
   ],
   whiteboard: [
     box([0, 1.35, -0.02], [1.5, 0.9, 0.04], "#F4F2EA"),

@@ -7,7 +7,7 @@ export interface LabelContent {
 }
 /** More names than this hide the office that they belong to. */
 export const MOST_LABELS = 15;
-export const LABEL_HEIGHT = 27;
+const LABEL_HEIGHT = 27;
 interface Placed {
   root: HTMLElement;
   /** Nothing while it isn't seen. */
@@ -18,6 +18,7 @@ interface Label extends Placed {
   key: string;
   /** 0 until it was measured. */
   width: number;
+  top: number;
 }
 const atWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
 
@@ -61,7 +62,7 @@ export class OfficeLabels {
         const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
         root.append(dot, element("max-w-40 truncate", name), lamp);
         this.#layer.append(root);
-        label = { root, lamp, key, place: null, width: 0 };
+        label = { root, lamp, key, place: null, width: 0, top: 0 };
         this.#labels.set(id, label);
       }
       const isFree = !atWork.has(state);
@@ -115,10 +116,19 @@ export class OfficeLabels {
         for (const other of taken)
           if (other.left < right && other.right > left && Math.abs(other.top - top) < LABEL_HEIGHT)
             top = other.top - LABEL_HEIGHT;
-        taken.push({ left, right, top });
+        // From below, so that whoever moves up meets all that lie there.
+        const next = taken.findIndex((other) => other.top < top);
+        taken.splice(next < 0 ? taken.length : next, 0, { left, right, top });
+        label.top = top;
         this.#move(label, `translate(${Math.round(point.x)}px, ${Math.round(top)}px) translateX(-50%)`);
       } else this.#move(label, "");
     }
+  }
+
+  /** Where a name that is in the picture begins. */
+  topOf(id: string): number | undefined {
+    const label = this.#labels.get(id);
+    return label?.place ? label.top : undefined;
   }
 
   /** Whole pixels, so that letters stay sharp; nothing is written for who stands still. */

@@ -82,6 +82,7 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
       activityResidents(agents, {
         actions: TOWN_OFFICE_ACTIONS,
         cycle,
+        isOpening: cycle === 0,
         meetingRooms: room.meetingRoomCount,
         positionOf: (id) => scene?.positionOf(id) ?? safeOrigins[0]!,
         // Until a figure is there, it will be able to do everything: nobody has to wait for a file to begin the day.

@@ -35,7 +35,7 @@ const kinds: Readonly<Record<string, (measures: FurnitureMeasures) => Solid[]>> 
   ...TOWN_FURNITURE_VISUAL_FACTORIES,
   "gym-wall-television": () => [
     box([0, 0.45, 0], [1.6, 0.92, 0.06], "#262F35"),
-    lit(box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696")),
+    box([0, 0.45, 0.035], [1.5, 0.82, 0.01], "#418696"),
   ],
   "restroom-wall": ({ width, depth }) => [
     box([0, 0.65, 0], [width, 1.3, depth], "#DCE6E5"),

@@ -1,0 +1,6 @@
+/** The beginning of a text, never with half a character at its end. */
+export function cut(text: string, most: number): string {
+  if (text.length <= most) return text;
+  const isSplit = /[\uD800-\uDBFF]/.test(text.charAt(most - 1));
+  return text.slice(0, isSplit ? most - 1 : most);
+}
