@@ -28,7 +28,7 @@ import type { Scenario } from "./device/scenario/steps.ts";
 import { TUNNEL_DOMAIN } from "./device/endpoints/tunnel-grant.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { DeviceFiles } from "./device/files/device-files.ts";
-import { layFiles } from "./device/files/folder.ts";
+import { ageFiles, layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
@@ -129,7 +129,10 @@ export async function startHome(options: HomeOptions = {}) {
     ends.defer(kept.saved);
     const isNew = !replaced && !kept.value;
     const files = await folder.files?.(plan.sn, isNew ? firstFiles : undefined);
-    if (files !== undefined && isNew) await layFiles(new DeviceFiles(files), madeFiles);
+    if (files !== undefined && isNew) {
+      await layFiles(new DeviceFiles(files), madeFiles);
+      await ageFiles(files);
+    }
     const device = await startDevice({
       ...plan,
       world,

@@ -6,6 +6,7 @@ import type { SessionSeed } from "./cloud/tokens.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
+import { lakePictures } from "./device/scenario/demo-pictures.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
@@ -84,7 +85,7 @@ export const seededDevices: DeviceSeed[] = [
     messengers: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: { ...familyFiles, ...documents },
+    madeFiles: { ...familyFiles, ...documents, ...lakePictures },
   },
   {
     name: "Cabin",

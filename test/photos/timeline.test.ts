@@ -12,6 +12,8 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
   expect(asked("/time-buckets")).toBe(1);
   expect(await grid.evaluate((element) => element.scrollHeight)).toBeGreaterThan(1_500_000);
 
+  // Which days have how many pictures depends on today, so at one of the points there may be a day's name.
+  const picture = async () => (await under(400, 300)) ?? under(400, 340);
   const chromium = await page.context().newCDPSession(page);
   const frames: Buffer[] = [];
   chromium.on("Page.screencastFrame", ({ data, sessionId }) => {
@@ -31,7 +33,7 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
   expect(frames.filter(isEmpty)).toEqual([]);
   expect(await page.locator("[data-photo-selectable]").count()).toBeLessThan(300);
 
-  await expect.poll(() => under(400, 300)).toMatch(/^\//);
+  await expect.poll(picture).toMatch(/^\//);
   const rows = asked("/dblist");
   const years = page.getByRole("slider", { name: "Go to a date" });
   const oldest = years.locator("[data-year]").last();
@@ -41,7 +43,7 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
   const date = await page.locator("[data-scroll-date]").textContent();
   expect(date).toMatch(new RegExp(`^Dec \\d+, ${year}$`));
   expect((await topDay())?.split(/[A-Z][a-z]+day/)[0]).toBe(`December ${/\d+/.exec(date ?? "")?.[0]}`);
-  await expect.poll(() => under(400, 300)).toMatch(/^\//);
+  await expect.poll(picture).toMatch(/^\//);
   expect(asked("/dblist") - rows).toBeLessThanOrEqual(3);
   const seen = await topDay();
   await page.setViewportSize({ width: 1024, height: 700 });

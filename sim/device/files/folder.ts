@@ -1,4 +1,4 @@
-import { cp, mkdir, rename, rm, truncate, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, rename, rm, truncate, utimes, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
@@ -17,6 +17,21 @@ export async function layFiles(device: DeviceFiles, files: Record<string, FirstF
     await writeFile(real, isLog ? "" : typeof content === "string" ? content : content());
     if (isLog) await truncate(real, content.logBytes);
   }
+}
+
+const YEARS_MS = 600 * 86_400_000;
+
+/** As if people had changed a folder's files over two years, most of them lately. Returns when the last of them was. */
+export async function ageFiles(folder: string, now = Date.now()): Promise<number> {
+  let newest = 0;
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    const share = Buffer.from(entry.name).reduce((sum, byte) => (sum * 31 + byte) % 997, 7) / 997;
+    const changed = entry.isDirectory() ? await ageFiles(path, now) : now - YEARS_MS * share ** 3;
+    await utimes(path, changed / 1000, changed / 1000);
+    newest = Math.max(newest, changed);
+  }
+  return newest || now;
 }
 
 export const realPath = (files: DeviceFiles, path: string): string | undefined => files.realPath(path);

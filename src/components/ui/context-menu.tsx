@@ -1,13 +1,21 @@
 import * as Slot from "radix-ui/slot";
-import { type MouseEvent, type ReactElement, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactElement, useRef, useState } from "react";
 import type { MenuItem } from "./menu/items.ts";
 import { Menu } from "./menu/menu.tsx";
+import { pressRowKey, RowKeysContext, withRowKeys } from "./menu/row-keys.ts";
 import { takeFocus } from "./overlay/focus.ts";
 
 export type { MenuItem } from "./menu/items.ts";
 
-/** The menu of the right mouse button around one element. */
-export function ContextMenu({ items, children }: { items: readonly MenuItem[]; children: ReactElement }) {
+type ContextMenuProps = {
+  items: readonly MenuItem[];
+  /** The element is a list that has one menu for all its entries, and its keys are its own. */
+  isList?: boolean;
+  children: ReactElement;
+};
+
+/** The menu of the right mouse button around one element, whose lines for renaming and deleting also have their keys. */
+export function ContextMenu({ items, isList = false, children }: ContextMenuProps) {
   const [place, setPlace] = useState<DOMRect>();
   const [open, setOpen] = useState(false);
   const before = useRef<Element>(null);
@@ -16,8 +24,9 @@ export function ContextMenu({ items, children }: { items: readonly MenuItem[]; c
     setOpen(false);
   };
   return (
-    <>
+    <RowKeysContext value={!isList}>
       <Slot.Root
+        {...(!isList && { onKeyDown: (event: KeyboardEvent) => pressRowKey(event, items) })}
         onContextMenu={(event: MouseEvent) => {
           if (event.defaultPrevented || !items.length) return;
           event.preventDefault();
@@ -30,7 +39,7 @@ export function ContextMenu({ items, children }: { items: readonly MenuItem[]; c
       </Slot.Root>
       <Menu
         open={open}
-        items={items}
+        items={isList ? items : withRowKeys(items)}
         anchor={() => place ?? null}
         placement="bottomLeft"
         sideOffset={2}
@@ -40,6 +49,6 @@ export function ContextMenu({ items, children }: { items: readonly MenuItem[]; c
           item.onClick?.();
         }}
       />
-    </>
+    </RowKeysContext>
   );
 }

@@ -1,9 +1,10 @@
 import * as Slot from "radix-ui/slot";
-import { type KeyboardEvent, type MouseEvent, type ReactElement, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactElement, use, useId, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 import type { MenuItem } from "./menu/items.ts";
 import { Menu } from "./menu/menu.tsx";
 import type { Placement } from "./menu/place.ts";
+import { RowKeysContext, withRowKeys } from "./menu/row-keys.ts";
 import { focusFirstInside } from "./overlay/focus.ts";
 
 export type { MenuItem } from "./menu/items.ts";
@@ -46,6 +47,7 @@ export function Dropdown({
   const trigger = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState<"by pointer" | "by key" | false>(false);
   const id = useId();
+  const hasRowKeys = use(RowKeysContext);
   const change = (next: typeof open) => {
     setOpen(next);
     onOpenChange?.(next !== false);
@@ -74,7 +76,7 @@ export function Dropdown({
         labelledBy={`${id}-trigger`}
         open={open !== false}
         focusFirst={open === "by key"}
-        items={items}
+        items={hasRowKeys ? withRowKeys(items) : items}
         role={menuSemantics ? "menu" : "listbox"}
         anchor={() => trigger.current}
         placement={placement}

@@ -15,7 +15,7 @@ export const DesktopModuleHeader = ({ start, center, end, titlebar = true }: Des
   <header
     data-desktop-module-header={titlebar ? "" : undefined}
     className={cn(
-      "relative z-100 grid h-14 shrink-0 items-center gap-3 border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
+      "@container/module-header relative z-100 grid h-14 shrink-0 items-center gap-3 border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
       // The middle stays in the middle. Without one, the start may have all the room that the end leaves.
       center ? "grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)]" : "grid-cols-[minmax(0,1fr)_auto_auto]",
       titlebar && "window-drag",

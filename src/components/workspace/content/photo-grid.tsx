@@ -1,9 +1,10 @@
 import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, Fragment, type MouseEvent, type ReactNode, useState } from "react";
+import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
+import { lineOfRowKey, withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -72,7 +73,7 @@ export function PhotoGrid(props: PhotoGridProps) {
   };
 
   /** Does something with all that is selected, also with what nobody has seen yet. */
-  const withChosen = async (work: (items: MediaItem[]) => Promise<unknown>) => {
+  const withChosen = async (work: (items: MediaItem[]) => unknown) => {
     setBusy(true);
     try {
       const items = await chosenItems();
@@ -184,21 +185,66 @@ export function PhotoGrid(props: PhotoGridProps) {
       onClick: () => remove([item]),
     },
   ];
-  const barAction = (icon: ReactNode, label: string, act: (items: MediaItem[]) => Promise<unknown>) => (
-    <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(act)}>
-      {icon}
-      {label}
-    </Button>
-  );
-  const onContextMenuCapture = (event: MouseEvent) => {
-    const tile = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
-    const item = tile ? source.item(Number(tile.dataset["timelineIndex"])) : undefined;
+  /** What can be done with all that is selected, in the bar below and in the menu of each of them. */
+  const chosenActions: readonly {
+    key: string;
+    label: string;
+    icon: ReactNode;
+    act: (items: MediaItem[]) => unknown;
+  }[] = [
+    { key: "album", label: t("photoAlbum.actions.addToAlbum"), icon: <BookImage />, act: setToAlbum },
+    ...(onRemoveFromAlbum
+      ? [
+          {
+            key: "remove",
+            label: t("photoAlbum.actions.removeFromAlbum"),
+            icon: <BookX />,
+            act: async (items: MediaItem[]) => {
+              await onRemoveFromAlbum(items);
+              setSelected(new Set());
+            },
+          },
+        ]
+      : []),
+    ...actions,
+    {
+      key: "favorite",
+      label: t("photoAlbum.actions.favorite"),
+      icon: <Heart />,
+      act: async (items) => {
+        for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
+      },
+    },
+    { key: "download", label: t("photoAlbum.actions.download"), icon: <Download />, act: download },
+    { key: "delete", label: t("photoAlbum.actions.delete"), icon: <Trash2 />, act: remove },
+  ];
+  const menuOfChosen = () =>
+    chosenActions.flatMap(({ act, ...action }): MenuItem[] => {
+      const item = { ...action, disabled: isBusy, onClick: () => void withChosen(act) };
+      return item.key === "delete"
+        ? [
+            { key: "divider", type: "divider" },
+            { ...item, danger: true },
+          ]
+        : [item];
+    });
+  const itemUnder = (target: EventTarget) => {
+    const tile = (target as Element).closest<HTMLElement>("[data-timeline-index]");
+    return tile ? source.item(Number(tile.dataset["timelineIndex"])) : undefined;
+  };
+  const onContextMenuCapture = ({ target }: MouseEvent) => {
+    const item = itemUnder(target);
     flushSync(() => setPointed(item));
   };
 
   return (
     <>
-      <ContextMenu items={pointed ? menu(pointed) : []}>
+      <ContextMenu
+        isList
+        items={withRowKeys(
+          !pointed ? [] : selected.size > 1 && selected.has(pointed.path) ? menuOfChosen() : menu(pointed),
+        )}
+      >
         <div
           role="presentation"
           className="flex min-h-0 min-w-0 flex-1"
@@ -206,7 +252,11 @@ export function PhotoGrid(props: PhotoGridProps) {
           onKeyDown={(event) => {
             if (isComposing(event.nativeEvent) || event.defaultPrevented) return;
             if (event.key === "Escape" && selected.size) setSelected(new Set());
-            else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
+            else if (lineOfRowKey(event) === "delete") {
+              const item = itemUnder(event.target);
+              if (selected.size) void withChosen(remove);
+              else if (item) remove([item]);
+            } else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
               event.preventDefault();
               setSelected(new Set(Array.from({ length: source.total }, (_, at) => source.item(at)?.path ?? `#${at}`)));
             }
@@ -232,20 +282,12 @@ export function PhotoGrid(props: PhotoGridProps) {
           disabled={isBusy}
           onCancel={() => setSelected(new Set())}
         >
-          {barAction(<BookImage />, t("photoAlbum.actions.addToAlbum"), async (items) => setToAlbum(items))}
-          {onRemoveFromAlbum &&
-            barAction(<BookX />, t("photoAlbum.actions.removeFromAlbum"), async (items) => {
-              await onRemoveFromAlbum(items);
-              setSelected(new Set());
-            })}
-          {actions.map(({ key, label, icon, act }) => (
-            <Fragment key={key}>{barAction(icon, label, async (items) => act(items))}</Fragment>
+          {chosenActions.map(({ key, label, icon, act }) => (
+            <Button key={key} variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(act)}>
+              {icon}
+              {label}
+            </Button>
           ))}
-          {barAction(<Heart />, t("photoAlbum.actions.favorite"), async (items) => {
-            for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
-          })}
-          {barAction(<Download />, t("photoAlbum.actions.download"), download)}
-          {barAction(<Trash2 />, t("photoAlbum.actions.delete"), async (items) => remove(items))}
         </FloatingSelectionBar>
       )}
       {toAlbum && (

@@ -173,7 +173,7 @@ function ContextMainToolbar({ file, start, end }: ToolbarProps) {
       className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line pr-4 pl-6"
     >
       {start && <div data-titlebar-control="">{start}</div>}
-      <h1 className="min-w-0 truncate text-body font-semibold" title={file?.filename}>
+      <h1 className="min-w-0 truncate text-small font-semibold" title={file?.filename}>
         {file?.filename ?? t("contextLibrary.heading")}
       </h1>
       {file && file.size > 0 && (

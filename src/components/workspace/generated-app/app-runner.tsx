@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { Ellipsis, Share2 } from "lucide-react";
+import { AppWindow, Ellipsis, Globe, MousePointerClick, RefreshCw, Share2 } from "lucide-react";
 import { useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -110,12 +110,13 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (!(await desktop()?.appGateway?.openInBrowser?.(name))) notify.error(t("apps:page.browserFailed"));
   };
   const actions = [
-    { key: "reload", label: t("apps:page.reload"), onClick: loadAgain },
+    { key: "reload", label: t("apps:page.reload"), icon: <RefreshCw />, onClick: loadAgain },
     ...(desktop()?.generatedApps?.setPicking && isShown
       ? [
           {
             key: "pick",
             label: t("apps:page.pick"),
+            icon: <MousePointerClick />,
             onClick: () => {
               openChat();
               setPicking(true);
@@ -123,10 +124,12 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
           },
         ]
       : []),
-    ...(desktop() ? [{ key: "window", label: t("apps:page.ownWindow"), onClick: () => void inOwnWindow() }] : []),
+    ...(desktop()
+      ? [{ key: "window", label: t("apps:page.ownWindow"), icon: <AppWindow />, onClick: () => void inOwnWindow() }]
+      : []),
     // Without the device's ticket another browser sees nothing.
     ...(desktop() && capabilities?.clientAccess === false
-      ? [{ key: "browser", label: t("apps:page.inBrowser"), onClick: () => void inBrowser() }]
+      ? [{ key: "browser", label: t("apps:page.inBrowser"), icon: <Globe />, onClick: () => void inBrowser() }]
       : []),
   ];
 

@@ -1,15 +1,14 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
-import { ChevronDown, FolderInput, type LucideIcon, Plus, Sparkles } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { FolderInput, type LucideIcon, Plus, Sparkles } from "lucide-react";
+import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
-import { SearchField } from "#src/components/ui/search-field.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { useNasAppCatalog } from "#src/stores/device-apps/index.ts";
-import { isComposing } from "#src/utils/composing.ts";
 import { CreationPage } from "./creation/creation-page.tsx";
 import { AppLists } from "./list/app-lists.tsx";
 import { useOpenGeneratedApp } from "./rail-apps.ts";
@@ -34,12 +33,18 @@ function GeneratedAppList() {
         start={<h1 className="text-small font-semibold">{t("apps:title")}</h1>}
         end={
           <div className="flex items-center gap-2">
-            <AppListSearch query={query} onQueryChange={setQuery} />
+            <ModuleSearch
+              value={query}
+              onValueChange={setQuery}
+              placeholder={t("apps:search")}
+              ariaLabel={t("apps:searchLabel")}
+              clearLabel={t("apps:clearSearch")}
+            />
             <NewApp onCreate={create} />
           </div>
         }
       />
-      <div className="min-h-0 flex-1 overflow-y-auto px-6">
+      <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-6">
         <AppLists query={query} onCreate={create} />
       </div>
     </ModuleFrame>
@@ -87,7 +92,6 @@ function NewApp({ onCreate }: { onCreate: () => void }) {
         <Button size="toolbar" data-titlebar-control="">
           <Plus aria-hidden className="size-4" strokeWidth={1.75} />
           {t("apps:newApp")}
-          <ChevronDown aria-hidden className="size-3.5" strokeWidth={1.75} />
         </Button>
       </Dropdown>
       <input
@@ -103,31 +107,5 @@ function NewApp({ onCreate }: { onCreate: () => void }) {
       />
       {file && <ImportDialog file={file} onClose={() => setFile(undefined)} onOpen={open} reload={reload} />}
     </>
-  );
-}
-
-type AppListSearchProps = { query: string; onQueryChange: (query: string) => void };
-
-function AppListSearch({ query, onQueryChange }: AppListSearchProps) {
-  const { t } = useTranslation(["common", "apps"]);
-  // Before the page hears of it, which would leave.
-  const onKeyDown = (event: KeyboardEvent) => {
-    const isOwn = event.key === "Escape" && query !== "" && event.target instanceof HTMLInputElement;
-    if (!isOwn || isComposing(event.nativeEvent)) return;
-    event.preventDefault();
-    event.stopPropagation();
-    onQueryChange("");
-  };
-  return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- it hears what its field doesn't use
-    <div data-titlebar-control="" className="w-45" onKeyDown={onKeyDown}>
-      <SearchField
-        value={query}
-        onValueChange={onQueryChange}
-        placeholder={t("apps:search")}
-        ariaLabel={t("apps:searchLabel")}
-        clearLabel={t("apps:clearSearch")}
-      />
-    </div>
   );
 }

@@ -1,9 +1,7 @@
-import { Search } from "lucide-react";
-import { type ReactNode, useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
-import { SearchField } from "#src/components/ui/search-field.tsx";
+import type { ReactNode } from "react";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 
 type PlannerHeaderProps = {
@@ -15,7 +13,6 @@ type PlannerHeaderProps = {
 
 export function PlannerHeader({ query, onQuery, children }: PlannerHeaderProps) {
   const { t } = useTranslation("schedule");
-  const [isSearching, setSearching] = useState(false);
   return (
     <DesktopModuleHeader
       start={
@@ -25,26 +22,7 @@ export function PlannerHeader({ query, onQuery, children }: PlannerHeaderProps) 
       }
       end={
         <>
-          {onQuery && isSearching && (
-            <SearchField
-              // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
-              autoFocus
-              value={query}
-              onValueChange={onQuery}
-              placeholder={t("search")}
-              ariaLabel={t("search")}
-              className="h-8 w-44 min-w-0"
-              onClose={() => {
-                onQuery("");
-                setSearching(false);
-              }}
-            />
-          )}
-          {onQuery && !isSearching && (
-            <Button variant="ghost" size="toolbar-icon" aria-label={t("search")} onClick={() => setSearching(true)}>
-              <Search />
-            </Button>
-          )}
+          {onQuery && <ModuleSearch value={query} onValueChange={onQuery} placeholder={t("search")} />}
           {children}
         </>
       }

@@ -1,4 +1,4 @@
-import { ArrowLeft, Ellipsis, History } from "lucide-react";
+import { ArrowLeft, Ellipsis, History, Pencil, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -116,8 +116,8 @@ export function SnapshotTargetView({ api, client, target, operations, onBack }: 
             <Dropdown
               placement="bottomRight"
               items={[
-                { key: "edit", label: t("edit") },
-                { key: "delete", label: t("delete"), danger: true },
+                { key: "edit", label: t("edit"), icon: <Pencil /> },
+                { key: "delete", label: t("delete"), icon: <Trash2 />, danger: true },
               ]}
               onSelect={(key) => (key === "edit" ? setEdited(chosen) : void remove(chosen))}
             >

@@ -2,9 +2,9 @@ import { Compass } from "lucide-react";
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useCommunityCatalog } from "#src/stores/community/catalogue.ts";
@@ -43,11 +43,10 @@ export function StoreRoute() {
       <DesktopModuleHeader
         start={<h1 className="truncate text-small font-semibold">{t("common:nav.discover")}</h1>}
         end={
-          <SearchField
+          <ModuleSearch
             value={query}
             placeholder={t("community:site.search")}
             ariaLabel={t("community:site.searchLabel")}
-            className="w-45"
             onValueChange={setQuery}
           />
         }

@@ -1,4 +1,4 @@
-import { Ellipsis, Images, ImageUp, Plus } from "lucide-react";
+import { Ellipsis, Images, ImageUp, Pencil, Plus, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -120,8 +120,8 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
             <Dropdown
               placement="bottomRight"
               items={[
-                { key: "rename", label: t("photoAlbum.albums.rename") },
-                { key: "delete", label: t("photoAlbum.albums.delete"), danger: true },
+                { key: "rename", label: t("photoAlbum.albums.rename"), icon: <Pencil /> },
+                { key: "delete", label: t("photoAlbum.albums.delete"), icon: <Trash2 />, danger: true },
               ]}
               onSelect={(key) => void act(key)}
             >

@@ -7,9 +7,9 @@ import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
-import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
@@ -282,10 +282,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
         end={
           <>
             {isList && (
-              <SearchField
+              <ModuleSearch
                 value={query}
                 placeholder={t("files.search")}
-                className="w-46"
                 onValueChange={(text) => {
                   setQuery(text);
                   if (!text.trim()) setScope("current");

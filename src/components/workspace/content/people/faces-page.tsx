@@ -1,4 +1,4 @@
-import { EyeOff, PawPrint, UserRound } from "lucide-react";
+import { Combine, Eye, EyeOff, PawPrint, Pencil, UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { ContextMenu } from "#src/components/ui/context-menu.tsx";
@@ -109,11 +109,12 @@ export function FaceClusterAlbumView({ client, type, hidden, onOpen }: FaceClust
     }
   };
   const menuOf = (cluster: FaceCluster) => [
-    { key: "edit", label: t("photoAlbum.people.edit"), onClick: () => editing.edit(cluster) },
-    { key: "merge", label: t("photoAlbum.people.merge"), onClick: () => merging.merge(cluster) },
+    { key: "edit", label: t("photoAlbum.people.edit"), icon: <Pencil />, onClick: () => editing.edit(cluster) },
+    { key: "merge", label: t("photoAlbum.people.merge"), icon: <Combine />, onClick: () => merging.merge(cluster) },
     {
       key: "hide",
       label: t(hidden ? "photoAlbum.people.unhide" : "photoAlbum.people.hide"),
+      icon: hidden ? <Eye /> : <EyeOff />,
       onClick: () => void toggleHidden(cluster),
     },
   ];

@@ -1,4 +1,4 @@
-import { BookImage, Download, Ellipsis, Images, UserRoundPen, UserRoundPlus } from "lucide-react";
+import { BookImage, Combine, Download, Ellipsis, Eye, EyeOff, Images, UserRoundPen, UserRoundPlus } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -172,8 +172,12 @@ export function PersonPage({
             <Dropdown
               placement="bottomRight"
               items={[
-                { key: "merge", label: t("photoAlbum.people.merge") },
-                { key: "hide", label: t(cluster.hidden ? "photoAlbum.people.unhide" : "photoAlbum.people.hide") },
+                { key: "merge", label: t("photoAlbum.people.merge"), icon: <Combine /> },
+                {
+                  key: "hide",
+                  label: t(cluster.hidden ? "photoAlbum.people.unhide" : "photoAlbum.people.hide"),
+                  icon: cluster.hidden ? <Eye /> : <EyeOff />,
+                },
               ]}
               onSelect={act}
             >

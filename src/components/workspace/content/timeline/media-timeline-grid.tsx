@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -105,10 +114,13 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
   useLayoutEffect(() => {
     latest.current = { selected, source, onSelect, onOpen, onToggleFavorite };
   });
+  /** Where a press with the shift key begins. */
+  const pressed = useRef(start);
   const [actions] = useState<TileActions>(() => ({
     open: (place) => latest.current.onOpen?.(place),
     toggleFavorite: (item) => latest.current.onToggleFavorite?.(item),
     toggle: (place) => {
+      pressed.current = place;
       const now = new Set(latest.current.selected);
       const id = idAt(latest.current.source, place);
       if (!now.delete(id)) now.add(id);
@@ -148,6 +160,19 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     takesFocus.current = true;
     setFocused(to);
     if (scroll.current) scrollToPlace({ scroll: scroll.current, places, lead }, to, false);
+  };
+
+  /** As in a list of files: one more picture, or all as far as this one. */
+  const onClickCapture = (event: MouseEvent) => {
+    const cell = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
+    if (!cell || !(event.shiftKey || event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const place = Number(cell.dataset["timelineIndex"]);
+    if (!event.shiftKey) return actions.toggle(place);
+    const [first, last] = [Math.min(pressed.current, place), Math.max(pressed.current, place)];
+    const between = Array.from({ length: last - first + 1 }, (_, at) => idAt(source, first + at));
+    onSelect(new Set([...selected, ...between]));
   };
 
   const isSelecting = selected.size > 0;
@@ -190,7 +215,12 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       onFocus={() => setHasFocus(true)}
       onBlur={(event) => setHasFocus(event.currentTarget.contains(event.relatedTarget))}
     >
-      <div className="relative" style={{ height: (places?.height ?? 0) + lead + PADDING + (props.bottomRoom ?? 0) }}>
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys select as well */}
+      <div
+        className="relative"
+        onClickCapture={onClickCapture}
+        style={{ height: (places?.height ?? 0) + lead + PADDING + (props.bottomRoom ?? 0) }}
+      >
         {intro && <div className="absolute inset-x-0 top-0 z-10">{intro.content}</div>}
         <div className="sticky top-0 overflow-clip" style={{ height: size?.height ?? 0 }}>
           <div ref={canvas} className="absolute top-0 right-0 left-6 will-change-transform">

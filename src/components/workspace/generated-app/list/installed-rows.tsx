@@ -1,4 +1,22 @@
-import { Check, CircleAlert, CircleX, Clock, type LucideIcon, TriangleAlert, Undo2, Upload } from "lucide-react";
+import {
+  AppWindow,
+  ArrowUpToLine,
+  Check,
+  CircleAlert,
+  CircleX,
+  Clock,
+  LayoutGrid,
+  type LucideIcon,
+  Pencil,
+  Pin,
+  PinOff,
+  ScrollText,
+  Store,
+  Trash2,
+  TriangleAlert,
+  Undo2,
+  Upload,
+} from "lucide-react";
 import { memo } from "react";
 import type { MenuItem } from "#src/components/ui/dropdown.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
@@ -30,6 +48,17 @@ import { AppUsageMeta } from "./usage.tsx";
 export type AppAction = "open" | "window" | "top" | "pin" | "edit" | "logs" | "delete";
 const ALL: readonly AppAction[] = ["open", "window", "top", "pin", "edit", "logs", "delete"];
 
+const appIcons = {
+  open: <LayoutGrid />,
+  window: <AppWindow />,
+  top: <ArrowUpToLine />,
+  pin: <Pin />,
+  unpin: <PinOff />,
+  edit: <Pencil />,
+  logs: <ScrollText />,
+  delete: <Trash2 />,
+};
+
 /** What can be done with an app of the list. */
 function useAppMenu(
   actions: readonly AppAction[],
@@ -42,6 +71,7 @@ function useAppMenu(
     .map((action) => ({
       key: action,
       label: t(`apps:menu.${action === "pin" && isPinned ? "unpin" : action}`),
+      icon: appIcons[action === "pin" && isPinned ? "unpin" : action],
       danger: action === "delete",
       onClick: () => onAction(action),
     }));
@@ -96,6 +126,7 @@ function useStoreMenu({ submission, card, isMine }: AppInStore, onStore: (action
     ...actions.map((action) => ({
       key: `store-${action}`,
       label: t(`apps:storeSubmit.menu.${action}`),
+      icon: action === "withdraw" || action === "unlist" ? <Undo2 /> : <Store />,
       danger: action === "withdraw" || action === "unlist",
       onClick: () => onStore(action),
     })),
@@ -134,9 +165,12 @@ export const InstalledAppRow = memo(function InstalledAppRow({
   const { t } = useTranslation(["common", "apps"]);
   const name = titleOf(app);
   const phase = wakePhaseOf(app);
-  const menu = [
-    ...useAppMenu(ALL, isPinned, (action) => onAction(action, app)),
+  const actions = useAppMenu(ALL, isPinned, (action) => onAction(action, app));
+  const menu: MenuItem[] = [
+    ...actions.slice(0, -1),
     ...useStoreMenu(inStore, (action) => onStore(action, app, inStore)),
+    { type: "divider", key: "end" },
+    ...actions.slice(-1),
   ];
   const badge = appStoreSubmitBadge(inStore.submission);
   const isCommunity = inStore.card && isCommunityStoreQapp(inStore.card.qapp);
@@ -262,8 +296,8 @@ export function DraftRow({ draft, onContinue, onDiscard }: DraftRowProps) {
   const { t } = useTranslation(["common", "apps"]);
   const name = useDraftTitle()(draft);
   const menu: MenuItem[] = [
-    { key: "continue", label: t("apps:draft.continue", { name }), onClick: () => onContinue(draft) },
-    { key: "discard", label: t("apps:draft.discard"), danger: true, onClick: () => onDiscard(draft) },
+    { key: "continue", label: t("apps:draft.continue", { name }), icon: <Pencil />, onClick: () => onContinue(draft) },
+    { key: "delete", label: t("apps:draft.discard"), icon: <Trash2 />, danger: true, onClick: () => onDiscard(draft) },
   ];
   return (
     <GeneratedAppRow

@@ -130,7 +130,7 @@ const CarouselArrow = ({ direction, label, disabled, onClick }: CarouselArrowPro
     aria-label={label}
     aria-disabled={disabled}
     className={cn(
-      "pointer-events-none absolute top-1/2 grid size-8 -translate-y-1/2 cursor-pointer place-items-center rounded-full text-rest opacity-0 transition-opacity group-hover/carousel:pointer-events-auto group-hover/carousel:opacity-100 hover:text-primary focus-visible:pointer-events-auto focus-visible:opacity-100 aria-disabled:text-tertiary/50",
+      "pointer-events-none absolute top-1/2 grid max-xl:hidden size-8 -translate-y-1/2 cursor-pointer place-items-center rounded-full text-rest opacity-0 transition-opacity group-hover/carousel:pointer-events-auto group-hover/carousel:opacity-100 hover:text-primary focus-visible:pointer-events-auto focus-visible:opacity-100 aria-disabled:text-tertiary/50",
       direction === "previous" ? "-left-10" : "-right-10",
     )}
     onClick={() => disabled || onClick()}

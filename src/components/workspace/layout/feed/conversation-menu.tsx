@@ -1,5 +1,6 @@
 import { AppWindow, Pencil, Pin, PinOff, Trash2 } from "lucide-react";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
+import { withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -66,7 +67,7 @@ export function ConversationMenu({
   return (
     <Menu
       open={open}
-      items={items}
+      items={withRowKeys(items)}
       anchor={() => at}
       placement={at instanceof HTMLElement ? "bottomRight" : "bottomLeft"}
       focusFirst={byKey}

@@ -31,6 +31,7 @@ type ConversationRowProps = {
   };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
+  onKey: (conversation: Conversation, event: KeyboardEvent) => void;
   /** With each movement of the pointer. */
   onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
   onPreviewLeave: () => void;
@@ -62,6 +63,7 @@ export const ConversationRow = memo(function ConversationRow({
   labels,
   onOpen,
   onMenu,
+  onKey,
   onPreviewEnter,
   onPreviewLeave,
 }: ConversationRowProps) {
@@ -88,6 +90,7 @@ export const ConversationRow = memo(function ConversationRow({
       onPointerMove={onPointerMove}
       onPointerLeave={onPreviewLeave}
       onContextMenu={onContextMenu}
+      onKeyDown={(event) => actionsEnabled && onKey(conversation, event)}
     >
       <button
         type="button"

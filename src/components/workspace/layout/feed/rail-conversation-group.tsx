@@ -1,6 +1,17 @@
-import { memo, type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
+import { lineOfRowKey } from "#src/components/ui/menu/row-keys.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -140,6 +151,15 @@ function ConversationList({
     },
     [onPreviewDismiss],
   );
+  const onKey = useCallback(
+    (conversation: Conversation, event: KeyboardEvent) => {
+      const line = lineOfRowKey(event);
+      if (line) event.preventDefault();
+      if (line === "rename") beginRenaming(conversationKey(conversation));
+      if (line === "delete") onDelete(conversation);
+    },
+    [onDelete],
+  );
   const shown = conversations.slice(from, to);
   const rename = (conversation: Conversation, name: string | null | undefined) => {
     const next = name?.trim();
@@ -189,6 +209,7 @@ function ConversationList({
               labels={labels}
               onOpen={onOpen}
               onMenu={onMenu}
+              onKey={onKey}
               onPreviewEnter={onPreviewEnter}
               onPreviewLeave={onPreviewLeave}
             />

@@ -21,7 +21,7 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const shown = meeting.title || t(untitledLabel(meeting));
   if (!editing) {
     return (
-      <h1 className="min-w-0 truncate text-body font-semibold">
+      <h1 className="min-w-0 truncate text-small font-semibold">
         <button
           ref={(button) => {
             if (staysHere.current) button?.focus();

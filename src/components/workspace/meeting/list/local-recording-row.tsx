@@ -1,9 +1,7 @@
-import { AudioLines, Ellipsis } from "lucide-react";
+import { AudioLines, CloudUpload, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { RECORDING_SOUND_PATH, type RecordingManifest } from "#shared/recordings.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { revealUnknownDuration } from "#src/components/preview/kinds/reveal-duration.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { discardLocalRecording } from "#src/stores/meetings/recorder/recordings.ts";
@@ -42,20 +40,11 @@ export function LocalRecordingRow({ recording }: { recording: RecordingManifest 
         state={<LocalUploadStatus recording={recording} />}
         pressed={isOpen}
         onPress={() => setOpen(!isOpen)}
-        menu={
-          <Dropdown
-            placement="bottomRight"
-            items={[
-              { key: "upload", label: t("uploadNow"), onClick: () => uploadNow(sessionId) },
-              { key: "delete", label: t("deleteRecording"), danger: true, onClick: () => void remove() },
-            ]}
-            onSelect={() => {}}
-          >
-            <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
-              <Ellipsis />
-            </Button>
-          </Dropdown>
-        }
+        menu={[
+          { key: "upload", label: t("uploadNow"), icon: <CloudUpload />, onClick: () => uploadNow(sessionId) },
+          { type: "divider", key: "end" },
+          { key: "delete", label: t("deleteRecording"), icon: <Trash2 />, danger: true, onClick: () => void remove() },
+        ]}
       />
       {isOpen && <Player address={`${RECORDING_SOUND_PATH}/${sessionId}`} label={name} />}
     </>

@@ -1,9 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
-import { AudioLines, Ellipsis, TriangleAlert } from "lucide-react";
+import { AudioLines, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { RecordingManifest } from "#shared/recordings.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
@@ -31,13 +30,7 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
         subtitle={subtitle.filter(Boolean).join(" · ")}
         state={<MeetingStatus meeting={meeting} local={local} />}
         onPress={() => void navigate({ to: "/workspace/meetings", search: { meetingId: id } })}
-        menu={
-          <Dropdown placement="bottomRight" items={items} onSelect={() => {}}>
-            <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
-              <Ellipsis />
-            </Button>
-          </Dropdown>
-        }
+        menu={items}
       />
       {dialogs}
     </>

@@ -1,5 +1,10 @@
+import { Ellipsis } from "lucide-react";
 import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { useTranslation } from "#src/i18n/meeting.ts";
 
 type MeetingRowProps = {
   icon: ReactNode;
@@ -7,8 +12,8 @@ type MeetingRowProps = {
   subtitle: string;
   /** Where the meeting stands; nothing when it is simply there. */
   state?: ReactNode;
-  /** In the place of the state, under the pointer and for the keyboard. */
-  menu?: ReactNode;
+  /** Its button takes the place of the state, under the pointer and for the keyboard. */
+  menu?: readonly MenuItem[];
   onPress: () => void;
   pressed?: boolean;
   /** Who comes by keyboard goes on here. */
@@ -25,41 +30,50 @@ const SHOWN_WHEN_WANTED =
   "opacity-0 group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100 [@media(hover:none)]:opacity-100";
 
 /** One meeting of the list. */
-export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) => (
-  <div
-    className={cn(
-      "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
-      pressed && "bg-fill",
-    )}
-  >
-    <span className="grid size-9.5 shrink-0 place-items-center rounded-[10px] bg-fill text-rest group-hover/row:bg-surface">
-      {icon}
-    </span>
-    <button
-      type="button"
-      aria-expanded={pressed}
-      data-meeting-controls={isHome ? "" : undefined}
-      className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
-      onClick={onPress}
-    >
-      <span className="block truncate text-small font-medium">{title}</span>
-      <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
-    </button>
-    {state && (
-      <span
-        data-row-state=""
+export function MeetingRow({ icon, title, subtitle, state, menu, onPress, pressed, isHome }: MeetingRowProps) {
+  const { t } = useTranslation("meeting");
+  return (
+    <ContextMenu items={menu ?? []}>
+      <div
         className={cn(
-          "order-2 shrink-0 text-footnote text-secondary tabular-nums has-[button]:mr-0!",
-          menu && MAKES_ROOM,
+          "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
+          pressed && "bg-fill",
         )}
       >
-        {state}
-      </span>
-    )}
-    {menu && (
-      <span data-menu="" className={cn("absolute right-3", BEFORE_BUTTON, SHOWN_WHEN_WANTED)}>
-        {menu}
-      </span>
-    )}
-  </div>
-);
+        <span className="grid size-9.5 shrink-0 place-items-center rounded-[10px] bg-fill text-rest group-hover/row:bg-surface">
+          {icon}
+        </span>
+        <button
+          type="button"
+          aria-expanded={pressed}
+          data-meeting-controls={isHome ? "" : undefined}
+          className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
+          onClick={onPress}
+        >
+          <span className="block truncate text-small font-medium">{title}</span>
+          <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
+        </button>
+        {state && (
+          <span
+            data-row-state=""
+            className={cn(
+              "order-2 shrink-0 text-footnote text-secondary tabular-nums has-[button]:mr-0!",
+              menu && MAKES_ROOM,
+            )}
+          >
+            {state}
+          </span>
+        )}
+        {menu && (
+          <span data-menu="" className={cn("absolute right-3", BEFORE_BUTTON, SHOWN_WHEN_WANTED)}>
+            <Dropdown placement="bottomRight" items={menu} onSelect={() => {}}>
+              <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
+                <Ellipsis />
+              </Button>
+            </Dropdown>
+          </span>
+        )}
+      </div>
+    </ContextMenu>
+  );
+}

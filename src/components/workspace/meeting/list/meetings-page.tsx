@@ -4,9 +4,9 @@ import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
@@ -71,15 +71,13 @@ function MeetingHeader() {
   }, [words]);
   return (
     <DesktopModuleHeader
-      start={<h1 className="truncate text-body font-semibold">{t("title")}</h1>}
+      start={<h1 className="truncate text-small font-semibold">{t("title")}</h1>}
       end={
         <>
-          <SearchField
+          <ModuleSearch
             value={words}
             onValueChange={(text) => setWords(text.slice(0, LONGEST_SEARCH))}
             placeholder={t("search")}
-            ariaLabel={t("search")}
-            className="h-8 w-50 min-w-0 shrink max-md:hidden"
           />
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
           <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound()}>

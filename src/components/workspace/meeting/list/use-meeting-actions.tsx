@@ -1,3 +1,4 @@
+import { AudioLines, CloudUpload, Download, Pencil, RefreshCw, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import type { MenuItem } from "#src/components/ui/dropdown.tsx";
@@ -52,22 +53,63 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
   };
   const canTakeSound = !local && !isSending && !isUnfinished(meeting);
   const items: MenuItem[] = [
-    { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
+    { key: "rename", label: t("rename"), icon: <Pencil />, disabled: !canDo, onClick: () => setRenaming(true) },
     ...(local
-      ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
+      ? [
+          {
+            key: "upload",
+            label: t("uploadNow"),
+            icon: <CloudUpload />,
+            disabled: !canDo,
+            onClick: () => uploadNow(local.sessionId),
+          },
+        ]
       : []),
-    ...(audio_path ? [{ key: "save", label: t("saveSound"), disabled: !canDo, onClick: () => void save() }] : []),
+    ...(audio_path
+      ? [{ key: "save", label: t("saveSound"), icon: <Download />, disabled: !canDo, onClick: () => void save() }]
+      : []),
     ...(canTakeSound && !audio_path && status !== "done"
-      ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
+      ? [
+          {
+            key: "sound",
+            label: t("chooseSound"),
+            icon: <AudioLines />,
+            disabled: !canDo,
+            onClick: () => importSound(meeting),
+          },
+        ]
       : []),
     ...(canTakeSound && audio_path
-      ? [{ key: "sound", label: t("replaceSound"), disabled: !canDo, onClick: () => void replace() }]
+      ? [
+          {
+            key: "sound",
+            label: t("replaceSound"),
+            icon: <AudioLines />,
+            disabled: !canDo,
+            onClick: () => void replace(),
+          },
+        ]
       : []),
     ...(status === "done"
-      ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]
+      ? [
+          {
+            key: "again",
+            label: t("processAgain"),
+            icon: <RefreshCw />,
+            disabled: !canDo,
+            onClick: () => void processAsNew(id),
+          },
+        ]
       : []),
     { type: "divider", key: "end" },
-    { key: "delete", label: t("deleteRecording"), danger: true, disabled: !canDo, onClick: () => void remove() },
+    {
+      key: "delete",
+      label: t("deleteRecording"),
+      icon: <Trash2 />,
+      danger: true,
+      disabled: !canDo,
+      onClick: () => void remove(),
+    },
   ];
   return { items, dialogs: isRenaming && <RenameMeeting meeting={meeting} onClose={() => setRenaming(false)} /> };
 }

@@ -24,7 +24,7 @@ export function MeetingRecordingPage({ onBack }: { onBack: () => void }) {
             <IconButton label={common("back")} onClick={onBack}>
               <ArrowLeft />
             </IconButton>
-            <h1 className="truncate text-body font-semibold">{t("newRecording")}</h1>
+            <h1 className="truncate text-small font-semibold">{t("newRecording")}</h1>
           </div>
         }
       />

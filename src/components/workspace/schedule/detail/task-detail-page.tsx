@@ -1,4 +1,4 @@
-import { MessageCircle } from "lucide-react";
+import { MessageCircle, Trash2 } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
@@ -43,9 +43,20 @@ export function TaskDetailPage(props: TaskDetailPageProps) {
         )}
         <TaskMenu
           items={[
-            { key: "chat", label: t("actions.openConversation"), onClick: () => actions.openConversation(job) },
+            {
+              key: "chat",
+              label: t("actions.openConversation"),
+              icon: <MessageCircle />,
+              onClick: () => actions.openConversation(job),
+            },
             { key: "divider", type: "divider" },
-            { key: "delete", label: t("actions.delete"), danger: true, onClick: () => actions.remove(job) },
+            {
+              key: "delete",
+              label: t("actions.delete"),
+              icon: <Trash2 />,
+              danger: true,
+              onClick: () => actions.remove(job),
+            },
           ]}
         />
       </TaskHeader>

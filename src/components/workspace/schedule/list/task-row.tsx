@@ -1,4 +1,4 @@
-import { Ellipsis } from "lucide-react";
+import { Ellipsis, MessageCircle, Pause, Pencil, Play, Power, Trash2 } from "lucide-react";
 import { memo } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -39,16 +39,37 @@ function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): Menu
     {
       key: "run",
       label: t("actions.runNow"),
+      icon: <Play />,
       disabled: isBusy || status === "staged",
       onClick: () => actions.runNow(job),
     },
     ...(status === "done"
       ? []
-      : [{ key: "toggle", label: t(`actions.${turn}`), disabled: isBusy, onClick: () => actions.toggle(job) }]),
-    { key: "edit", label: t("actions.edit"), onClick: () => actions.edit(job) },
-    { key: "chat", label: t("actions.openConversation"), onClick: () => actions.openConversation(job) },
+      : [
+          {
+            key: "toggle",
+            label: t(`actions.${turn}`),
+            icon: turn === "pause" ? <Pause /> : <Power />,
+            disabled: isBusy,
+            onClick: () => actions.toggle(job),
+          },
+        ]),
+    { key: "edit", label: t("actions.edit"), icon: <Pencil />, onClick: () => actions.edit(job) },
+    {
+      key: "chat",
+      label: t("actions.openConversation"),
+      icon: <MessageCircle />,
+      onClick: () => actions.openConversation(job),
+    },
     { key: "divider", type: "divider" },
-    { key: "delete", label: t("actions.delete"), danger: true, disabled: isBusy, onClick: () => actions.remove(job) },
+    {
+      key: "delete",
+      label: t("actions.delete"),
+      icon: <Trash2 />,
+      danger: true,
+      disabled: isBusy,
+      onClick: () => actions.remove(job),
+    },
   ];
 }
 
