@@ -4,7 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 export const Spinner = ({ className }: { className?: string }) => (
   <LoaderCircle
     aria-hidden
-    className={cn("animate-spin text-rest motion-reduce:animate-none", className)}
+    className={cn("motion-turn text-rest", className)}
     strokeWidth={1.75}
   />
 );
