@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { cut } from "#shared/cut.ts";
+import { isDiskFull } from "#shared/disk-full.ts";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { Scope } from "#shared/scope.ts";
@@ -57,4 +58,12 @@ test("one spelling of recording ids, and none that climbs out of its path segmen
 
 test("a cut text ends with a whole character", () => {
   expect([0, 1, 2, 3, 4].map((most) => cut("a🙂b", most))).toEqual(["", "a", "a", "a🙂", "a🙂b"]);
+});
+
+test("a full disk is known by its code or, in a page, by its words", () => {
+  const coded = (code: string) => Object.assign(new Error("write"), { code });
+  const full = [coded("ENOSPC"), coded("EDQUOT"), new Error("EDQUOT: disk quota exceeded, write")];
+  expect([...full, coded("EACCES"), new Error("ENOENT: no such file"), "ENOSPC", undefined].filter(isDiskFull)).toEqual(
+    full,
+  );
 });

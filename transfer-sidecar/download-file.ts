@@ -3,6 +3,7 @@ import type { IncomingMessage } from "node:http";
 import { link, lstat, mkdir, open as openFile, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { isDiskFull } from "#shared/disk-full.ts";
 import { open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
 import { freeNames, localSegments } from "./local-names.ts";
@@ -172,7 +173,7 @@ async function take(part: string, place: string): Promise<boolean> {
   } catch (error) {
     const { code = "" } = error as NodeJS.ErrnoException;
     if (code === "EEXIST") return false;
-    if (["ENOSPC", "EDQUOT", "ENOENT", "ENAMETOOLONG"].includes(code)) throw error;
+    if (isDiskFull(error) || ["ENOENT", "ENAMETOOLONG"].includes(code)) throw error;
     // A volume without links: an empty file holds the name until the whole one takes it over.
     const holder = await openFile(place, "wx").catch((error: NodeJS.ErrnoException) => {
       if (error.code === "EEXIST") return undefined;

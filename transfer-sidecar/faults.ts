@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { isDiskFull } from "#shared/disk-full.ts";
 
 /** Why a file, or the whole task, can't go on. `code` is what the task reports. */
 export class Fault extends Error {
@@ -51,7 +52,6 @@ export async function overCuts<T>(
   }
 }
 
-const FULL = new Set(["ENOSPC", "EDQUOT"]);
 const LOCKED = new Set(["EACCES", "EPERM", "EROFS"]);
 
 /** What a failure of this computer's file system means for a file that is read. */
@@ -65,7 +65,7 @@ export function sourceFault(error: unknown): unknown {
 /** The same for one that is written. */
 export function targetFault(error: unknown): unknown {
   const code = (error as NodeJS.ErrnoException).code ?? "";
-  if (FULL.has(code)) return new Fault("DISK_FULL", true);
+  if (isDiskFull(error)) return new Fault("DISK_FULL", true);
   if (LOCKED.has(code)) return new Fault("TARGET_PERM", true);
   if (code === "ENAMETOOLONG") return new Fault("62036");
   if (["EEXIST", "ENOTDIR", "EISDIR"].includes(code)) return new Fault("TARGET_TAKEN");

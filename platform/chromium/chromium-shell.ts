@@ -2,6 +2,8 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
+import { FrontWatch } from "../linux/front-watch.ts";
+import { XServer } from "../linux/x-server.ts";
 import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
 import { ChromiumWindow, type WindowSurroundings } from "./chromium-window.ts";
@@ -66,6 +68,7 @@ export class ChromiumShell {
   #awaited: { window: ChromiumWindow; came: () => void } | undefined;
   readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
+  #front: Promise<FrontWatch> | undefined;
   #cookieEnds = 0;
   /** Requests that were on their way without it come after its renewal, too. */
   #cookieRenewed = Promise.resolve(false);
@@ -77,6 +80,10 @@ export class ChromiumShell {
     this.#model = model;
     const { launch } = settings;
     this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
+    if (this.#hasOuterFrames && XServer.isThere) {
+      this.#front = FrontWatch.begin(() => this.#lookSoon());
+      quietly(this.#front);
+    }
     this.#life = clearTraces(launch.profile, settings.log).then(() => {
       setDamagedStorageAside(launch.profile, settings.log);
       return this.#begin();
@@ -130,6 +137,7 @@ export class ChromiumShell {
   async end(): Promise<void> {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
+    if (this.#front) quietly(this.#front.then((front) => front.end()));
     const unseen = this.#unseen.end();
     // A browser that couldn't start again has nothing to end.
     const life = await this.#life.catch(() => undefined);
@@ -317,6 +325,7 @@ export class ChromiumShell {
     opener: WindowModel,
     ...wanted: Parameters<ChromiumWindow["openOnTop"]>
   ): Promise<OnTopWindow | undefined> {
+    await this.#front?.then((front) => front.keepFront()).catch(() => {});
     return [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
   }
 
@@ -343,11 +352,16 @@ export class ChromiumShell {
   #helperTells(event: HelperEvent): void {
     for (const listener of this.#helperListeners) listener(event);
     if (event.kind === "windows") {
-      for (const look of this.#looks) clearTimeout(look);
-      this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.lookAtWindows()), after));
+      this.#lookSoon();
     } else if (event.kind === "displays") {
       quietly(this.displays().then((displays) => this.#model()?.displaysAre(displays)));
     }
+  }
+
+  #lookSoon(): void {
+    if (this.#ending) return;
+    for (const look of this.#looks) clearTimeout(look);
+    this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.lookAtWindows()), after));
   }
 
   /** The browser doesn't always tell when another program comes to the front. */

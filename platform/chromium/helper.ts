@@ -1,5 +1,6 @@
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isDiskFull } from "#shared/disk-full.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { asideOf } from "../state-file.ts";
 import type { Browser, NewTarget } from "./browser.ts";
@@ -23,8 +24,8 @@ export async function writeHelper(folder: string, name: string): Promise<void> {
     await writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest }));
     await writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`);
   };
-  await write().catch(async (error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOSPC") throw error;
+  await write().catch(async (error: unknown) => {
+    if (isDiskFull(error)) throw error;
     // Something else stands in its place.
     await rename(folder, asideOf(folder));
     await write();

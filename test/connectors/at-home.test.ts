@@ -125,6 +125,14 @@ test("everything at home is added, found by its name, and taken away again", asy
   await dialog.getByText("It has joined.").waitFor();
   await close();
 
+  await add("Television");
+  await dialog.getByRole("button", { name: "Connect", exact: true }).click();
+  await dialog.getByRole("button", { name: "Disconnect", exact: true }).waitFor();
+  await close();
+  await page.getByRole("button", { name: "Disconnect Living room" }).click();
+  await page.getByRole("button", { name: "Connect Living room" }).waitFor();
+  expect(things.television.connection_state).toBe("available");
+
   const search = page
     .getByRole("searchbox", { name: "Search your home" })
     .or(page.getByLabel("Search your home"))

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { startDesk } from "#test/shell/desk.ts";
 import { openPanel } from "#test/support/panel.ts";
 import { signedInApplication } from "#test/support/signed-in-application.ts";
 import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
@@ -50,5 +51,20 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
     const quit = (await panel.lines()).at(-1)!;
     await panel.press(quit[0]);
     expect(await application.ended).toBe(0);
+  },
+);
+
+test.skipIf(missing("Xvfb", "openbox", "xterm"))(
+  "a window knows when another program has come to the front",
+  async () => {
+    await displayForTest();
+    await using desk = await startDesk({ headless: false });
+    const window = await desk.open();
+    await expect.poll(() => window.state.focused).toBe(true);
+    const terminal = spawn("xterm", { stdio: "ignore" });
+    onTestFinished(() => void terminal.kill());
+    await expect.poll(() => window.state.focused).toBe(false);
+    terminal.kill();
+    await expect.poll(() => window.state.focused).toBe(true);
   },
 );

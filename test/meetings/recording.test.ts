@@ -1,6 +1,8 @@
+import { spawn } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { displayForTest, missing } from "../support/virtual-desktop.ts";
@@ -42,6 +44,22 @@ test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox"))(
     await page.getByText("Still on this computer").waitFor();
     const { microphone, speaker } = await tonesIn(page);
     expect(Math.min(microphone.at(0) ?? 0, speaker.at(-2) ?? 0)).toBeGreaterThan(0.02);
+  },
+);
+
+test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox", "xterm"))(
+  "whoever goes on in another program sees the recording there, and their keys stay with that program",
+  async () => {
+    await displayForTest();
+    const { record } = await applicationThatHears({}, false);
+    const user = await openDesktop();
+    onTestFinished(() => user.end());
+    await record();
+    const terminal = spawn("xterm", ["-T", "Notes"], { stdio: "ignore" });
+    onTestFinished(() => void terminal.kill());
+    const small = async () => (await user.windows!.all()).filter(({ bounds }) => bounds.width < 300).length;
+    await expect.poll(small).toBe(1);
+    await expect.poll(async () => (await user.windows!.front())?.title).toBe("Notes");
   },
 );
 

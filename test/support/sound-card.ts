@@ -78,6 +78,7 @@ export function soundCardForTest() {
   vi.stubGlobal("AudioContext", Context);
   vi.stubGlobal("AudioWorkletNode", Worklet);
   const before = Object.getOwnPropertyDescriptor(navigator, "mediaDevices");
+  let microphone = new EventTarget();
   const getUserMedia = () => {
     open++;
     let isOpen = true;
@@ -85,7 +86,8 @@ export function soundCardForTest() {
       if (isOpen) open--;
       isOpen = false;
     };
-    return Promise.resolve({ getTracks: () => [{ stop }] });
+    microphone = Object.assign(new EventTarget(), { stop });
+    return Promise.resolve({ getTracks: () => [microphone] });
   };
   Object.defineProperty(navigator, "mediaDevices", { configurable: true, value: { getUserMedia } });
   onTestFinished(() => {
@@ -100,6 +102,8 @@ export function soundCardForTest() {
     get open() {
       return open;
     },
+    /** Somebody pulls the plug of the microphone. */
+    unplug: () => microphone.dispatchEvent(new Event("ended")),
     /** So much sound reaches the microphone at once. */
     hear: (seconds: number, loud: boolean) => {
       const wave = new Float32Array(2048).map((_, at) => (loud ? Math.sin(at / 8) * 0.4 : 0));

@@ -28,12 +28,14 @@ export type PcmCapture = { stop: () => void };
 export async function startPcmCapture(
   onFrame: (pcmBase64: string) => void,
   onLevel: (level: number) => void,
+  onUnplugged: () => void,
 ): Promise<PcmCapture> {
   const life = new Scope();
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
   });
   life.add(() => stream.getTracks().forEach((track) => track.stop()));
+  for (const track of stream.getTracks()) track.addEventListener("ended", () => !life.ended && onUnplugged());
   try {
     const audio = new AudioContext();
     life.add(() => void audio.close().catch(() => {}));

@@ -49,6 +49,19 @@ test.each([
   expect(card.open).toBe(0);
 });
 
+test("a microphone that is unplugged ends the answer, and says so when nothing was said yet", async () => {
+  const { card, talk, step, listen } = await talkAloud();
+  await talk.open();
+  await listen();
+  card.unplug();
+  const { status, trouble } = talk.voice.store.getState();
+  expect([status, trouble, card.open]).toEqual(["idle", "failed", 0]);
+  await listen();
+  card.hear(1, true);
+  card.unplug();
+  await until(() => step() === "workFocus");
+});
+
 test("whoever holds the button may think in between", async () => {
   const { card, talk, voice, step, listen } = await talkAloud();
   await talk.open();

@@ -42,7 +42,7 @@ export class SpokenAnswer {
   }
 
   /** Opens the microphone, unless the answer has ended by then. */
-  async record(onFull: () => void): Promise<void> {
+  async record(onFull: () => void, onUnplugged: () => void): Promise<void> {
     const capture = await startPcmCapture(
       (frame) => {
         this.#quiet = this.level < QUIET ? this.#quiet + 1 : 0;
@@ -52,6 +52,7 @@ export class SpokenAnswer {
         if (this.#frames.length >= MOST_FRAMES) onFull();
       },
       (level) => (this.level = level),
+      onUnplugged,
     );
     if (this.isCommitted) capture.stop();
     else this.#capture = capture;

@@ -161,7 +161,14 @@ export class GuideVoice {
     this.#set({ status: "starting", trouble: undefined, heard: "" });
     void this.#deliver(answer);
     try {
-      await answer.record(() => this.commit());
+      await answer.record(
+        () => this.commit(),
+        () => {
+          const isShort = !answer.isLongEnough;
+          this.commit();
+          if (isShort) this.#set({ trouble: "failed" });
+        },
+      );
       if (this.#answer === answer && !answer.isCommitted) this.#set({ status: "recording" });
     } catch (error) {
       if (this.#answer !== answer) return;

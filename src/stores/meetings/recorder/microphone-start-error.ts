@@ -1,3 +1,4 @@
+import { isDiskFull } from "#shared/disk-full.ts";
 import { t } from "#src/i18n/meeting.ts";
 
 /** For the user, why no recording begins. */
@@ -5,6 +6,6 @@ export function microphoneStartError(failure: unknown, fallback: string): string
   const { name = "", message = "" } = failure instanceof Error ? failure : {};
   if (name === "NotFoundError") return t("meeting:microphoneDeviceNotFound");
   if (name === "NotAllowedError" || name === "SecurityError") return t("meeting:microphonePermissionDenied");
-  if (message.includes("ENOSPC")) return t("meeting:diskFull");
+  if (isDiskFull(failure)) return t("meeting:diskFull");
   return name === "Error" && message.trim() ? message : fallback;
 }

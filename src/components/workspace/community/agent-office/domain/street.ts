@@ -55,7 +55,16 @@ export const OFFICE_EXTERIOR_ROAD_CURVE_ASSET_PATH = "models/agent-office/exteri
 
 const { abs, ceil, cos, floor, max, min, PI, sin } = Math;
 
-export function officeRoadOpenPathLayout({
+const paths = new WeakMap<OfficeExteriorLayout, OfficeRoadOpenPath>();
+/** Each car asks for it in each frame. */
+export function officeRoadOpenPathLayout(exterior: OfficeExteriorLayout): OfficeRoadOpenPath {
+  const known = paths.get(exterior);
+  if (known) return known;
+  const path = pathAround(exterior);
+  paths.set(exterior, path);
+  return path;
+}
+function pathAround({
   sideRoadCenterX,
   roadCenterZ,
   rearRoadCenterZ,

@@ -153,6 +153,8 @@ export class TownSceneAdapter {
   #isFurnished = false;
   #isPeopled = false;
   #isPainted = false;
+  /** Each number of lights has shaders of its own. */
+  #lightsPainted = 0;
   /** Frames that were really drawn. */
   framesDrawn = 0;
 
@@ -165,6 +167,8 @@ export class TownSceneAdapter {
     this.#scene.useRightHandedSystem = true;
     this.#scene.skipPointerMovePicking = true;
     this.#scene.autoClear = true;
+    // With other lights than it was made for, the shader of before paints everything black.
+    this.#scene.onNewMaterialAddedObservable.add((material) => (material.allowShaderHotSwapping = false));
     this.#assets = new SceneAssets(this.#scene);
     this.#light = createTownLight(this.#scene, 40);
     this.#labels = new OfficeLabels(labels);
@@ -539,6 +543,8 @@ export class TownSceneAdapter {
     try {
       this.#step(time);
       const hasAll = this.#isFurnished && this.#isPeopled;
+      if (this.#lightsPainted !== this.#scene.lights.length) this.#isPainted = false;
+      this.#lightsPainted = this.#scene.lights.length;
       if (hasAll && !this.#isPainted && !this.#canBePainted(time)) return;
       this.#scene.render();
       this.framesDrawn++;

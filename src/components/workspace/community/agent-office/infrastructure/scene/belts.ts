@@ -1,25 +1,28 @@
 import type { TownInteractionSlot } from "../../application/projection.ts";
 import { turnedOffset } from "../../domain/geometry.ts";
-import { Matrix, Quaternion, Vector3, type Mesh, type Scene } from "./engine.ts";
+import { Matrix, type Mesh, type Scene } from "./engine.ts";
 import { SolidBuilder } from "./plan/solids.ts";
 import { paintedMesh } from "./world.ts";
 
-const STRIPES = 5;
-const LENGTH = 1.15;
+const [SLATS, SPACING] = [16, 0.1325];
+const LENGTH = SLATS * SPACING;
+/** Two belts side by side don't run in step. */
+const OFFSET = 0.19;
 /** Metres a second. */
 const SPEED = 1.6;
-const one = Vector3.One();
+const turned = new Matrix();
 
-/** The marks on the belts of treadmills: they run exactly while somebody runs there, and stay where they stopped. */
+/** The slats on the belts of treadmills: they run exactly while somebody runs there, and stay where they stopped. */
 export class Belts {
   readonly #mesh: Mesh;
   #slots: readonly TownInteractionSlot[] = [];
+  #matrices = new Float32Array();
   readonly #run = new Map<string, number>();
   #seenAt = 0;
 
   constructor(scene: Scene) {
     const builder = new SolidBuilder();
-    builder.add([{ at: [0, 0, 0], size: [0.4, 0.004, 0.025], colour: "#7C898D" }], { x: 0, y: 0, z: 0 });
+    builder.add([{ at: [0, 0, 0], size: [0.62, 0.02, 0.03], colour: "#7C898D" }], { x: 0, y: 0, z: 0 });
     this.#mesh = paintedMesh(scene, "town-belts", builder.mesh, 0.9);
     this.#mesh.setEnabled(false);
   }
@@ -27,6 +30,9 @@ export class Belts {
   setSlots(slots: readonly TownInteractionSlot[]): void {
     this.#slots = slots.filter(({ capability }) => capability === "equipment.treadmill");
     this.#mesh.setEnabled(this.#slots.length > 0);
+    if (!this.#slots.length) return;
+    this.#matrices = new Float32Array(this.#slots.length * SLATS * 16);
+    this.#mesh.thinInstanceSetBuffer("matrix", this.#matrices, 16, false);
     this.#place();
   }
 
@@ -39,19 +45,20 @@ export class Belts {
   }
 
   #place(): void {
-    if (!this.#slots.length) return;
-    const matrices = new Float32Array(this.#slots.length * STRIPES * 16);
     let at = 0;
-    for (const { id, destination, rotationY } of this.#slots)
-      for (let stripe = 0; stripe < STRIPES; stripe++) {
+    for (const [index, { id, destination, rotationY }] of this.#slots.entries()) {
+      const run = (this.#run.get(id) ?? 0) + index * OFFSET;
+      Matrix.RotationYToRef(rotationY, turned);
+      for (let slat = 0; slat < SLATS; slat++) {
         // The belt runs towards whoever looks at the runner's back.
-        const along = LENGTH / 2 - (((stripe * LENGTH) / STRIPES + (this.#run.get(id) ?? 0)) % LENGTH);
+        const along = LENGTH / 2 - ((slat * SPACING + run) % LENGTH);
         const { x, z } = turnedOffset(0, along, rotationY);
-        const place = new Vector3(destination.x + x, destination.y + 0.004, destination.z + z);
-        Matrix.Compose(one, Quaternion.RotationAxis(Vector3.UpReadOnly, rotationY), place).copyToArray(matrices, at);
+        turned.setTranslationFromFloats(destination.x + x, destination.y - 0.01, destination.z + z);
+        turned.copyToArray(this.#matrices, at);
         at += 16;
       }
-    this.#mesh.thinInstanceSetBuffer("matrix", matrices, 16, false);
+    }
+    this.#mesh.thinInstanceBufferUpdated("matrix");
   }
 
   dispose(): void {

@@ -65,6 +65,14 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   const { world } = town ?? planned;
   const { room } = world;
   const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);
+  const atDesk = useMemo(() => {
+    const seats = new Map(world.interactionSlots.map(({ id, approach }) => [id, approach]));
+    const desks = new Map(
+      world.spatialObjects.flatMap(({ workstationSlot: slot }) => (slot ? [[slot.index, seats.get(slot.id)]] : [])),
+    );
+    const own = new Map(agents.map(({ id, deskIndex }) => [id, desks.get(deskIndex ?? -1)]));
+    return (id: string) => own.get(id);
+  }, [world, agents]);
 
   /** What somebody has just built stays in the picture until it has ways, and everybody waits for that. */
   const [wasFurnished, setFurnished] = useState(false);
@@ -84,11 +92,12 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
         cycle,
         isOpening: cycle === 0,
         meetingRooms: room.meetingRoomCount,
-        positionOf: (id) => scene?.positionOf(id) ?? safeOrigins[0]!,
+        // Who isn't there yet begins near its own desk, or all would crowd in one place.
+        positionOf: (id) => scene?.positionOf(id) ?? atDesk(id) ?? safeOrigins[0]!,
         // Until a figure is there, it will be able to do everything: nobody has to wait for a file to begin the day.
         supportedActions: (id) => abilities.get(id) ?? everything,
       }),
-    [agents, cycle, room, scene, safeOrigins, abilities],
+    [agents, cycle, room, scene, safeOrigins, atDesk, abilities],
   );
   const { runtime, plans: own } = useTownActivityRuntime({
     office,

@@ -4,7 +4,7 @@ import type { CarModel, StreetCar } from "../../street/street-life.ts";
 import { linear } from "../look/light.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
-import { Matrix, Mesh, Quaternion, type Scene, Vector3, VertexData } from "./engine.ts";
+import { Matrix, Mesh, type Scene, VertexData } from "./engine.ts";
 import { tune } from "./world.ts";
 
 const MODELS: readonly CarModel[] = ["car-hatch", "car-van", "car-cab"];
@@ -55,6 +55,7 @@ function glowing(scene: Scene, name: string, quads: readonly Quad[]): Mesh {
   return mesh;
 }
 
+const turned = new Matrix();
 /** A set of meshes that are drawn once for each car. */
 class Fleet {
   readonly meshes: Mesh[] = [];
@@ -65,14 +66,16 @@ class Fleet {
     this.meshes.push(mesh);
   }
   place(cars: readonly StreetCar[]): void {
-    for (const [index, { x, z, turn }] of cars.slice(0, MOST_CARS).entries())
-      Matrix.Compose(Vector3.One(), Quaternion.RotationAxis(Vector3.Up(), turn), new Vector3(x, 0, z)).copyToArray(
-        this.matrices,
-        index * 16,
-      );
+    const count = Math.min(MOST_CARS, cars.length);
+    for (let index = 0; index < count; index++) {
+      const { x, z, turn } = cars[index]!;
+      Matrix.RotationYToRef(turn, turned)
+        .setTranslationFromFloats(x, 0, z)
+        .copyToArray(this.matrices, index * 16);
+    }
     for (const mesh of this.meshes) {
       mesh.setEnabled(cars.length > 0);
-      mesh.thinInstanceCount = Math.min(MOST_CARS, cars.length);
+      mesh.thinInstanceCount = count;
       mesh.thinInstanceBufferUpdated("matrix");
     }
   }

@@ -203,6 +203,8 @@ export class Crowd {
         const shape = shapeOf(thing);
         const place = placeOf(thing, holder);
         const before = figure.left > 0 ? figure.thingsBefore.get(shape) : undefined;
+        // Until the hands are where they take it, it would hang askew between them.
+        if (!before && figure.left > 0.5) continue;
         const seenAt = before ? Matrix.DecomposeLerp(place, before, smooth(figure.left)) : place;
         things.set(shape, seenAt);
         held.push([shape, seenAt.multiply(at)]);

@@ -1,0 +1,61 @@
+import { XServer } from "./x-server.ts";
+
+const PROPERTY_CHANGE = 1 << 22;
+/** Says that the wish comes from the user's own doing, or the window manager only lets the window blink. */
+const FROM_A_PAGER = 2;
+/** So long after its opening a window may still be given the keys. */
+const NEW_MS = 2000;
+
+/** The window in front, of whatever program. The browser hears only of its own ones. */
+export class FrontWatch {
+  readonly #server: XServer;
+  readonly #listeners = new Set<() => void>();
+
+  private constructor(server: XServer) {
+    this.#server = server;
+  }
+
+  static async begin(changed: () => void): Promise<FrontWatch> {
+    const server = await XServer.connect();
+    const watch = new FrontWatch(server);
+    watch.#listeners.add(changed);
+    const front = await server.atom("_NET_ACTIVE_WINDOW");
+    server.on(({ name, atom }) => {
+      if (name === "PropertyNotify" && atom === front) for (const tell of watch.#listeners) tell();
+    });
+    await server.ask("ChangeWindowAttributes", server.root, { eventMask: PROPERTY_CHANGE });
+    return watch;
+  }
+
+  /** A small window is about to open above all others. Whoever types in another program goes on typing there. */
+  async keepFront(): Promise<void> {
+    const typedIn = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
+    if (!typedIn) return;
+    const giveBack = async () => {
+      const now = await this.#first(this.#server.root, "_NET_ACTIVE_WINDOW");
+      if (!now || now === typedIn || !(await this.#isAbove(now))) return;
+      this.#listeners.delete(look);
+      const wish = await this.#server.atom("_NET_ACTIVE_WINDOW");
+      await this.#server.ask("SendClientMessage", this.#server.root, typedIn, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
+    };
+    const look = () => void giveBack().catch(() => {});
+    this.#listeners.add(look);
+    setTimeout(() => this.#listeners.delete(look), NEW_MS).unref();
+  }
+
+  end(): void {
+    this.#server.end();
+  }
+
+  async #isAbove(window: number): Promise<boolean> {
+    const above = await this.#server.atom("_NET_WM_STATE_ABOVE");
+    return numbersIn(await this.#server.property(window, "_NET_WM_STATE")).includes(above);
+  }
+
+  async #first(window: number, name: string): Promise<number | undefined> {
+    return numbersIn(await this.#server.property(window, name))[0];
+  }
+}
+
+const numbersIn = (list: Buffer): number[] =>
+  Array.from({ length: list.length >> 2 }, (_, at) => list.readUInt32LE(at * 4));
