@@ -89,11 +89,6 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
       icon={Images}
       title={t("photoAlbum.albums.empty")}
       description={t("photoAlbum.albums.emptyDescription")}
-      action={
-        <Button variant="outline" size="sm" onClick={() => setPicking(true)}>
-          {t("photoAlbum.upload.title")}
-        </Button>
-      }
     />
   ) : undefined;
   return (

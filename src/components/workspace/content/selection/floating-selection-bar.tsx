@@ -60,7 +60,13 @@ export function FloatingSelectionBar({
 /** One thing that can be done. Where there is no room for all words, the signs do without. */
 export function SelectionBarAction({ icon, label, disabled = false, onClick, children }: Omit<MenuAction, "key">) {
   const button = (
-    <Button variant="ghost" size="sm" disabled={disabled} title={String(label)} {...(!children && { onClick })}>
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={disabled}
+      title={typeof label === "string" ? label : undefined}
+      {...(!children && { onClick })}
+    >
       {icon}
       <span className="@max-[50rem]/selection:sr-only">{label}</span>
     </Button>
