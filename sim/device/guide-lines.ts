@@ -145,12 +145,12 @@ const words: Record<Language, GuideWords> = {
     userName: { prompt: "Come ti chiamo?", options: ["Preferisco non dirlo"] },
     assistantName: { prompt: "E tu come vuoi chiamarmi?", options: ["Tolv"] },
     occupation: {
-      prompt: "Di cosa ti occupi in questi giorni?",
+      prompt: "Cosa ti impegna in questo periodo?",
       options: ["La famiglia", "Tanto lavoro", "Imparo qualcosa di nuovo"],
     },
     workFocus: {
-      prompt: "Di cosa posso occuparmi per primo?",
-      options: ["Pianificare le cene", "Ordinare le lettere", "Ricordare le date"],
+      prompt: "Di cosa mi occupo per prima cosa?",
+      options: ["Pianificare le cene", "Sistemare la posta", "Ricordare gli appuntamenti"],
     },
     understood: "Capisco.",
     done: (name) => `Grazie${named(name)}.\nNe so abbastanza per cominciare.`,
@@ -158,7 +158,7 @@ const words: Record<Language, GuideWords> = {
     greeting: ({ userName, occupation, workFocus }) =>
       sentences(
         `Ciao${named(userName, " ")}.`,
-        occupation && `Terrò a mente di cosa ti occupi: ${occupation}.`,
+        occupation && `Terrò a mente cosa ti impegna: ${occupation}.`,
         workFocus ? `Cominciamo da questo: ${workFocus}. Da dove inizio?` : "Dimmi quando c’è qualcosa da fare.",
       ),
   },

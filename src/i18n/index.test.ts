@@ -34,6 +34,19 @@ test.each([
   expect(shown).toEqual(texts);
 });
 
+test.each([
+  ["it", "Scadono il {{name}}.", "8 maggio", "Scadono l’8 maggio."],
+  ["it", "Scadono il {{name}}.", "18 maggio", "Scadono il 18 maggio."],
+  ["it", "Vale fino al {{name}}.", "11 maggio", "Vale fino all’11 maggio."],
+  ["it", "Scrivi a {{name}}", "Anna", "Scrivi ad Anna"],
+  ["fr", "Jusqu’au {{name}}", "1 mai", "Jusqu’au 1er mai"],
+  ["fr", "Jusqu’au {{name}}", "11 mai", "Jusqu’au 11 mai"],
+  ["es", "WeChat y {{name}}", "iMessage", "WeChat e iMessage"],
+  ["es", "WeChat y {{name}}", "Telegram", "WeChat y Telegram"],
+])("%s: “%s” with %s", (lng, defaultValue, name, text) => {
+  expect(i18n.t("common:unwritten", { lng, defaultValue, name })).toBe(text);
+});
+
 test("amounts are written as the user writes them", async () => {
   await ensureLocaleLoaded("zh-CN");
   const texts = [999, 1284].map((count) => i18n.t("common:preview.camera.events", { lng: "en", count }));

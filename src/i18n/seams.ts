@@ -10,8 +10,22 @@ const OWN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u30
 /** The marks that keep a name's direction to itself may stand between. */
 const GAPS = new RegExp(`(?<=${OWN})(?: (\\u2068?)${SEAM}|${SEAM}(\\u2069?) )(?=${OWN})`, "gu");
 
-/** French shortens "de" and "que" before a name with a vowel: "les réglages d’Anna". */
-const ELISION = /(?<=\b(?:d|qu))e (\u2068?)\0(?=[aeiouœà-æè-ïò-öù-ü])/gi;
+/** Small words change before a name or a date, by the way it begins. */
+const BEFORE: Partial<Record<string, readonly (readonly [RegExp, string])[]>> = {
+  // "les réglages d’Anna", "jusqu’au 1er mai"
+  fr: [
+    [/(?<=\b(?:d|qu))e (\u2068?)\0(?=[aeiouœà-æè-ïò-öù-ü])/gi, "’$1"],
+    [/(?<=\b(?:le|au|du) \u2068?\0)1(?=\0|\s\p{L})/giu, "1er"],
+  ],
+  // "l’8 maggio", "fino all’11 maggio", "scrivi ad Anna"
+  it: [
+    [/\bil (\u2068?)\0(?=(?:8|11)(?!\d))/g, "l’$1"],
+    [/(?<=\b(?:a|da|de|ne))l (\u2068?)\0(?=(?:8|11)(?!\d))/gi, "ll’$1"],
+    [/(?<=\ba)(?= [“\u2068]*\0a)/gi, "d"],
+  ],
+  // "WeChat e iMessage"
+  es: [[/(?<=\s)y(?= \u2068?\0h?[ií](?![aeo]))/gi, "e"]],
+};
 
 /** How many there are of something. Other numbers may be years or codes. */
 const AMOUNTS: ReadonlySet<unknown> = new Set(["count", "done", "total"]);
@@ -36,7 +50,7 @@ export const closeSeams: PostProcessorModule = {
   name: "seams",
   process: (text: unknown, _key, options: { lng?: string }, translator: { language: string }) => {
     if (typeof text !== "string" || !text.includes(SEAM)) return text as string;
-    const isFrench = (options.lng ?? translator.language) === "fr";
-    return (isFrench ? text.replace(ELISION, "’$1") : text.replace(GAPS, "$1$2")).replaceAll(SEAM, "");
+    const rules = BEFORE[options.lng ?? translator.language] ?? [[GAPS, "$1$2"]];
+    return rules.reduce((shown, [from, to]) => shown.replace(from, to), text).replaceAll(SEAM, "");
   },
 };

@@ -108,7 +108,7 @@ function Notices({ items, onLeave }: { items: readonly ServerNotification[]; onL
       <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
         {(row) =>
           "day" in row ? (
-            <h3 key={row.key} className="px-3 pt-2 pb-1 text-caption font-medium text-tertiary">
+            <h3 key={row.key} className="px-3 pt-2 pb-1 text-caption font-medium text-tertiary first-letter:uppercase">
               {row.day}
             </h3>
           ) : (

@@ -86,7 +86,7 @@ export function MemoryLogView({ agent, place }: { agent: Agent; place: AgentPlac
                   {days.map(([date, items]) => (
                     <div key={date} className="group/day border-b border-line py-3.5 last:border-b-0">
                       <div className="flex items-center">
-                        <h4 className="flex-1 text-footnote font-medium text-secondary">
+                        <h4 className="flex-1 text-footnote font-medium text-secondary first-letter:uppercase">
                           {dateIn(date, { weekday: "long", month: "long", day: "numeric" })}
                           <span className="font-normal text-tertiary">
                             {" · "}

@@ -46,8 +46,8 @@ export function LandingStarts({ onPrompt, onPlan }: LandingStartsProps) {
             {t(`landing.starts.${name}`)}
           </Start>
         ))}
-        <Start icon={CalendarClock} onClick={() => onPlan(`${t("landing.plan")} `)}>
-          {t("landing.plan")} …
+        <Start icon={CalendarClock} onClick={() => onPlan(t("landing.plan").replace(/\s*…$/, " "))}>
+          {t("landing.plan")}
         </Start>
       </ul>
     </div>

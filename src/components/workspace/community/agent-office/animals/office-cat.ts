@@ -34,6 +34,26 @@ export type CatWays = readonly (readonly FloorPoint[])[];
 const lengthOf = (way: readonly FloorPoint[]) =>
   way.slice(1).reduce((sum, { x, z }, index) => sum + hypot(x - way[index]!.x, z - way[index]!.z), 0);
 
+function measured(ways: CatWays) {
+  const legs = ways.map((way, index) => {
+    const length = lengthOf(way);
+    return {
+      way,
+      length,
+      stay: CAT_STAY_SECONDS + (index % 3) * 3,
+      walk: max(LEAST_WALK_SECONDS, length / CAT_WALK_SPEED),
+    };
+  });
+  return { legs, cycle: legs.reduce((sum, { stay, walk }) => sum + stay + walk, 0) };
+}
+const rounds = new WeakMap<CatWays, ReturnType<typeof measured>>();
+/** The same ways are asked about in each frame. */
+function roundOf(ways: CatWays) {
+  const known = rounds.get(ways) ?? measured(ways);
+  rounds.set(ways, known);
+  return known;
+}
+
 /** Where the cat is at any time: it rests, goes on to its next place, and eats at its second. */
 export function officeResidentCatFrame(ways: CatWays, seconds: number): OfficeResidentCatFrame {
   const asleep = (position: FloorPoint, yaw: number): OfficeResidentCatFrame => ({
@@ -45,16 +65,7 @@ export function officeResidentCatFrame(ways: CatWays, seconds: number): OfficeRe
   });
   const first = ways[0]?.[0] ?? { x: 0, z: 0 };
   if (ways.length < 2) return asleep(first, 0);
-  const legs = ways.map((way, index) => {
-    const length = lengthOf(way);
-    return {
-      way,
-      length,
-      stay: CAT_STAY_SECONDS + (index % 3) * 3,
-      walk: max(LEAST_WALK_SECONDS, length / CAT_WALK_SPEED),
-    };
-  });
-  const cycle = legs.reduce((sum, { stay, walk }) => sum + stay + walk, 0);
+  const { legs, cycle } = roundOf(ways);
   let cursor = (((Number.isFinite(seconds) ? seconds : 0) % cycle) + cycle) % cycle;
   for (const [index, { way, length, stay, walk }] of legs.entries()) {
     const [from, next] = [way[0]!, way[1] ?? way[0]!];

@@ -51,6 +51,7 @@ export class ArtStage {
   readonly #assets: SceneAssets;
   #drawn: Mesh[] = [];
   #panes: Mesh | undefined;
+  #lamps: PBRMaterial | undefined;
   #people: readonly string[] = [];
   #moves: Playing = { clip: "", isStill: false, share: undefined, who: "" };
   #shelf: AssetContainer[] = [];
@@ -109,28 +110,33 @@ export class ArtStage {
       marks.add([solid], { x: position[0], y: 0, z: position[2] });
     }
     const { drawn, lit, clear, models } = planPieces(objects);
-    const made = [marks.mesh, drawn, lit].map((solid) => paintedMesh(this.#scene, "town-row", solid, 0.8));
-    (made[2]!.material as PBRMaterial).emissiveColor = linear("#FFF1DC");
-    for (const [path, placements] of models) {
-      const container = await this.#assets.load(path);
-      if (turn !== this.#turn || !container) continue;
-      const options = { name: "town-row", matrices: matricesOf(placements), isStatic: true };
-      made.push(...instancedCopies(container, this.#assets, options, tune));
-    }
+    const [floor, ...made] = [marks.mesh, drawn, lit].map((solid) => paintedMesh(this.#scene, "town-row", solid, 0.8));
     this.#panes = glassMesh(this.#scene, clear);
-    this.#drawn = [...made, this.#panes];
-    if (turn !== this.#turn) return this.#clearDrawn();
-    for (const mesh of made.slice(1)) this.#light.shadows.addShadowCaster(mesh, false);
+    this.#lamps = made[1]!.material as PBRMaterial;
+    this.#lamps.emissiveColor = linear("#FFF1DC");
+    this.#drawn = [floor!, this.#panes];
+    const stand = (meshes: readonly Mesh[]) => {
+      this.#drawn.push(...meshes);
+      for (const mesh of meshes) this.#light.shadows.addShadowCaster(mesh, false);
+    };
+    stand(made);
     this.#camera.target.set(-2, 0.8, 7.4);
     this.#camera.radius = 88;
     this.#shine();
+    for (const [path, placements] of models) {
+      const container = await this.#assets.load(path);
+      if (turn !== this.#turn) return;
+      const options = { name: "town-row", matrices: matricesOf(placements), isStatic: true };
+      if (container) stand(instancedCopies(container, this.#assets, options, tune));
+    }
   }
   #clearDrawn(): void {
     for (const mesh of this.#drawn) {
       this.#light.shadows.removeShadowCaster(mesh, false);
       mesh.dispose();
     }
-    [this.#drawn, this.#panes] = [[], undefined];
+    this.#drawn = [];
+    this.#panes = this.#lamps = undefined;
   }
 
   /** Answers the clips that what stands there now can play. People are drawn as in the office. */
@@ -191,8 +197,7 @@ export class ArtStage {
 
   #shine(): void {
     if (this.#panes) shadeGlass(this.#panes, this.#isDark ? 1 : 0);
-    const lit = this.#drawn[2]?.material as PBRMaterial | undefined;
-    if (lit) lit.emissiveIntensity = this.#isDark ? 0.87 : 0.12;
+    if (this.#lamps) this.#lamps.emissiveIntensity = this.#isDark ? 0.87 : 0.12;
     for (const material of this.#shelf.flatMap(({ materials }) => materials as PBRMaterial[])) {
       if (!/^light|lamp-light/.test(material.name)) continue;
       material.emissiveColor = linear("#FFD9A0");

@@ -71,11 +71,7 @@ export const doors: Readonly<Record<string, (opening: Opening) => Solid[]>> = {
   "frosted-privacy-glass-door": (opening) => {
     const { width, height: high } = opening;
     const long = width - 0.14;
-    const bands = [0.76, 1.02, 1.28, 1.54].map((y): Part => [
-      [0, y, 0.028],
-      [long - 0.08, 0.055, 0.018],
-      "divider-panel",
-    ]);
+    const bands = [0.76, 1.02, 1.28, 1.54].map((y): Part => [[0, y, 0.028], [long - 0.08, 0.055, 0.018], "white"]);
     return [
       ...frame(opening, "metal", 0.065),
       ...leaf(-width / 2, long / 2, 0.45 * PI, [
