@@ -662,9 +662,7 @@ export class TownSceneAdapter {
     const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
       const at = frames.get(agentId);
       const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
-      return point
-        ? [{ id: `meeting-speaker:${room}`, label, point: { ...point, y: this.#labels.topOf(agentId) ?? point.y } }]
-        : [];
+      return point ? [{ id: `meeting-speaker:${room}`, label, point: this.#labels.endOf(agentId) ?? point }] : [];
     });
     const cries = around?.emotes ?? [];
     this.#labels.say([

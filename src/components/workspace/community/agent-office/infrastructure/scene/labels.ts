@@ -8,6 +8,7 @@ export interface LabelContent {
 /** More names than this hide the office that they belong to. */
 export const MOST_LABELS = 15;
 const LABEL_HEIGHT = 27;
+const SIGN_WIDTH = 28;
 interface Placed {
   root: HTMLElement;
   /** Nothing while it isn't seen. */
@@ -18,7 +19,8 @@ interface Label extends Placed {
   key: string;
   /** 0 until it was measured. */
   width: number;
-  top: number;
+  /** The foot of a sign at its end. */
+  end: { x: number; y: number };
 }
 const atWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
 
@@ -62,7 +64,7 @@ export class OfficeLabels {
         const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
         root.append(dot, element("max-w-40 truncate", name), lamp);
         this.#layer.append(root);
-        label = { root, lamp, key, place: null, width: 0, top: 0 };
+        label = { root, lamp, key, place: null, width: 0, end: { x: 0, y: 0 } };
         this.#labels.set(id, label);
       }
       const isFree = !atWork.has(state);
@@ -120,16 +122,16 @@ export class OfficeLabels {
         // From below, so that whoever moves up meets all that lie there.
         const next = taken.findIndex((other) => other.top < top);
         taken.splice(next < 0 ? taken.length : next, 0, { left, right, top });
-        label.top = top;
+        label.end = { x: right + SIGN_WIDTH / 2, y: top + LABEL_HEIGHT - 1 };
         this.#move(label, `translate(${Math.round(point.x)}px, ${Math.round(top)}px) translateX(-50%)`);
       } else this.#move(label, "");
     }
   }
 
-  /** Where a name that is in the picture begins. */
-  topOf(id: string): number | undefined {
+  /** Where a sign stands beside a name that is in the picture: over it might be another name. */
+  endOf(id: string): { x: number; y: number } | undefined {
     const label = this.#labels.get(id);
-    return label?.place ? label.top : undefined;
+    return label?.place ? label.end : undefined;
   }
 
   /** Whole pixels, so that letters stay sharp; nothing is written for who stands still. */
