@@ -1,6 +1,7 @@
 import { act, cleanup, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { userInfo } from "#src/utils/session/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { DeviceSetupPage } from "./device-setup-page.tsx";
@@ -12,6 +13,8 @@ afterEach(() => {
 
 test("whoever adds a device is told with which account, as far as the cloud names it", async () => {
   useAuthStore.setState({ userInfo: null });
+  useRelayStore.setState(useRelayStore.getInitialState(), true);
+  onTestFinished(() => useRelayStore.setState(useRelayStore.getInitialState(), true));
   await renderInRouter(<DeviceSetupPage />);
   expect(screen.getByText(/^Set it up with the same account/)).toBeTruthy();
   for (const profile of [{ preferred_username: "ann" }, { name: "Ann" }, { phone_number: "1" }, { email: "a@b.c" }]) {
