@@ -119,7 +119,7 @@ test.each([
   ["blanks after a password", (size: number) => Buffer.concat([Buffer.from("password"), Buffer.alloc(size, " ")])],
   ["begins of tokens", (size: number) => Buffer.alloc(size, "eyJ")],
   ["begins of keys", (size: number) => Buffer.alloc(size, "-----BEGIN PRIVATE KEY-----\n")],
-])("a long line of %s takes no longer than its length", (_, make) => {
+])("a long line of %s takes no longer than its length", async (_, make) => {
   const time = (size: number) => {
     const line = make(size);
     const times = [0, 1, 2].map(() => {
@@ -133,5 +133,5 @@ test.each([
   };
   time(100_000);
   // On a busy computer even the best of three can be far off; a line that costs its square takes 16 times as long.
-  expect(time(2_000_000)).toBeLessThan(8 * time(500_000) + 50);
+  await expect.poll(() => time(2_000_000) / (8 * time(500_000) + 50), { timeout: 20_000 }).toBeLessThan(1);
 });

@@ -20,7 +20,7 @@ test("the log goes to the device only with consent, and a saved file holds the s
   const plansRead = () => asked().filter((line) => line === PLAN).length;
 
   await setAnalysisPlan(client, false);
-  note(7);
+  note(98_765);
   looks();
   await until(() => plansRead() === 1);
   // The next look begins only when the first has ended.
@@ -37,5 +37,5 @@ test("the log goes to the device only with consent, and a saved file holds the s
   const [sent, ...others] = [...device.logs.clients.values()] as ClientLogSnapshot[];
   expect([sent, others]).toEqual([{ ...saved, captured_at: expect.any(String), entries: expect.any(Array) }, []]);
   expect(saved.entries).toEqual(expect.arrayContaining(sent!.entries));
-  expect(sent!.entries.filter(({ data }) => data?.["duration_ms"] === 7)).toHaveLength(1);
+  expect(sent!.entries.filter(({ data }) => data?.["duration_ms"] === 98_765)).toHaveLength(1);
 });

@@ -150,9 +150,9 @@ async function messenger(life: Life): Promise<Trace[]> {
     .press("Enter");
   await page.getByRole("button", { name: "Agree" }).press("Enter");
   const [code, again] = [page.getByRole("img", { name: /^Code for/ }), page.getByRole("button", { name: "New code" })];
-  await code.or(again).waitFor();
+  await code.or(again).first().waitFor();
   // An answer was lost, and the window says so.
-  if (await again.isVisible()) await again.click();
+  if (!(await code.isVisible())) await again.click();
   await code.waitFor();
   const scan = device.onboarding.open.at(-1);
   if (!scan) throw new Error("no scan waits for the phone");

@@ -1,6 +1,7 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { boundedText, jsonRecord, parseMeetingSpeakerNames } from "#src/utils/meetings/transcript/meeting-texts.ts";
 import { buildMeetingReportSections } from "#src/utils/meetings/transcript/read-report.ts";
 
@@ -17,12 +18,7 @@ export function parseSpeakerSummaries(json: string): { speaker: string; summary:
     .filter(({ speaker, summary }) => speaker && summary);
 }
 
-export function formatMeetingQuoteDuration(value: number): string {
-  const seconds = Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
-  const two = (part: number) => String(part).padStart(2, "0");
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
-}
+export const formatMeetingQuoteDuration = formatMeetingPlaybackTime;
 
 /** Older meetings have no summary in words, but a report. */
 function reportInShort(meeting: Meeting): string {

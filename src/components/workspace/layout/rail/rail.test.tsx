@@ -61,6 +61,8 @@ test("Tab passes a list of conversations in one step, and the arrow keys go thro
   useChatStore.setState({ conversationsByAgent: { main: conversations } });
   useConnectionStore.setState({ phase: "connected" });
   await renderInRouter(<LeftRail resize={resize} />, "/workspace/chat/main?conversationId=b");
+  // What another test had selected would move with the arrow keys.
+  getSelection()?.removeAllRanges();
   const visited: (string | null | undefined)[] = [];
   const press = async (keys: string) => {
     await userEvent.keyboard(keys);

@@ -5,13 +5,13 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { LongText } from "#src/components/workspace/chat-content/long-text.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import {
   type MeetingTranscriptSegment,
   parseMeetingTranscript,
 } from "#src/utils/meetings/transcript/read-transcript.ts";
 import { meetingTranscriptWordIndex, segmentTranscriptWords } from "#src/utils/meetings/transcript/words.ts";
 import { useMeetingPlayer, usePlayback } from "../playback/playback.tsx";
-import { formatMeetingPlaybackTime } from "../playback/player-bar.tsx";
 import { SpeakerName } from "../speakers/speaker-editor.tsx";
 import { useSpeakers } from "../speakers/speakers.tsx";
 

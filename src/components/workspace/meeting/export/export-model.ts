@@ -3,10 +3,10 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { meetingExportBasename } from "#src/utils/meetings/export/file-names.ts";
 import type { MeetingExportModel } from "#src/utils/meetings/export/model.ts";
 import { buildMeetingTranscriptText, fmtTranscriptTime } from "#src/utils/meetings/export/transcript-text.ts";
+import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { buildMeetingReportSections } from "#src/utils/meetings/transcript/read-report.ts";
 import { EXPORT_TRANSCRIPT_LIMITS, parseMeetingTranscript } from "#src/utils/meetings/transcript/read-transcript.ts";
 import { dateAndTime } from "../list/meeting-times.ts";
-import { formatMeetingPlaybackTime } from "../playback/player-bar.tsx";
 
 export type ExportContent = "report" | "transcript";
 

@@ -3,15 +3,8 @@ import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Slider } from "#src/components/ui/slider.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { useMeetingPlayer, usePlayback } from "./playback.tsx";
-
-/** As the clock of a player has it: 1:02:05. */
-export function formatMeetingPlaybackTime(value: number): string {
-  const seconds = Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
-  const two = (part: number) => String(part).padStart(2, "0");
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
-}
 
 const RATES = [1, 1.25, 1.5, 1.75, 2, 0.75];
 const TRACK =

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { meetingSpeakerSegmentStyle } from "#src/utils/meetings/transcript/speaker-intervals.ts";
 import {
   meetingSpeakerDisplaySelections,
@@ -11,7 +12,6 @@ import {
   type SelectionMove,
 } from "#src/utils/meetings/transcript/speaker-tracks.ts";
 import { useMeetingPlayer, usePlayback } from "../playback/playback.tsx";
-import { formatMeetingPlaybackTime } from "../playback/player-bar.tsx";
 import type { MeetingSpeakerTrack } from "./tracks.ts";
 
 const MOVES: Record<string, SelectionMove> = {

@@ -131,6 +131,7 @@ function Talk({
   const growing = reply && !isKnown && reply.text.trim() !== "" ? reply : undefined;
   const list = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
+  const lastTop = useRef(0);
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // Who reads further up isn't pulled away.
@@ -138,6 +139,7 @@ function Talk({
       if (isAtEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight });
     });
     observer.observe(content.current!);
+    observer.observe(list.current!);
     return () => observer.disconnect();
   }, []);
 
@@ -157,7 +159,10 @@ function Talk({
         aria-label={t("office.window.said")}
         className="min-h-24 flex-1 overflow-y-auto px-7 pb-2 text-body"
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-          isAtEnd.current = scrollTop + clientHeight > scrollHeight - 24;
+          const isUp = scrollTop < lastTop.current;
+          lastTop.current = scrollTop;
+          // More may have come since the list was scrolled to its end: only going up leaves it.
+          isAtEnd.current = scrollTop + clientHeight > scrollHeight - 24 || (isAtEnd.current && !isUp);
         }}
       >
         <div ref={content} className="flex flex-col gap-4">

@@ -43,6 +43,7 @@ export function OfficeDraggableWindow({
   ...props
 }: OfficeDraggableWindowProps) {
   const [position, setPosition] = useState<OfficeWindowPosition>();
+  const wasMoved = useRef(false);
   const drag = useRef<{ x: number; y: number; from: OfficeWindowPosition }>(undefined);
   const latest = useRef(placement);
   useEffect(() => {
@@ -84,7 +85,12 @@ export function OfficeDraggableWindow({
           ? { left: Number.parseFloat(element.style.left), top: Number.parseFloat(element.style.top) }
           : initialOfficeWindowPosition(latest.current, metrics),
       );
-    const observer = new ResizeObserver(stay);
+    const observer = new ResizeObserver((changes) => {
+      // Whoever hasn't moved it finds it at its edge again, however wide the office is now.
+      const isPlaced = !wasMoved.current && changes.some(({ target }) => target === container);
+      if (isPlaced) within((metrics) => initialOfficeWindowPosition(latest.current, metrics));
+      else stay();
+    });
     observer.observe(container);
     observer.observe(element);
     return () => observer.disconnect();
@@ -112,6 +118,7 @@ export function OfficeDraggableWindow({
   const onPointerMove = ({ clientX, clientY }: PointerEvent) => {
     const { current } = drag;
     if (!current) return;
+    wasMoved.current = true;
     const wished = { left: current.from.left + clientX - current.x, top: current.from.top + clientY - current.y };
     within(({ windowWidth: width, windowHeight: height }) =>
       snappedOfficeWindowPosition(wished, { width, height }, peers(), snapDistance, snapGap),

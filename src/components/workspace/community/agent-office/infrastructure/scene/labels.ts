@@ -91,12 +91,13 @@ export class OfficeLabels {
     for (const { id, label, point } of signs) {
       let sign = this.#signs.get(id);
       if (!sign) {
-        sign = { root: element("absolute top-0 left-0 text-title will-change-transform"), place: null };
+        const look = "absolute top-0 left-0 rounded-full bg-elevated px-1.5 text-small text-primary shadow-float";
+        sign = { root: element(`${look} will-change-transform`), place: null };
         this.#layer.append(sign.root);
         this.#signs.set(id, sign);
       }
       if (sign.root.textContent !== label) sign.root.textContent = label;
-      const [x, y] = [Math.round(point?.x ?? 0), Math.round(point?.y ?? 0)];
+      const [x, y] = [Math.round(point?.x ?? 0), Math.round(point?.y ?? 0) - 2];
       this.#move(sign, point ? `translate(${x}px, ${y}px) translate(-50%, -100%)` : "");
     }
   }
