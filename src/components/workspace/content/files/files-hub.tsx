@@ -352,6 +352,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 </div>
               )}
               <Listing
+                isSearch={search !== undefined}
                 failure={
                   search
                     ? search.hasFailed
