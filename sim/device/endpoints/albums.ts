@@ -34,7 +34,8 @@ const filled = keptFor(async (device) => {
   const now = device.world.now();
   const from = (start: number, length: number) =>
     Object.fromEntries(pictures.slice(start, start + length).map((entry) => [entry.path, now]));
-  const add = (title: string, members: Record<string, number>, cover_path = Object.keys(members)[0]) =>
+  const add = (title: string, members: Record<string, number>) => {
+    const [cover_path] = Object.keys(members);
     kept.value.albums.push({
       id: kept.value.next++,
       title,
@@ -42,10 +43,11 @@ const filled = keptFor(async (device) => {
       members,
       ...(cover_path && { cover_path }),
     });
+  };
   const third = Math.floor(pictures.length / 3);
   add("Summer at the lake", from(third, 214));
   add("Everything of 2022", from(2 * third, 5000));
-  add("奶奶的八十岁生日", from(third + 400, 58), `${CAMERA_FOLDER}/gone.jpg`);
+  add("奶奶的八十岁生日", from(third + 400, 58));
   add("For the kitchen", {});
   kept.save();
 });

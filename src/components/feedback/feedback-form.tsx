@@ -167,7 +167,7 @@ export function FeedbackForm({ id, onState, onSent }: FeedbackFormProps) {
           </p>
         ))}
       </div>
-      <fieldset disabled={submitting} className="min-w-0 px-4">
+      <fieldset disabled={submitting} className="min-w-0 in-[[role=dialog]]:px-4">
         <InfoPanel title={t("help.form.along")}>
           <Along
             title={t("help.form.you")}

@@ -4,6 +4,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { ConnectDevicePage } from "./connect-device-page.tsx";
 import { DevicesPage } from "./devices-page.tsx";
 
 afterEach(() => {
@@ -100,4 +101,24 @@ test("a browser looks for a few devices at a time, and no longer than somebody l
   cleanup();
   await act(async () => answers[1]?.());
   expect([...counts, asked.length, new Set(asked).size]).toEqual([4, 5, 5, 5]);
+});
+
+test("whoever adds a device sees it come, apart from those that were there, and can use it", async () => {
+  globalThis.desktop = {};
+  let bindings = devices.slice(0, 2);
+  const used: string[] = [];
+  useRelayStore.setState({
+    devices: bindings,
+    refreshDevices: async () => {
+      useRelayStore.setState({ devices: bindings });
+      return { authoritative: true, bindings };
+    },
+    switchToDevice: async (deviceSn) => used.push(deviceSn) > 0,
+  });
+  await renderInRouter(<ConnectDevicePage />, "/workspace/chat?settings=connect-device");
+  expect(screen.queryByRole("button", { name: "Connect" })).toBeNull();
+  bindings = devices;
+  fireEvent.click(screen.getByRole("button", { name: "Look again" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Connect" }));
+  expect([screen.queryByText("Hallway"), screen.getByText("Shed").tagName, used]).toEqual([null, "BDI", ["SHED-1"]]);
 });

@@ -1,4 +1,4 @@
-import { ChevronDown, ChevronRight, Puzzle } from "lucide-react";
+import { ChevronDown, ChevronRight, Puzzle, SearchX } from "lucide-react";
 import { useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
@@ -70,7 +70,7 @@ export function SkillsView({ place }: { place: AgentPlace }) {
       ) : !found ? (
         <SkeletonText lines={6} className="pt-3" />
       ) : found.length === 0 ? (
-        <EmptyState icon={Puzzle} title={t(query ? "skills.notFound" : "skills.none")} />
+        <EmptyState icon={query ? SearchX : Puzzle} title={t(query ? "skills.notFound" : "skills.none")} />
       ) : (
         <div className="grid gap-5">
           {groupSkills(found).map((group) => (

@@ -1,4 +1,4 @@
-import { Compass } from "lucide-react";
+import { Compass, SearchX } from "lucide-react";
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -76,7 +76,10 @@ export function StoreRoute() {
         ) : error ? (
           <DataUnavailableState availability="error" message={error} onAction={() => void load(true)} />
         ) : (
-          <EmptyState icon={Compass} title={t(asked ? "community:site.notFound" : "community:site.none")} />
+          <EmptyState
+            icon={asked ? SearchX : Compass}
+            title={t(asked ? "community:site.notFound" : "community:site.none")}
+          />
         )}
       </div>
       {opened && (

@@ -302,13 +302,15 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 onChange={(next) => look({ isGrid: next === "grid" })}
               />
             )}
-            <ContextUploadMenu
-              isMain
-              dir={canWrite ? folder : undefined}
-              onUpload={uploads.choose}
-              onUploadFolder={uploads.chooseFolder}
-              onNewFolder={(dir) => void makeFolder(dir)}
-            />
+            {folder !== undefined && !actions.readOnlyFor(folder) && (
+              <ContextUploadMenu
+                isMain
+                dir={canWrite ? folder : undefined}
+                onUpload={uploads.choose}
+                onUploadFolder={uploads.chooseFolder}
+                onNewFolder={(dir) => void makeFolder(dir)}
+              />
+            )}
           </>
         }
       />
@@ -350,6 +352,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                 </div>
               )}
               <Listing
+                isSearch={search !== undefined}
                 failure={
                   search
                     ? search.hasFailed

@@ -1,11 +1,12 @@
-import { FileSearch, HardDrive, TriangleAlert } from "lucide-react";
+import { Folder, HardDrive, SearchX } from "lucide-react";
 import type { ReactNode } from "react";
-import { Button } from "#src/components/ui/button.tsx";
-import { EmptyState } from "#src/components/ui/empty.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 
 type ListingProps = {
+  /** The entries are those that a search has found. */
+  isSearch: boolean;
   failure: string | undefined;
   isLoading: boolean;
   empty: string | undefined;
@@ -14,27 +15,15 @@ type ListingProps = {
 };
 
 /** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
-export function Listing({ failure, isLoading, empty, onRetry, children }: ListingProps) {
-  const { t } = useTranslation();
+export function Listing({ isSearch, failure, isLoading, empty, onRetry, children }: ListingProps) {
   if (failure !== undefined)
-    return (
-      <EmptyState
-        className="flex-1"
-        icon={TriangleAlert}
-        title={failure}
-        action={
-          <Button variant="outline" size="sm" onClick={onRetry}>
-            {t("retry")}
-          </Button>
-        }
-      />
-    );
+    return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
   return (
     <>
       {children}
       {!isLoading && empty !== undefined && (
         <div className="pointer-events-none absolute inset-0 grid place-items-center">
-          <EmptyState icon={FileSearch} title={empty} />
+          <EmptyState icon={isSearch ? SearchX : Folder} title={empty} />
         </div>
       )}
     </>

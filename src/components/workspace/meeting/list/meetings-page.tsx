@@ -1,5 +1,5 @@
 import { useSearch } from "@tanstack/react-router";
-import { Mic, Upload } from "lucide-react";
+import { Mic, SearchX, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
@@ -181,7 +181,7 @@ function NoRows({ isWaiting, hasFailed, query }: { isWaiting: boolean; hasFailed
     );
   }
   return query ? (
-    <EmptyState icon={Mic} title={t("nothingFound")} description={t("nothingFoundHint")} className="h-full" />
+    <EmptyState icon={SearchX} title={t("nothingFound")} description={t("nothingFoundHint")} className="h-full" />
   ) : (
     <EmptyState
       icon={Mic}
