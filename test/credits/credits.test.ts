@@ -36,7 +36,8 @@ test("what is left and what was used stand on the page as the cloud has them, to
   await page.locator("i[data-day]").first().waitFor();
   const days = Map.groupBy(uses, ({ at }) => new Date(at * 1000).toLocaleDateString("sv"));
   const labels = await labelsOf(page);
-  expect(labels.length).toBeGreaterThan(340);
+  // On the first of a month it is eleven months and a day.
+  expect(labels.length).toBeGreaterThan(330);
   for (const [date, label] of labels) {
     const milli = (days.get(date!) ?? []).reduce((sum, use) => sum + use.milli, 0);
     expect(label).toContain(milli ? `: ${shown(milli)} credits` : ": Nothing used");

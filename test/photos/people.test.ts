@@ -29,7 +29,7 @@ test("people are named, put together and parted, with the device's own counts; a
   await page.getByRole("option", { name: "Friend" }).click();
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByText(`Friend · ${stranger} pictures`).waitFor();
-  await head.getByText("Jun").waitFor();
+  await head.getByText("Jun", { exact: true }).waitFor();
 
   // One picture is of somebody else.
   await grid.locator("[data-timeline-index='0']").click({ button: "right" });
