@@ -6,7 +6,7 @@ import { CREATION_STEPS, type CreationStep } from "#src/stores/cloud-hosts/renta
 const icons = {
   complete: <Check className="text-success" />,
   failed: <TriangleAlert className="text-error" />,
-  active: <LoaderCircle className="text-accent motion-safe:animate-spin" />,
+  active: <LoaderCircle className="text-accent motion-turn" />,
   pending: <Circle className="scale-40 text-rest" />,
 };
 

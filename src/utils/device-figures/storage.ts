@@ -10,7 +10,7 @@ export function formatStorageBytes(bytes: number, displayBase?: number): string 
   const [power, unit, whole]: [number, string, number] =
     bytes >= base ** 4 ? [4, "TB", 100] : bytes >= base ** 3 ? [3, "GB", 100] : [2, "MB", 10];
   const value = bytes / base ** power;
-  return sizeText(value, value >= whole ? 0 : 1, unit);
+  return sizeText(value, value >= whole || value < 0.05 ? 0 : 1, unit);
 }
 
 export const storageBlock = openRecord({

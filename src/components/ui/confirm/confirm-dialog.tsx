@@ -26,7 +26,8 @@ export function ConfirmDialog({ open, question: { options }, onAnswer }: Confirm
         {...(!options.description && { "aria-describedby": undefined })}
       >
         <AlertDialogHeader className={options.showClose ? "pr-8" : undefined}>
-          {options.status && <AlertDialogStatus status={options.status} />}
+          {/* Where the answer is red, it warns by itself. */}
+          {options.status && options.tone !== "destructive" && <AlertDialogStatus status={options.status} />}
           <AlertDialogTitle>{options.title}</AlertDialogTitle>
           {options.description && (
             <AlertDialogDescription asChild>

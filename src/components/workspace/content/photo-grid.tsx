@@ -2,7 +2,6 @@ import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from 
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { lineOfRowKey, withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -20,7 +19,7 @@ import {
   useMediaPreviewWindowSource,
   useMediaPreviewWindowSync,
 } from "./media-preview/media-preview-events.ts";
-import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
+import { FloatingSelectionBar, SelectionBarAction } from "./selection/floating-selection-bar.tsx";
 import { useTimelineSelection } from "./selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
 import { useFavoriteMarks } from "./use-favorite-marks.ts";
@@ -283,10 +282,13 @@ export function PhotoGrid(props: PhotoGridProps) {
           onCancel={() => setSelected(new Set())}
         >
           {chosenActions.map(({ key, label, icon, act }) => (
-            <Button key={key} variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(act)}>
-              {icon}
-              {label}
-            </Button>
+            <SelectionBarAction
+              key={key}
+              icon={icon}
+              label={label}
+              disabled={isBusy}
+              onClick={() => void withChosen(act)}
+            />
           ))}
         </FloatingSelectionBar>
       )}

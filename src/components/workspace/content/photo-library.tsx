@@ -95,6 +95,11 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
           icon={Images}
           title={t("photoAlbum.empty.title")}
           description={t("photoAlbum.empty.defaultDescription")}
+          action={
+            <Button variant="outline" size="sm" onClick={upload.choose}>
+              {t("photoAlbum.upload.title")}
+            </Button>
+          }
         />
       );
     if (viewMode === "year" && !isSearching)

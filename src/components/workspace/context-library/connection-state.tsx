@@ -53,12 +53,7 @@ export function ContextConnectionBanner({ status }: { status: LibraryConnection 
       data-context-connection-status={status}
       className="mx-1 mb-2 flex shrink-0 items-center gap-2 rounded-control bg-fill px-3 py-2 text-footnote text-secondary"
     >
-      <Icon
-        size={14}
-        strokeWidth={1.75}
-        aria-hidden
-        className={isWaiting ? "animate-spin motion-reduce:animate-none" : ""}
-      />
+      <Icon size={14} strokeWidth={1.75} aria-hidden className={isWaiting ? "motion-turn" : ""} />
       <span className="min-w-0 flex-1">
         {t(isWaiting ? "contextLibrary.connection.connecting" : "contextLibrary.connection.disconnected")}
       </span>

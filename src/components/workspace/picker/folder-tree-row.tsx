@@ -61,7 +61,7 @@ export function FolderTreeRow(props: FolderTreeRowProps) {
               strokeWidth={1.75}
               aria-hidden
               className={cn(
-                isLoading ? "animate-spin motion-reduce:animate-none" : "transition-transform",
+                isLoading ? "motion-turn" : "transition-transform",
                 isExpanded && !isLoading && "rotate-90",
               )}
             />

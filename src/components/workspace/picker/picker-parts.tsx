@@ -156,7 +156,7 @@ export const PickerRowFolder = (props: PickerRowFolderProps) => {
         {name}
       </span>
       {loading ? (
-        <LoaderCircle className="size-3.5 shrink-0 animate-spin text-rest motion-reduce:animate-none" aria-hidden />
+        <LoaderCircle className="size-3.5 shrink-0 motion-turn text-rest" aria-hidden />
       ) : (
         <ChevronRight
           className={cn("size-3.5 shrink-0 text-rest transition-transform", expanded && "rotate-90")}

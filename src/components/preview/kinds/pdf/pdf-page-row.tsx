@@ -20,7 +20,7 @@ export function pageHeight({ width, height }: { width: number; height: number })
 
 export const PagePlaceholder = ({ height }: { height: number }) => (
   <div className="absolute inset-x-0 top-0 grid place-items-center text-[#798286]" style={{ height }}>
-    <LoaderCircle className="size-5 animate-spin motion-reduce:animate-none" aria-hidden />
+    <LoaderCircle className="size-5 motion-turn" aria-hidden />
   </div>
 );
 

@@ -49,7 +49,7 @@ export function ConnectCardRow(props: ConnectCardRowProps) {
           <>
             {pill && (
               <span role="status" className="flex items-center gap-1.5 text-footnote text-secondary">
-                <LoaderCircle aria-hidden className="size-3.5 animate-spin" />
+                <LoaderCircle aria-hidden className="size-3.5 motion-turn" />
                 {t(`card.pill.${pill}`)}
               </span>
             )}

@@ -276,7 +276,7 @@ export function FileSurface(props: FileSurfaceProps) {
         className={cn(
           "absolute cursor-default select-none",
           isGrid ? "pr-4" : "@container flex items-center gap-3 px-3 text-small hover:bg-fill",
-          !isGrid && (isSelected ? "bg-said" : "rounded-control"),
+          !isGrid && (isSelected ? "bg-said hover:bg-said" : "rounded-control"),
           !isGrid && isSelected && !isWith(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isWith(index + 1) && "rounded-b-control",
           isUnderDrop && "outline-2 outline-accent",

@@ -64,7 +64,7 @@ export function PhotoMapView(props: PhotoMapViewProps) {
   };
   return (
     <div className="photo-map relative isolate grid min-h-0 flex-1 place-items-center bg-[#e8ecf1] dark:bg-[#1c2226]">
-      {isChecking && <LoaderCircle role="status" className="size-6 animate-spin text-rest" strokeWidth={1.5} />}
+      {isChecking && <LoaderCircle role="status" className="size-6 motion-turn text-rest" strokeWidth={1.5} />}
       {consent === "error" && (
         <MapMessage message={t("photoAlbum.map.loadFailed")} onRetry={() => setConsent("checking")} />
       )}

@@ -1,12 +1,16 @@
 import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import type { MenuAction } from "#src/components/ui/menu/items.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 
 type FloatingSelectionBarProps = {
   children: ReactNode;
   ariaLabel?: string;
   selectionLabel: string;
+  /** Stands quietly behind it. */
+  note?: ReactNode;
   onCancel: () => void;
   disabled?: boolean;
 };
@@ -18,12 +22,13 @@ export function FloatingSelectionBar({
   children,
   ariaLabel,
   selectionLabel,
+  note,
   onCancel,
   disabled = false,
 }: FloatingSelectionBarProps) {
   const { t } = useTranslation("content");
   return (
-    <div className="pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
+    <div className="@container/selection pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
       <div
         role="toolbar"
         aria-label={ariaLabel ?? selectionLabel}
@@ -39,12 +44,37 @@ export function FloatingSelectionBar({
           <X className="size-4" />
         </Button>
         <Line />
-        <span className="px-2 font-medium whitespace-nowrap" role="status">
-          {selectionLabel}
+        <span className="flex gap-2 px-2 whitespace-nowrap tabular-nums">
+          <span className="font-medium" role="status">
+            {selectionLabel}
+          </span>
+          {note && <span className="text-tertiary">{note}</span>}
         </span>
         <Line />
         {children}
       </div>
     </div>
+  );
+}
+
+/** One thing that can be done. Where there is no room for all words, the signs do without. */
+export function SelectionBarAction({ icon, label, disabled = false, onClick, children }: Omit<MenuAction, "key">) {
+  const button = (
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={disabled}
+      title={typeof label === "string" ? label : undefined}
+      {...(!children && { onClick })}
+    >
+      {icon}
+      <span className="@max-[50rem]/selection:sr-only">{label}</span>
+    </Button>
+  );
+  if (!children) return button;
+  return (
+    <Dropdown items={children} placement="topRight" menuSemantics onSelect={() => {}}>
+      {button}
+    </Dropdown>
   );
 }

@@ -110,7 +110,7 @@ export function GeneratedAppRecycleBin({ apps, reload }: GeneratedAppRecycleBinP
               onClick={() => void recover(app)}
             >
               {isBusy ? (
-                <LoaderCircle aria-hidden className="size-3.5 animate-spin motion-reduce:animate-none" />
+                <LoaderCircle aria-hidden className="size-3.5 motion-turn" />
               ) : (
                 <Undo2 aria-hidden className="size-3.5" strokeWidth={1.75} />
               )}

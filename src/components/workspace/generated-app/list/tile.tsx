@@ -34,7 +34,7 @@ export const GeneratedAppTile = ({
   <span className={cn("relative block shrink-0", className)} {...more}>
     {spinning ? (
       <span aria-hidden className="grid size-16 place-items-center rounded-card bg-fill text-rest">
-        <LoaderCircle className="size-5 animate-spin motion-reduce:animate-none" strokeWidth={1.75} />
+        <LoaderCircle className="size-5 motion-turn" strokeWidth={1.75} />
       </span>
     ) : (
       <AppIcon

@@ -228,9 +228,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
           disabled={isSubmitting || isChecking || checking === "failed" || !check?.can_submit}
           onClick={() => void submit()}
         >
-          {(isSubmitting || isChecking) && (
-            <LoaderCircle aria-hidden className="size-4 animate-spin motion-reduce:animate-none" />
-          )}
+          {(isSubmitting || isChecking) && <LoaderCircle aria-hidden className="size-4 motion-turn" />}
           {t(`apps:storeSubmit.${label}`)}
         </Button>
       </>
@@ -352,7 +350,7 @@ function Blockers({ check, hasFailed, isChecking, onRecheck }: BlockersProps) {
         ))}
       </ul>
       <Button variant="outline" size="sm" disabled={isChecking} onClick={onRecheck}>
-        <RefreshCw aria-hidden className={cn("size-3.5", isChecking && "animate-spin motion-reduce:animate-none")} />
+        <RefreshCw aria-hidden className={cn("size-3.5", isChecking && "motion-turn")} />
         {t("apps:storeSubmit.check.again")}
       </Button>
     </div>

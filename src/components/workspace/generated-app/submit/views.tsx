@@ -44,7 +44,7 @@ export function AppStoreSubmitProgressView({ job }: { job: AppStoreSubmitJob | u
               {at < active ? (
                 <Check aria-hidden className="size-3.5 text-success" strokeWidth={2} />
               ) : at === active ? (
-                <LoaderCircle aria-hidden className="size-3.5 animate-spin motion-reduce:animate-none" />
+                <LoaderCircle aria-hidden className="size-3.5 motion-turn" />
               ) : (
                 at + 1
               )}

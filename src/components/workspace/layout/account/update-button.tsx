@@ -33,7 +33,7 @@ export function UpdateButton({ flow, expanded }: { flow: UpdateFlow; expanded: b
         )}
         onClick={handleStartUpdate}
       >
-        <Icon aria-hidden className={cn("size-3 shrink-0", isUnderWay && "animate-spin motion-reduce:animate-none")} />
+        <Icon aria-hidden className={cn("size-3 shrink-0", isUnderWay && "motion-turn")} />
         {expanded && (isUnderWay || isReady) && (
           <span aria-live="polite" className="max-w-28 truncate">
             {label}

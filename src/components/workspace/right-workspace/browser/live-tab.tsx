@@ -33,7 +33,7 @@ function LiveScreen({ target, deviceSn, onRetry }: LiveTabProps & { onRetry: () 
           role="status"
           className="absolute inset-0 flex items-center justify-center gap-2 bg-code text-footnote text-secondary"
         >
-          <LoaderCircle className="size-4 animate-spin" strokeWidth={1.75} aria-hidden />
+          <LoaderCircle className="size-4 motion-turn" strokeWidth={1.75} aria-hidden />
           {t(`liveBrowser.${phase}`)}
         </p>
       )}

@@ -126,7 +126,7 @@ function AddressBar({ page, input }: AddressBarProps) {
           onClick={() => host?.go?.(sessionId, "reload")}
         >
           {loading ? (
-            <LoaderCircle className="size-4 animate-spin" strokeWidth={1.75} />
+            <LoaderCircle className="size-4 motion-turn" strokeWidth={1.75} />
           ) : (
             <RotateCw className="size-4" strokeWidth={1.75} />
           )}
