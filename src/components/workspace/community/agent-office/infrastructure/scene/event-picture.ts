@@ -29,9 +29,13 @@ const things: Readonly<Record<string, readonly Solid[]>> = {
     // It stands in a pot, for by itself it would float.
     rod([0, 0.19, 0], [0.28, 0.38, 0.28], "#B7B5AA"),
   ],
+  // Its end stays clear of the meeting room's wall.
   whiteboard: [
-    box([0, 1.35, -0.02], [1.5, 0.9, 0.04], "#F4F2EA"),
-    ...[-0.7, 0.7].map((x) => box([x, 0.9, -0.04], [0.05, 1.8, 0.05], "#4B5960")),
+    box([0, 1.35, -0.02], [1.34, 0.9, 0.04], "#F4F2EA"),
+    ...[-0.62, 0.62].flatMap((x) => [
+      box([x, 0.9, -0.04], [0.05, 1.8, 0.05], "#4B5960"),
+      box([x, 0.02, -0.04], [0.05, 0.04, 0.5], "#4B5960"),
+    ]),
     box([-0.35, 1.5, 0.003], [0.5, 0.03, 0.004], "#14586C"),
     box([-0.42, 1.4, 0.003], [0.36, 0.03, 0.004], "#BD6E52"),
   ],
