@@ -86,12 +86,6 @@ export function notBrought(later: Readonly<Record<string, object>>, source: stri
   });
 }
 
-/**
- * While English texts still change, their translations may come later, and only Simplified Chinese keeps up. Afterwards
- * this is false, and whatever a language lacks fails the check.
- */
-const MAY_COME_LATER = true;
-
 /** "npm run texts -- de": all that is left to do in one language. */
 function tellLanguage(language: Language): void {
   const [english, own] = [readLanguage("en"), readLanguage(language)];
@@ -121,20 +115,17 @@ function tellAll(): void {
     .filter((language) => language !== "en" && isWhole(language))
     .map((language) => ({ language, findings: compareTranslation(language, english, readLanguage(language)) }))
     .filter(({ findings }) => findings.length);
-  const stops = ({ language }: { language: Language }) => !MAY_COME_LATER || language === "zh-CN";
 
   for (const key of missing) process.stdout.write(`missing  ${key}\n`);
   for (const file of without) process.stdout.write(`without  ${file}\n`);
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
-  for (const { language, findings } of translations.filter(stops))
+  for (const { language, findings } of translations)
     for (const finding of findings) process.stdout.write(`${language.padEnd(5)}  ${finding}\n`);
   const late = translations.map(({ language, findings }) => `, ${findings.length} to mend in ${language}`);
   process.stdout.write(
     `${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused${late.join("")}\n`,
   );
-  const isWrong =
-    missing.length + without.length > 0 || translations.some(stops) || (!MAY_COME_LATER && unused.length > 0);
-  process.exitCode = isWrong ? 1 : 0;
+  process.exitCode = missing.length + without.length + translations.length + unused.length > 0 ? 1 : 0;
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {

@@ -140,13 +140,20 @@ test("the next period is ordered once, paid at the payment service, and never to
   });
   const renew = dialog.getByRole("button", { name: "Buy the next period" });
   const { plan } = cloud.credits(OWNER).book;
-  await renew.waitFor();
-  // Another window has bought it meanwhile.
-  // The page may hear of it at any moment, and take the button away.
-  const button = await renew.elementHandle();
-  plan!.hasNext = true;
-  await button.evaluate((own) => (own as HTMLElement).click());
-  await page.getByText("The page to pay on didn’t open.").first().waitFor();
+  // Another window has bought it meanwhile. The page may hear of it before the press, and take the button away.
+  const pressTooLate = async () => {
+    delete plan!.hasNext;
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    const button = await renew.elementHandle();
+    plan!.hasNext = true;
+    await button.evaluate((own) => (own as HTMLElement).click());
+    const refusal = page.getByText("The page to pay on didn’t open.").first();
+    return refusal.waitFor({ timeout: 5000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(pressTooLate, { timeout: 40_000 }).toBe(true);
   await dialog.getByText(/^Home goes on after .* The next period is paid\.$/).waitFor();
   delete plan!.hasNext;
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
