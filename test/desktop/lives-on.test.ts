@@ -26,7 +26,8 @@ test.skipIf(missing("Xvfb", "openbox", "xterm", "dbus-daemon"))(
       onTestFinished(() => void terminal.kill());
       await expect.poll(async () => (await user.windows!.front())?.title).toBe(name);
     };
-    // The key brings a window there that stands behind another one.
+    // The key brings a window there that stands behind another one. It is asked of the system while the application starts.
+    await expect.poll(() => page.evaluate("desktop.shortcuts.getGlobalShortcut()")).not.toBeNull();
     await openTerminal("over it");
     await user.input!.press(["Control", "Shift", "K"]);
     await expect.poll(isInFront).toBe(true);
