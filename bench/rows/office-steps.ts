@@ -1,16 +1,5 @@
-import { Crowd, init, NavMeshQuery } from "@recast-navigation/core";
-import { generateSoloNavMesh } from "@recast-navigation/generators";
-import {
-  OFFICE_FURNITURE_CATALOG,
-  townDefaultLayoutV1,
-} from "#src/components/workspace/community/agent-office/application/default-layouts.ts";
-import { projectTownLayout } from "#src/components/workspace/community/agent-office/application/projection.ts";
 import { TownMotionCoordinator } from "#src/components/workspace/community/agent-office/domain/motion-coordinator.ts";
-import { officeRoomLayout } from "#src/components/workspace/community/agent-office/domain/room-layout.ts";
-import {
-  navigationCells,
-  townWalkableTriangles,
-} from "#src/components/workspace/community/agent-office/navigation/walkable.ts";
+import { officeFloor } from "../office-floor.ts";
 import { type Row, timeOf } from "../row.ts";
 
 const figures = 120;
@@ -22,14 +11,8 @@ export default {
   reference: "crowd of @recast-navigation/core",
   goal: { ratio: 0.5 },
   async prepare() {
-    await init();
-    const room = officeRoomLayout(figures);
-    const layout = townDefaultLayoutV1(figures);
-    const { spatialObjects, interactionSlots } = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
-    const { positions, indices } = townWalkableTriangles(room, spatialObjects);
-    const mesh = generateSoloNavMesh(positions, indices, navigationCells());
-    if (!mesh.success) throw new Error(mesh.error);
-    const query = new NavMeshQuery(mesh.navMesh);
+    const { world, query, timeOfCrowd } = await officeFloor(figures);
+    const { interactionSlots } = world;
     const ways = Array.from({ length: figures }, (_, index) => {
       const start = query.findClosestPoint(interactionSlots[index]!.approach).point;
       // Six to a target.
@@ -58,16 +41,11 @@ export default {
           }
         });
       },
-      reference: () => {
-        const crowd = new Crowd(mesh.navMesh, { maxAgents: figures, maxAgentRadius: 0.3 });
-        for (const { start, target } of ways)
-          crowd
-            .addAgent(start, { radius: 0.28, height: 1.6, maxSpeed: 1.25, maxAcceleration: 8 })
-            .requestMoveTarget(target);
-        return timeOf(() => {
-          for (let frame = 0; frame < frames; frame++) crowd.update(1 / 60);
-        });
-      },
+      reference: () =>
+        timeOfCrowd(
+          ways.map(({ start, target }) => ({ from: start, to: target })),
+          frames,
+        ),
     };
   },
 } satisfies Row;

@@ -1,18 +1,8 @@
-import { Crowd, exportNavMesh, init, NavMeshQuery } from "@recast-navigation/core";
-import { generateSoloNavMesh } from "@recast-navigation/generators";
-import {
-  OFFICE_FURNITURE_CATALOG,
-  townDefaultLayoutV1,
-} from "#src/components/workspace/community/agent-office/application/default-layouts.ts";
-import { projectTownLayout } from "#src/components/workspace/community/agent-office/application/projection.ts";
-import { officeRoomLayout } from "#src/components/workspace/community/agent-office/domain/room-layout.ts";
-import {
-  navigationCells,
-  townWalkableTriangles,
-} from "#src/components/workspace/community/agent-office/navigation/walkable.ts";
+import { exportNavMesh } from "@recast-navigation/core";
 import { GivingWay } from "#src/components/workspace/community/agent-office/walking/giving-way.ts";
 import { Walkers } from "#src/components/workspace/community/agent-office/walking/walkers.ts";
 import { waysOf } from "#src/components/workspace/community/agent-office/walking/ways.ts";
+import { officeFloor } from "../office-floor.ts";
 import { type Row, timeOf } from "../row.ts";
 
 const figures = 100;
@@ -24,15 +14,8 @@ export default {
   reference: "crowd of @recast-navigation/core",
   goal: { ratio: 2 },
   async prepare() {
-    await init();
-    const room = officeRoomLayout(figures);
-    const layout = townDefaultLayoutV1(figures);
-    const world = projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room });
-    const { positions, indices } = townWalkableTriangles(room, world.spatialObjects);
-    const mesh = generateSoloNavMesh(positions, indices, navigationCells());
-    if (!mesh.success) throw new Error(mesh.error);
-    const ways = waysOf(exportNavMesh(mesh.navMesh), world.noTargetZones);
-    const query = new NavMeshQuery(mesh.navMesh);
+    const { world, navMesh, query, timeOfCrowd } = await officeFloor(figures);
+    const ways = waysOf(exportNavMesh(navMesh), world.noTargetZones);
     // Everybody to a seat far away, so that all walk the whole time.
     const walks = world.interactionSlots.slice(0, figures).map((from, index, all) => ({
       id: `figure-${index}`,
@@ -66,16 +49,11 @@ export default {
           }
         });
       },
-      reference: () => {
-        const crowd = new Crowd(mesh.navMesh, { maxAgents: figures, maxAgentRadius: 0.3 });
-        for (const { from, to } of walks)
-          crowd
-            .addAgent(from, { radius: 0.28, height: 1.72, maxSpeed: 1.25, maxAcceleration: 12 })
-            .requestMoveTarget(query.findClosestPoint(to.approach).point);
-        return timeOf(() => {
-          for (let frame = 0; frame < frames; frame++) crowd.update(1 / 60);
-        });
-      },
+      reference: () =>
+        timeOfCrowd(
+          walks.map(({ from, to }) => ({ from, to: query.findClosestPoint(to.approach).point })),
+          frames,
+        ),
     };
   },
 } satisfies Row;

@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import { type Home, startHome } from "#sim/home.ts";
 import { launchApplication, type Launched } from "../support/launch-application.ts";
 import { processes } from "../support/processes.ts";
-import { signIn } from "../support/sign-in.ts";
+import { signIn, signInByPassword } from "../support/sign-in.ts";
 
 const PATIENCE_MS = 60_000;
 /** What may be missing of a recording that nobody could end. */
@@ -79,17 +79,6 @@ async function bring(ending: Ending, application: Launched, folder: string): Pro
   }
 }
 
-/** A second code within a minute isn't sent. */
-async function signInAgain(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "Use a password instead" }).click();
-  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
-  await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
-  const agrees = page.getByRole("checkbox");
-  if (await agrees.count()) await agrees.check();
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Meetings" }).waitFor();
-}
-
 /**
  * Records in the real application, one time after the other, and brings each recording to another end. Answers what was
  * lost, or undefined.
@@ -110,7 +99,7 @@ export async function playEndings(
       print(`${seconds} s, then: ${ending}`);
       const page = await mainPage(application);
       page.setDefaultTimeout(PATIENCE_MS);
-      if (signedIn !== "yes") await (signedIn === "never" ? signIn(page) : signInAgain(page));
+      if (signedIn !== "yes") await (signedIn === "never" ? signIn(page) : signInByPassword(page));
       signedIn = ending === "sign-out" ? "not now" : "yes";
       const pieces: Buffer[] = [];
       await listenToPieces(page, pieces);
@@ -124,7 +113,7 @@ export async function playEndings(
       application = await start();
     }
     const page = await mainPage(application);
-    if (signedIn !== "yes") await signInAgain(page);
+    if (signedIn !== "yes") await signInByPassword(page);
     await page.getByRole("button", { name: "Meetings" }).click();
     await page.getByText("Still on this computer").first().waitFor({ timeout: PATIENCE_MS });
     const kept = await page.evaluate(() =>

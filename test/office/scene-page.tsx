@@ -4,11 +4,7 @@ import { Mesh } from "@babylonjs/core/Meshes/mesh.js";
 import { createRoot } from "react-dom/client";
 import "#src/styles.css";
 import { townDefaultLayoutV1 } from "#src/components/workspace/community/agent-office/application/default-layouts.ts";
-import { officeAccentForAgent } from "#src/components/workspace/community/agent-office/domain/accents.ts";
-import type {
-  OfficeAgent,
-  OfficeAgentState,
-} from "#src/components/workspace/community/agent-office/domain/office-agent.ts";
+import { specimenTeam, stateAtWork } from "#src/components/workspace/community/agent-office/dev/specimen-team.tsx";
 import { officeStationCountForAgents } from "#src/components/workspace/community/agent-office/domain/personalities.ts";
 import type { TownSceneAdapter } from "#src/components/workspace/community/agent-office/infrastructure/scene/adapter.ts";
 import { AgentOfficeScene } from "#src/components/workspace/community/agent-office/infrastructure/scene/office-scene.tsx";
@@ -34,18 +30,8 @@ export interface SceneCounts {
   triangles: number;
 }
 
-const states: readonly OfficeAgentState[] = ["thinking", "tool", "replying", "clarify", "done", "error"];
-const names = ["Tolv", "Scout", "Keeper", "Ledger", "Chef", "Tutor"];
 const teamOf = ({ agents, working = 0 }: SceneWish) =>
-  Array.from({ length: agents }, (_, index): OfficeAgent => ({
-    id: `agent-${index}`,
-    name: names[index] ?? `Agent ${index + 1}`,
-    avatar: "",
-    accent: officeAccentForAgent(`agent-${index}`),
-    characterProfileId: "",
-    deskIndex: index,
-    state: index < working ? states[index % states.length]! : "idle",
-  }));
+  specimenTeam(agents, (index) => ({ state: stateAtWork(index, working) }));
 
 const root = createRoot(document.querySelector("#root")!);
 const stage = {

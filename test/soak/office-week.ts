@@ -4,9 +4,10 @@ import { findWaysAtOnce, live } from "#src/components/workspace/community/agent-
 
 /*
  * A week in a full office, looked at every second: who stands in furniture, jumps, waits for nothing or sits on somebody
- * else? `node tools/set-up.mjs test/soak/office-week.ts --days 1` is over in two minutes.
+ * else? `npm run soak -- office --days 1` is over in two minutes.
  */
 const { agents, days, seed, rough } = parseArgs({
+  allowPositionals: true,
   options: {
     agents: { type: "string", default: "100" },
     days: { type: "string", default: "7" },

@@ -36,17 +36,22 @@ const CABIN: Seed[] = [
   { kind: "telegram", agent_id: "main", name: "cabin_bot", app_id: "77009" },
 ];
 
+/** How a channel is that works. */
+export const working = {
+  enabled: true,
+  mode: "websocket",
+  app_id: "",
+  has_secret: true,
+  status: "online",
+  paired_owner: true,
+  config_generation: 1,
+  revision: 1,
+} as const;
+
 export const seededChannels = (now: number, isOld: boolean): Channel[] =>
   (isOld ? CABIN : STUDY).map((seed, at) => ({
     id: at + 1,
-    enabled: true,
-    mode: "websocket",
-    app_id: "",
-    has_secret: true,
-    status: "online",
-    paired_owner: true,
-    config_generation: 1,
-    revision: 1,
+    ...working,
     updated_at: now - 86_400,
     ...seed,
   }));

@@ -2,7 +2,7 @@ import type { Reply } from "../../http/serve.ts";
 import { type Device, keptFor } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
 import { kindOf } from "./kinds.ts";
-import { seededChannels, seededEvents } from "./seeds.ts";
+import { seededChannels, seededEvents, working } from "./seeds.ts";
 
 /** Stands in everything that the device itself says about a channel. Users must never get to see it. */
 export const DEVICE_WORDS = "device-own-words";
@@ -82,14 +82,7 @@ export class Messengers {
   add(channel: Partial<Channel> & Pick<Channel, "kind" | "agent_id" | "name">): Channel {
     const made: Channel = {
       id: ++this.#last,
-      enabled: true,
-      mode: "websocket",
-      app_id: "",
-      has_secret: true,
-      status: "online",
-      paired_owner: true,
-      config_generation: 1,
-      revision: 1,
+      ...working,
       updated_at: this.#device.world.now() / 1000,
       ...channel,
     };

@@ -5,6 +5,7 @@ import {
   currentCLIAuthAttemptToken,
   nextCLIAuthAttemptToken,
 } from "#src/services/im-channel/cli-auth-fence.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { type CLIAuthResult, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
@@ -65,9 +66,10 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
     this.#kind = target.channel.kind;
   }
 
+  #unhear = () => {};
+
   enter = (): (() => void) => {
-    document.addEventListener("visibilitychange", this.#onBack);
-    window.addEventListener("focus", this.#onBack);
+    this.#unhear = onReturn(this.#onBack);
     if (this.view.getState().step === "preparing") void this.#look();
     return this.#leave;
   };
@@ -79,8 +81,7 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
   };
 
   #leave = (): void => {
-    document.removeEventListener("visibilitychange", this.#onBack);
-    window.removeEventListener("focus", this.#onBack);
+    this.#unhear();
     clearTimeout(this.#timer);
     this.#isLeft = true;
     const { step } = this.view.getState();

@@ -1,5 +1,6 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { acquireDeviceTunnelAccess, tunnelRegion } from "#src/services/devices/tunnel-access.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import {
   httpStatusOf,
@@ -44,14 +45,12 @@ export class WhatsAppSetup extends SetupSteps<WhatsAppView> {
   }
 
   enter = (): (() => void) => {
-    document.addEventListener("visibilitychange", this.#onBack);
-    window.addEventListener("focus", this.#onBack);
+    const unhear = onReturn(this.#onBack);
     if (this.#channelId !== undefined) void this.goOn();
     return () => {
       this.end();
       clearTimeout(this.#timer);
-      document.removeEventListener("visibilitychange", this.#onBack);
-      window.removeEventListener("focus", this.#onBack);
+      unhear();
     };
   };
 

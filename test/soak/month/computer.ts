@@ -1,7 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { launchApplication, type Launched } from "../../support/launch-application.ts";
-import { composerOf } from "../../support/sign-in.ts";
 import { HOST_OPTIONS, openReadings } from "../readings.ts";
 
 const PATIENCE_MS = 60_000;
@@ -32,18 +31,6 @@ export class Computer {
       await pause(50);
     }
     this.page.setDefaultTimeout(PATIENCE_MS);
-  }
-
-  /** With the password, as a second code within a minute isn't sent. */
-  async signIn(): Promise<void> {
-    const { page } = this;
-    await page.getByRole("button", { name: "Use a password instead" }).click();
-    await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
-    await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
-    const agrees = page.getByRole("checkbox");
-    if (await agrees.count()) await agrees.check();
-    await page.getByRole("button", { name: "Sign in", exact: true }).click();
-    await composerOf(page).waitFor();
   }
 
   /** Ends the application as the system does, or in the middle of everything, and starts it again. */

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { withinTime } from "#shared/within-time.ts";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
-import { ask, composerOf } from "../../support/sign-in.ts";
+import { ask, composerOf, signInByPassword } from "../../support/sign-in.ts";
 import type { Held } from "./held.ts";
 import type { Life } from "./life.ts";
 
@@ -245,7 +245,7 @@ async function guest(life: Life): Promise<Trace[]> {
   if (/Robin|heating|lake/i.test(seen)) throw new Error(`a guest sees what belongs to the family: ${seen}`);
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Sign out" }).click();
-  await life.computer.signIn();
+  await signInByPassword(page);
   return [];
 }
 

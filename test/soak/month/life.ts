@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { type Home, startHome } from "#sim/home.ts";
-import { signIn } from "../../support/sign-in.ts";
+import { signIn, signInByPassword } from "../../support/sign-in.ts";
 import { Computer } from "./computer.ts";
 import { type Held, heldIn } from "./held.ts";
 
@@ -42,7 +42,7 @@ export class Life {
     await study.start();
     await signIn(study.page);
     await kitchen.start();
-    await kitchen.signIn();
+    await signInByPassword(kitchen.page);
     return life;
   }
 

@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { GatewayFailure } from "#src/utils/qcap/envelope.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
 import {
   httpStatusOf,
@@ -89,10 +90,11 @@ export class HostedSetup extends SetupSteps<HostedView> {
     this.#slot = { account: tokenStorage.getUserSub() ?? "", deviceSn: "", agentId, kind: platform.id, way };
   }
 
+  #unhear = () => {};
+
   /** Whoever shows it begins it; what is under way at the messenger goes on when it is left. */
   enter = (): (() => void) => {
-    document.addEventListener("visibilitychange", this.#onBack);
-    window.addEventListener("focus", this.#onBack);
+    this.#unhear = onReturn(this.#onBack);
     void this.open();
     return this.#leave;
   };
@@ -100,8 +102,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
   #leave = (): void => {
     this.end();
     clearTimeout(this.#timer);
-    document.removeEventListener("visibilitychange", this.#onBack);
-    window.removeEventListener("focus", this.#onBack);
+    this.#unhear();
   };
 
   #onBack = (): void => {

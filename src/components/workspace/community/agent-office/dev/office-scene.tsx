@@ -1,20 +1,14 @@
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
-import { officeAccentForAgent } from "../domain/accents.ts";
-import { beginOfficeEvent } from "../activities/event-schedule.ts";
 import { TOWN_OFFICE_ACTIONS } from "../activities/actions.ts";
 import type { TownActivityRuntime } from "../activities/runtime/activity-runtime.ts";
 import { OFFICE_FLOOR_Y } from "../domain/dimensions.ts";
-import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
-
-const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replying", "clarify", "done", "error"];
-const names = ["Tolv", "Scout", "Keeper", "Ledger", "Chef", "Tutor"];
+import { EventButtons, specimenTeam, stateAtWork } from "./specimen-team.tsx";
 
 /** The office's scene without an account: 1 to 120 agents, at any hour, at work or not. */
 export function OfficeSceneSpecimen() {
@@ -28,16 +22,7 @@ export function OfficeSceneSpecimen() {
   /** For a program that sends somebody somewhere, and takes pictures of it. */
   useEffect(() => void Object.assign(globalThis, { officeSpecimen: { scene, runtime } }), [scene, runtime]);
   const agents = useMemo(
-    () =>
-      Array.from({ length: count }, (_, index): OfficeAgent => ({
-        id: `agent-${index}`,
-        name: names[index] ?? `Agent ${index + 1}`,
-        avatar: "",
-        accent: officeAccentForAgent(`agent-${index}`),
-        characterProfileId: "",
-        deskIndex: index,
-        state: index < working ? states[1 + (index % 6)]! : "idle",
-      })),
+    () => specimenTeam(count, (index) => ({ state: stateAtWork(index, working) })),
     [count, working],
   );
   const stationCount = officeStationCountForAgents(agents);
@@ -91,19 +76,7 @@ export function OfficeSceneSpecimen() {
             <option key={id}>{id}</option>
           ))}
         </select>
-        {OFFICE_RANDOM_EVENTS.map((event) => (
-          <Button
-            key={event.id}
-            size="sm"
-            variant="ghost"
-            onClick={() => {
-              const options = { agents: [], room: officeRoomLayout(stationCount), random: () => 0 };
-              scene?.setEvent(beginOfficeEvent(event, options, performance.now()));
-            }}
-          >
-            {event.id}
-          </Button>
-        ))}
+        <EventButtons scene={scene} stationCount={stationCount} />
         <Button size="sm" variant="outline" onClick={() => setOpen(!isOpen)}>
           {isOpen ? "Close" : "Open"}
         </Button>

@@ -1,18 +1,14 @@
 import { EngineStore } from "@babylonjs/core/Engines/engineStore.js";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { beginOfficeEvent } from "../activities/event-schedule.ts";
-import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
-import { officeAccentForAgent } from "../domain/accents.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
-import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
+import type { OfficeAgentState } from "../domain/office-agent.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
-import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { AgentOfficeScene } from "../infrastructure/scene/office-scene.tsx";
+import { agentStates, EventButtons, specimenTeam } from "./specimen-team.tsx";
 
-const states: readonly OfficeAgentState[] = ["idle", "thinking", "tool", "replying", "clarify", "done", "error"];
 const tools = (
   "terminal execute_code patch read_file write_file memory search_files browser web_search web_fetch " +
   "image_generate vision_analyze video_cut delegate_task"
@@ -46,12 +42,7 @@ export function OfficeWorldSpecimen() {
   const stationCount = officeStationCountForAgents(Array.from({ length: count }, () => ({ deskIndex: 0 })));
   const layout = useMemo(() => layoutOf(stationCount, lamps), [stationCount, lamps]);
   const agents = useMemo(
-    () =>
-      Array.from({ length: count }, (_, index): OfficeAgent => {
-        const id = `agent-${index}`;
-        const own = { id, name: `Agent ${index + 1}`, avatar: "", accent: officeAccentForAgent(id), deskIndex: index };
-        return { ...own, characterProfileId: "", state, ...(state === "tool" ? { toolName: tool } : {}) };
-      }),
+    () => specimenTeam(count, () => ({ state, ...(state === "tool" ? { toolName: tool } : {}) })),
     [count, state, tool],
   );
   useEffect(() => scene?.clock.setSpeed(speed), [scene, speed]);
@@ -95,26 +86,14 @@ export function OfficeWorldSpecimen() {
         {range("agents", count, [1, 120, 1], setCount)}
         {range("o'clock", hour, [0, 24, 0.25], setHour)}
         {range("lamps", lamps, [0, 24, 1], setLamps)}
-        {choice("state", state, states, setState)}
+        {choice("state", state, agentStates, setState)}
         {choice("tool", tool, tools, setTool)}
         {speeds.map((one) => (
           <Button key={one} size="sm" variant={one === speed ? "default" : "ghost"} onClick={() => setSpeed(one)}>
             × {one}
           </Button>
         ))}
-        {OFFICE_RANDOM_EVENTS.map((event) => (
-          <Button
-            key={event.id}
-            size="sm"
-            variant="ghost"
-            onClick={() => {
-              const options = { agents: [], room: officeRoomLayout(stationCount), random: () => 0 };
-              scene?.setEvent(beginOfficeEvent(event, options, scene.clock.now()));
-            }}
-          >
-            {event.id}
-          </Button>
-        ))}
+        <EventButtons scene={scene} stationCount={stationCount} />
         <Button size="sm" variant="ghost" onClick={() => scene?.setEvent(undefined)}>
           no event
         </Button>

@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import { laterModule } from "#src/hooks/later-module.ts";
-import type { OfficeAgentState } from "../domain/office-agent.ts";
 import type { PresenceInputs } from "./shared-presence.ts";
 
 const usePresence = laterModule(
@@ -8,17 +7,9 @@ const usePresence = laterModule(
   () => undefined,
 );
 
-export interface DispatchPresenceSceneProps {
-  agentId: string;
-  state: OfficeAgentState;
-  toolName?: string | undefined;
-  accent: string;
-  darkMode: boolean;
-  reducedMotion: boolean;
-  startSeated?: boolean;
-  /** Nobody can see it now: it costs nothing. */
-  isPaused?: boolean;
-}
+/** Absent flags are false. While it is paused nobody can see it, and it costs nothing. */
+export type DispatchPresenceSceneProps = Omit<PresenceInputs, "startSeated" | "isPaused"> &
+  Partial<Pick<PresenceInputs, "startSeated" | "isPaused">>;
 /** One agent at its desk, from near. It runs in, sits down, and screen and lamp tell how its work stands. */
 export function DispatchPresenceScene3D(props: DispatchPresenceSceneProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
