@@ -25,7 +25,9 @@ async function toneOf(input: string): Promise<number> {
     stdio: ["ignore", "pipe", "ignore"],
   });
   let heard = Buffer.alloc(0);
-  while (heard.length < RATE) heard = Buffer.concat([heard, ...((await once(recorder.stdout, "data")) as [Buffer])]);
+  // It can begin with a little silence.
+  while (heard.length < 2 * RATE)
+    heard = Buffer.concat([heard, ...((await once(recorder.stdout, "data")) as [Buffer])]);
   recorder.kill();
   const last = heard.subarray(heard.length - RATE, heard.length - (heard.length % 2));
   const samples = Array.from({ length: last.length >> 1 }, (_, at) => last.readInt16LE(at * 2));
@@ -41,13 +43,15 @@ test.skipIf(missing("pulseaudio", "pactl"))(
     await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
     pactl("set-default-sink", "speaker");
     const folder = temporaryFolder();
-    playTone("speaker", 400);
+    const endTone = playTone("speaker", 400);
     playTone("headphones", 900);
 
     const sound = computerSound(folder, () => {});
     const [first, second] = [await sound!.begin(() => {}), await sound!.begin(() => {})];
     await expect.poll(() => toneOf(first.input!)).toBe(400);
     await first.end();
+    // The sound server takes along what plays to the speaker of before, and two tones together are none.
+    endTone();
     pactl("set-default-sink", "headphones");
     await expect.poll(() => toneOf(second.input!)).toBe(900);
     await second.end();

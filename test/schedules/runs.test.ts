@@ -58,6 +58,8 @@ test("a failed run is repeated with one press, whatever gets lost, and leads bac
   const turns = [{ when: "what the day holds", repeat: true, steps: [{ hold: "the day" }, { say: "A quiet day." }] }];
   const { home, page, holds } = await chatPage({ agents, turns });
   const device = home.devices[0]!;
+  // This task rests on weekends. By Monday those of all others would stand before its last run.
+  device.schedules.runs = device.schedules.runs.filter(({ job_id }) => job_id === "day");
   await page.getByRole("button", { name: "Schedules" }).click();
   await page.getByRole("tab", { name: "Runs" }).click();
   const failed = page

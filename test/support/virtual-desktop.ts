@@ -74,10 +74,10 @@ export const RATE = 8000;
 export const pcm = ["--raw", "--format=s16le", "--channels=1", `--rate=${RATE}`];
 
 /**
- * Plays a tone until the test ends. A speaker that was given seconds of sound ahead lets nobody hear them who begins to
- * listen; a call hands it over as late as it can.
+ * Plays a tone until the test ends, or until what it returns is called. A speaker that was given seconds of sound ahead
+ * lets nobody hear them who begins to listen; a call hands it over as late as it can.
  */
-export function playTone(speaker: string, frequency: number, { likeCall = false } = {}): void {
+export function playTone(speaker: string, frequency: number, { likeCall = false } = {}): () => void {
   const late = likeCall ? ["--latency-msec=50"] : [];
   const player = spawn("pacat", [...pcm, ...late, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
   const tone = Buffer.alloc(RATE * 2);
@@ -87,5 +87,7 @@ export function playTone(speaker: string, frequency: number, { likeCall = false 
   };
   player.stdin.on("drain", goOn).on("error", () => {});
   goOn();
-  onTestFinished(() => void player.kill());
+  const end = () => void player.kill();
+  onTestFinished(end);
+  return end;
 }
