@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
+import { XServer } from "#platform/linux/x-server.ts";
 import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -93,6 +94,43 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await expect.poll(() => find("Pressed 2")).toBeDefined();
   },
 );
+
+test.skipIf(!isReady)("however quickly windows come and go, the last word is about the one in front", async () => {
+  await displayForTest();
+  const desktop = await openDesktop();
+  onTestFinished(() => desktop.end());
+  const { windows, pictures } = desktop;
+  let last: string | undefined;
+  windows!.onFront((window) => (last = window?.title));
+  const stays = spawn("xterm", ["-T", "Stays"], { stdio: "ignore" });
+  onTestFinished(() => void stays.kill());
+  await expect.poll(() => last).toBe("Stays");
+  const quick = Array.from({ length: 12 }, (_, at) => spawn("xterm", ["-T", `Quick ${at}`], { stdio: "ignore" }));
+  onTestFinished(() => quick.forEach((terminal) => void terminal.kill()));
+  const titles = async () => (await windows!.all()).map(({ title }) => title);
+  for (const terminal of quick) {
+    await expect.poll(async () => (await titles()).some((title) => title.startsWith("Quick"))).toBe(true);
+    const all = await windows!.all();
+    terminal.kill();
+    await Promise.all(all.map((window) => pictures!.take(window)));
+  }
+  await expect.poll(titles).toEqual(["Stays"]);
+  await expect.poll(() => last).toBe("Stays");
+  stays.kill();
+  await expect.poll(() => last).toBeUndefined();
+});
+
+test.skipIf(!isReady)("names that one display has given numbers get those of the next one there", async () => {
+  await displayForTest();
+  const first = await XServer.connect();
+  onTestFinished(() => first.end());
+  const names = Array.from({ length: 2000 }, (_, at) => `MORVANE_NAME_${at}`);
+  await Promise.all(names.map((name) => first.atom(name)));
+  await displayForTest();
+  const second = await XServer.connect();
+  onTestFinished(() => second.end());
+  expect(await second.property(second.root, names.at(-1)!)).toHaveLength(0);
+});
 
 test("without a display there is nothing of other programs", async () => {
   const before = process.env["DISPLAY"];

@@ -4,7 +4,9 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { hasProgram } from "#platform/find-program.ts";
+import { XServer } from "#platform/linux/x-server.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
+import { until } from "./until.ts";
 
 /** The programs of which one is missing here; then its tests are left out. */
 export const missing = (...programs: string[]): string | undefined => programs.find((name) => !hasProgram(name));
@@ -14,6 +16,10 @@ export async function displayForTest(): Promise<void> {
   const screen = ["-screen", "0", "1280x800x24", "-nolisten", "tcp"];
   surround({ DISPLAY: `:${await startProgram("Xvfb", ["-displayfd", "3", ...screen], true)}` });
   await startProgram("openbox", []);
+  // What opens before the window manager is there never comes to the front.
+  const server = await XServer.connect();
+  await until(async () => (await server.property(server.root, "_NET_SUPPORTING_WM_CHECK")).length > 0);
+  server.end();
 }
 
 /** Ends with the test. What it says on its third output is the answer. */
