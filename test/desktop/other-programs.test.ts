@@ -1,9 +1,10 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
+import { atLayout } from "#platform/linux/keyboard.ts";
 import { XServer } from "#platform/linux/x-server.ts";
 import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -92,6 +93,42 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await expect.poll(() => find("Pressed 1")).toBeDefined();
     await input!.click({ x: found.bounds.x + 10, y: found.bounds.y + 10 }, "left", 1);
     await expect.poll(() => find("Pressed 2")).toBeDefined();
+  },
+);
+
+test.skipIf(!isReady || missing("setxkbmap"))(
+  "the right letters arrive and are heard, whatever layout the user has chosen",
+  async () => {
+    await displayForTest();
+    execFileSync("setxkbmap", ["-layout", "fr,ru,gr"], { stdio: "ignore" });
+    const file = join(temporaryFolder(), "typed");
+    const desktop = await openDesktop();
+    onTestFinished(() => desktop.end());
+    const { windows, keys, input } = desktop;
+    openTerminal("Typed", file);
+    await expect.poll(async () => (await windows!.front())?.title).toBe("Typed");
+    await expect.poll(() => existsSync(file)).toBe(true);
+    const heard: string[] = [];
+    const off = keys!.start(
+      (event) => void ("text" in event && event.text && heard.push(event.text)),
+      () => {},
+    );
+    onTestFinished(off);
+    const server = await XServer.connect();
+    onTestFinished(() => server.end());
+    const texts = ["Zebra, Łódź & Müller!", "Привет, мир 5", "Γειά σου, κόσμε"];
+    for (const layout of [0, 1, 2]) {
+      await atLayout(server, layout, {}, async () => {
+        await input!.press(["CapsLock"]);
+        for (const text of texts) await input!.type(`${text}\n`);
+        await input!.press(["CapsLock"]);
+        // Elsewhere this key would quit a program.
+        await input!.press(["Control", "A"]);
+        await expect.poll(() => heard.splice(0).join("")).toBe(`${texts.join("")}a`);
+      });
+    }
+    const all = `${texts.join("\n")}\n`;
+    await expect.poll(() => readFileSync(file, "utf8").replaceAll("\u0001", "")).toBe(all.repeat(3));
   },
 );
 
