@@ -66,10 +66,13 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await displayForTest();
     await sessionBusForTest();
     const folder = temporaryFolder();
-    const script = "document.title = `Pressed ${++presses}`";
+    const script = "document.title = `Pressed ${++presses}`; document.execCommand('copy')";
+    // Such a long text comes to the clipboard in pieces.
+    const copy =
+      "document.oncopy = (event) => { event.preventDefault(); event.clipboardData.setData('text/plain', 'ä'.repeat(2e6)) }";
     writeFileSync(
       join(folder, "form.html"),
-      `<title>Form</title><script>presses = 0</script><button onclick="${script}">Go on</button>`,
+      `<title>Form</title><meta charset=utf-8><script>presses = 0; ${copy}</script><button onclick="${script}">Go on</button>`,
     );
     const own = [
       "--no-sandbox",
@@ -82,7 +85,7 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     onTestFinished(() => void browser.kill());
     const desktop = await openDesktop();
     onTestFinished(() => desktop.end());
-    const { windows, texts, input } = desktop;
+    const { windows, texts, input, clipboard } = desktop;
     const find = async (title: string) => (await windows!.all()).find((window) => window.title.startsWith(title));
     await expect.poll(() => find("Form")).toBeDefined();
     const form = (await find("Form"))!;
@@ -93,6 +96,7 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await expect.poll(() => find("Pressed 1")).toBeDefined();
     await input!.click({ x: found.bounds.x + 10, y: found.bounds.y + 10 }, "left", 1);
     await expect.poll(() => find("Pressed 2")).toBeDefined();
+    await expect.poll(async () => (await clipboard!.text())?.length).toBe(2e6);
   },
 );
 
