@@ -8,6 +8,7 @@ const PATIENCE = 1000;
 /** Larger contents come and go in pieces. */
 const PIECE = 200_000;
 const MOST_BYTES = 100_000_000;
+const [REPLACE, APPEND] = [0, 2];
 
 /** Password managers add these to what they copy. */
 const SECRET_MARKS = ["x-kde-passwordManagerHint", "application/x-nspasteboard-concealed-type"];
@@ -40,10 +41,11 @@ export async function xClipboard(server: XServer): Promise<Clipboard> {
         : target === utf8 && text !== undefined
           ? Buffer.from(text)
           : undefined;
-    const [replace, append, units] = [0, 2, target === targets ? 32 : 8];
-    for (let at = 0; content && (at < content.length || at === 0); at += PIECE) {
-      const piece = content.subarray(at, at + PIECE);
-      await server.ask("ChangeProperty", at ? append : replace, requestor, property, kind, units, piece);
+    if (content) {
+      const put = (how: number, piece: Buffer) =>
+        server.ask("ChangeProperty", how, requestor, property, kind, target === targets ? 32 : 8, piece);
+      await put(REPLACE, content.subarray(0, PIECE));
+      for (let at = PIECE; at < content.length; at += PIECE) await put(APPEND, content.subarray(at, at + PIECE));
     }
     const told = { name: "SelectionNotify", requestor, selection, target, property: content ? property : 0, time };
     await server.ask("SendEvent", requestor, 0, 0, told);

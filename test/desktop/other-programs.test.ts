@@ -114,7 +114,7 @@ test.skipIf(!isReady || missing("setxkbmap"))(
     await expect.poll(() => existsSync(file)).toBe(true);
     const heard: string[] = [];
     const off = keys!.start(
-      (event) => void ("text" in event && event.text && heard.push(event.text)),
+      (event) => heard.push(("text" in event && event.text) || ""),
       () => {},
     );
     onTestFinished(off);
