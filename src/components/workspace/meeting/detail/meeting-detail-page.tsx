@@ -325,7 +325,7 @@ function NoReport({ meeting }: { meeting: Meeting }) {
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
     : status === "failed"
       ? t(error_code === "no_speech" ? "errors.noSpeechDetected" : "processingFailed")
-      : t(audio_path ? "report.none" : "noSoundYet");
+      : t(audio_path ? "report.none" : error_code ? "errors.uploadRequired" : "noSoundYet");
   return (
     <p role="status" className="flex items-center gap-3 px-6 py-6 text-small text-secondary">
       {isWorking && <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />}
