@@ -7,6 +7,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import { hasProgram } from "../find-program.ts";
 import type { ComputerSound } from "../services.ts";
 import type { Log, Off } from "../shell.ts";
+import { renewBrowserSound } from "./browser-sound.ts";
 
 const run = promisify(execFile);
 /** A sound server that stands still mustn't keep a recording from starting. */
@@ -144,6 +145,9 @@ class SpeakerCopy {
     this.#listening.clear();
     this.#watch();
     await this.#inTurn.run("", () => this.#follow());
+    await renewBrowserSound().catch((error: unknown) =>
+      this.#log("warning", "[sound] the browser may not hear the new sound server", error),
+    );
   }
 
   async #follow(): Promise<void> {
