@@ -47,7 +47,9 @@ export async function soundServerForTest(): Promise<{ startAgain: () => Promise<
   const quiet = ["-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm"];
   const given = [...quiet, ...modules.flatMap((module) => ["-L", module])];
   let end = async () => {};
-  const start = async () => void (await startProgram((one) => (end = one), "pulseaudio", given));
+  const start = async () => {
+    await startProgram((one) => (end = one), "pulseaudio", given);
+  };
   onTestFinished(() => end());
   await start();
   return { startAgain: () => end().then(start) };
