@@ -4,6 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { type HardwareCameraRecording, stopCameraRecording } from "#src/services/hardware/camera-recordings.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { doubtRecordings, lookForRecordings, useRecordings } from "#src/stores/hardware/recordings.ts";
 
@@ -23,10 +24,10 @@ function Banner({ client }: { client: LocalServerClient }) {
   useEffect(() => {
     const look = () => void (document.visibilityState === "visible" && lookForRecordings(client));
     look();
-    const timer = setInterval(look, LOOK_MS);
+    const end = again(LOOK_MS, look);
     document.addEventListener("visibilitychange", look);
     return () => {
-      clearInterval(timer);
+      end();
       document.removeEventListener("visibilitychange", look);
     };
   }, [client]);

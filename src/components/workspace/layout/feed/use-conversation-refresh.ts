@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { again } from "#src/services/page/again.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 /** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
@@ -34,12 +35,12 @@ export function useWorkspaceConversationRefresh(
         });
     };
     attempt();
-    const timer = setInterval(attempt, STALE_MS);
+    const end = again(STALE_MS, attempt);
     window.addEventListener("focus", attempt);
     document.addEventListener("visibilitychange", attempt);
     return () => {
       stopped = true;
-      clearInterval(timer);
+      end();
       window.removeEventListener("focus", attempt);
       document.removeEventListener("visibilitychange", attempt);
     };
