@@ -12,6 +12,7 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
+import { plainAnswer } from "#shared/plain-answer.ts";
 import { withoutIntroduction } from "#shared/said-name.ts";
 import type { Reply } from "../http/serve.ts";
 import { agentHomesOf } from "./agents/agent-homes.ts";
@@ -99,11 +100,9 @@ export function learn(known: GuideSession, given: Record<string, unknown>, skipp
   return true;
 }
 
-const RATHER_NOT =
-  /^(?:no|nothing|skip|later|rather not|i['’]d rather not.*|not now|以后再说|先不说|跳过|不想说)[.。!！]?$/i;
 /** The answer that is offered for it says so in every language. */
 const isRatherNot = (answer: string, language: string): boolean =>
-  RATHER_NOT.test(answer) || guideWords(language).userName.options?.[0] === answer;
+  plainAnswer(answer) === "refused" || guideWords(language).userName.options?.[0] === answer;
 
 /** An answer in somebody's own words. What can't be used leaves the question open. */
 export function hear(known: GuideSession, answer: string): void {

@@ -20,6 +20,8 @@ export class VoiceTrouble {
   isDeaf = false;
   /** It saves what nobody has asked for, and that twice. */
   savesNonsense = false;
+  /** It takes the last answer for the end of the talk, and saves nothing. */
+  closesEarly = false;
   /** The line dies after so much heard or spoken sound, once. */
   dropsAfter: number | undefined;
   /** It begins with a message of that length. */
@@ -141,6 +143,8 @@ export class VoiceSession {
       this.#tell(`${name}.completed`, { transcript });
       if (!transcript) return;
       const question = /^question: (\w+)/m.exec(this.#instructions)?.[1] ?? "occupation";
+      if (this.#trouble.closesEarly && question === "workFocus")
+        return void this.#say("Lovely! Just press the button below to get started.", false);
       const call = (given: object) => ({
         call_id: randomUUID(),
         name: "save_profile",

@@ -1,11 +1,9 @@
-import { onReturn } from "./on-return.ts";
-
 const BEAT_MS = 5000;
 /** Who has touched nothing for so long has probably left the computer. */
 const AWAY_AFTER_MS = 120_000;
 /** So many times rarer is everything that is looked up while nobody is there. */
 const AWAY_PACE = 4;
-const TOUCHES = ["pointermove", "pointerdown", "wheel", "keydown"] as const;
+const TOUCHES = ["pointermove", "pointerdown", "wheel", "keydown", "focus", "visibilitychange"] as const;
 
 type Look = { everyMs: number; look: () => void; at: number };
 
@@ -41,11 +39,7 @@ function onTouch(): void {
 function listenToUser(): () => void {
   const options = { capture: true, passive: true };
   for (const event of TOUCHES) window.addEventListener(event, onTouch, options);
-  const unhear = onReturn(onTouch);
-  return () => {
-    unhear();
-    for (const event of TOUCHES) window.removeEventListener(event, onTouch, options);
-  };
+  return () => TOUCHES.forEach((event) => window.removeEventListener(event, onTouch, options));
 }
 let ignoreUser = (): void => {};
 

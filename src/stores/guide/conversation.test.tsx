@@ -23,6 +23,27 @@ test("somebody who answers aloud is heard, and the microphone is open only while
   await until(() => voice.open === 0);
 });
 
+test("who types one answer and says the next is understood, also by a voice that takes leave without saving", async () => {
+  const { talk, voice, said, known, step, answerAloud } = await talkAloud();
+  voice.trouble.closesEarly = true;
+  await talk.open();
+  await until(() => said().includes("What keeps you busy these days?"));
+  await until(() => !talk.voice.store.getState().isSpeaking);
+  await talk.answer("The garden");
+  await until(() => said().includes("What can I take off your hands first?"));
+  await answerAloud();
+  await until(() => step() === "done");
+  expect(known()).toMatchObject({ occupation: "The garden", workFocus: "Plan the dinners" });
+});
+
+test("a question that breaks off with its line is asked once more", async () => {
+  const { talk, voice, said } = await talkAloud();
+  voice.trouble.dropsAfter = 7000;
+  await talk.open();
+  await until(() => said().includes("What keeps you busy these days?"));
+  expect([voice.trouble.dropsAfter, voice.sessions.length]).toEqual([undefined, 2]);
+});
+
 test("the first sentence is heard before the last one is made", async () => {
   const { talk, voice, card } = await talkAloud();
   const { speak } = voice.trouble;

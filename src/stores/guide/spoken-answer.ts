@@ -22,6 +22,8 @@ export class SpokenAnswer {
   isCommitted = false;
   /** It was saved, or is about to be: whatever else comes of it doesn't count. */
   isTaken = false;
+  /** The voice took it for the end of the talk and has saved nothing. */
+  isLast = false;
   /** The user holds the button, and so may think in between: long pauses are left out. */
   isHeld = false;
   level = 0;

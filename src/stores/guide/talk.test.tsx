@@ -54,6 +54,29 @@ test("an older device leaves the names to the client, which has it keep them", a
   expect(await again.open()).toMatchObject({ step: "done" });
 });
 
+test.each([
+  ["call me Kate!", "occupation", "Kate", ""],
+  ["I'm not Anna, I'm Anne", "occupation", "Anne", ""],
+  ["我叫小明", "occupation", "小明", ""],
+  ["rather not", "done", "Robin", ""],
+  ["lieber nicht", "done", "Robin", ""],
+  ["hm", "occupation", "Robin", ""],
+  ["I'm a teacher", "workFocus", "Robin", "I'm a teacher"],
+])(
+  "who is asked what keeps them busy and says %s, with a model and without one",
+  async (said, step, userName, occupation) => {
+    for (const isAway of [false, true]) {
+      const { talk, home, known } = await talkWith("talks");
+      const { prompt } = await talk.open();
+      if (isAway) home.clouds.Global.fail("POST /ai/v1/chat/completions", "reset");
+      const next = await talk.hear(said);
+      expect([next.step, known()]).toEqual([step, { userName, assistantName: "Tolv", occupation, workFocus: "" }]);
+      // Something has come of it.
+      expect(next.prompt).not.toBe(prompt);
+    }
+  },
+);
+
 test("an answer whose receipt got lost is heard once", async () => {
   const { talk, device, known } = await talkWith("talks");
   const { step } = await talk.open();

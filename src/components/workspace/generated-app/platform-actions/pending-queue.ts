@@ -8,7 +8,7 @@ import {
 } from "#src/services/apps/platform-actions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 
 const EVERY_MS = 5000;
@@ -62,9 +62,7 @@ export class PendingQueue {
       const pause = failures ? (AFTER_FAILURES_MS[failures - 1] ?? LONGEST_PAUSE_MS) : 0;
       restsUntil = result === "unsupported" ? Infinity : performance.now() + pause;
     };
-    const onUse = () => void look();
-    listen(life, window, "focus", onUse);
-    listen(life, document, "visibilitychange", onUse);
+    life.add(onReturn(() => void look()));
     life.add(again(EVERY_MS, () => void (performance.now() >= restsUntil && look())));
     life.add(() => {
       isOver = true;

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { again } from "#src/services/page/again.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 /** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
@@ -36,13 +37,11 @@ export function useWorkspaceConversationRefresh(
     };
     attempt();
     const end = again(STALE_MS, attempt);
-    window.addEventListener("focus", attempt);
-    document.addEventListener("visibilitychange", attempt);
+    const unhear = onReturn(attempt);
     return () => {
       stopped = true;
       end();
-      window.removeEventListener("focus", attempt);
-      document.removeEventListener("visibilitychange", attempt);
+      unhear();
     };
   }, [ids, currentAgentId, enabled]);
 }
