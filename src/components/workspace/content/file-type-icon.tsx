@@ -9,7 +9,7 @@ import Image, { __iconData as image } from "lucide-react/icons/image";
 import Music, { __iconData as music } from "lucide-react/icons/eighth-notes";
 import Table, { __iconData as table } from "lucide-react/icons/table";
 import type { LucideIconData } from "lucide-react/types";
-import { createElement, type ReactElement, type SVGAttributes } from "react";
+import { createElement, type ReactElement } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
@@ -57,20 +57,19 @@ export function FileTypeIcon({ name, fileType, size = 16 }: FileTypeIconProps) {
   drawn.set(lines, sizes);
   const known = sizes.get(size);
   if (known) return known;
-  const look: SVGAttributes<SVGSVGElement> = {
-    viewBox: "0 0 24 24",
-    width: size,
-    height: size,
-    fill: "none",
-    stroke: color,
-    // Lines grow with the icon; large ones would look bold.
-    strokeWidth: size < 32 ? 1.75 : 36 / size,
-    strokeLinecap: "round",
-    strokeLinejoin: "round",
-    className: "shrink-0",
-    "aria-hidden": true,
-  };
-  const icon = <svg {...look}>{drawnLines(lines)}</svg>;
+  const icon = (
+    <svg
+      viewBox="0 0 24 24"
+      width={size}
+      height={size}
+      // Lines grow with the icon; large ones would look bold.
+      strokeWidth={size < 32 ? 1.75 : 36 / size}
+      className="shrink-0 fill-none stroke-tertiary [stroke-linecap:round] [stroke-linejoin:round]"
+      aria-hidden
+    >
+      {drawnLines(lines)}
+    </svg>
+  );
   sizes.set(size, icon);
   return icon;
 }

@@ -8,6 +8,8 @@ import { RowIcon } from "./row-icon.tsx";
 import type { NodeRow } from "./rows.ts";
 
 export const ROW_HEIGHT = 34;
+const FOLD = <ChevronRight size={14} strokeWidth={1.75} aria-hidden className="text-rest" />;
+
 /** What can't be unfolded leaves as much room as the sign for that takes. */
 export const indent = (depth: number, hasNoSign = false) => ({
   paddingInlineStart: 7 + depth * 16 + (hasNoSign ? 22 : 0),
@@ -66,13 +68,11 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       style={indent(row.depth, !row.isDir)}
     >
       {row.isDir && (
-        <span data-part="fold" className="-m-1.25 shrink-0 p-1.25">
-          <ChevronRight
-            size={14}
-            strokeWidth={1.75}
-            aria-hidden
-            className={row.expanded ? "rotate-90 text-rest transition-transform" : "text-rest transition-transform"}
-          />
+        <span
+          data-part="fold"
+          className={cn("-m-1.25 shrink-0 p-1.25 transition-transform", row.expanded && "rotate-90")}
+        >
+          {FOLD}
         </span>
       )}
       {hasCheckbox && (
