@@ -77,6 +77,14 @@ test.each([
   },
 );
 
+test("a name that comes late is taken up before the question goes on", async () => {
+  const { talk, known } = await talkWith("talks");
+  await talk.open();
+  await talk.hear("The new house");
+  const { prompt } = await talk.hear("Call me Kate, please");
+  expect([prompt.split("\n")[0], known()?.userName]).toEqual(["Good to meet you, Kate.", "Kate"]);
+});
+
 test("of two windows each answers the question that it shows", async () => {
   const { talk, device, known } = await talkWith("talks");
   await talk.open();

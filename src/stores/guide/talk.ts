@@ -134,12 +134,16 @@ export class GuideTalk {
     return this.#greet(reply);
   }
 
-  /** Says who the two are before the first question. */
-  #greet(reply: GuideReply): GuideReply {
-    if (!reply.isLed || reply.step !== "occupation") return reply;
-    const { userName: user, assistantName: name } = reply.profile;
-    const prompt = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
-    return this.#show({ ...reply, prompt });
+  /** Says who the two are before the first question, and takes up a name that was told later. */
+  #greet(reply: GuideReply, told?: string): GuideReply {
+    const { step, prompt, profile } = reply;
+    const { userName: user, assistantName: name } = profile;
+    if (reply.isLed && step === "occupation") {
+      const opening = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
+      return this.#show({ ...reply, prompt: opening });
+    }
+    if (!told || step !== "workFocus") return reply;
+    return this.#show({ ...reply, prompt: `${t("onboarding:guide.pleased", { user })}\n${prompt}` });
   }
 
   /** The device takes what a model has understood. Others want to hear the answer itself. */
@@ -213,7 +217,7 @@ export class GuideTalk {
       const next = this.#take(turn);
       const { assistantName } = next.profile;
       if (assistantName && assistantName !== known) this.#rename(assistantName);
-      return profile.userName || profile.assistantName ? this.#greet(next) : next;
+      return profile.userName || profile.assistantName ? this.#greet(next, profile.userName) : next;
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
       this.#lacksUpdates = true;
