@@ -138,6 +138,12 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
       () => Promise.all([talk.voice.listen(), talk.voice.listen()]),
       () => talk.answer(`typed for ${step()}`),
       () => Promise.resolve(talk.voice.cancel()),
+      () => talk.voice.listen().then(() => card.unplug()),
+      async () => {
+        talk.voice.rest();
+        await pause(20);
+        talk.voice.wake(talk.store.getState().reply?.prompt ?? "");
+      },
     ];
     const expectSilence = async () => {
       if (talk.store.getState().isBusy || talk.voice.store.getState().status !== "idle") return;
@@ -153,6 +159,7 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
         delay: random(2) * random(150),
         isDeaf: random(8) === 0,
         savesNonsense: random(8) === 0,
+        closesEarly: random(4) === 0,
         dropsAfter: random(6) === 0 ? random(30_000) : undefined,
       });
       if (random(5) === 0) await expectSilence();

@@ -169,7 +169,12 @@ export class GuideTalk {
     if (!understood) return this.answer(text);
     const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text) ?? this.miss();
     if (!update) return this.#askOnce(reply, understood.followUp);
-    const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
+    const saved = this.takesUpdates ? this.save(update) : this.#tell(step, update, text);
+    const next = await saved.catch((error: unknown) => {
+      // The device can't use it, however often it hears it.
+      if (httpStatusOf(error) === 400) return this.#askOnce(reply);
+      throw error;
+    });
     const { reply: words, next: meant } = understood;
     const bridge = typedBridgeReply(words, meant, next.step, guideLanguage());
     return bridge ? this.#show({ ...next, prompt: bridge }) : next;
