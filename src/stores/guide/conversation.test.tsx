@@ -83,6 +83,19 @@ test("a microphone that is unplugged ends the answer, and says so when nothing w
   await until(() => step() === "workFocus");
 });
 
+test("who types instead of speaking closes the microphone, unless something was said", async () => {
+  const { card, talk, listen } = await talkAloud();
+  await talk.open();
+  await listen();
+  card.hear(1, false);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["idle", 0]);
+  await listen();
+  card.hear(0.5, true);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["recording", 1]);
+});
+
 test("whoever holds the button may think in between", async () => {
   const { card, talk, voice, step, listen } = await talkAloud();
   await talk.open();
