@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { hasProgram } from "#platform/find-program.ts";
+import { XServer } from "#platform/linux/x-server.ts";
 
 /** Takes what ends a program, to be called when nobody needs it any more. */
 export type Ends = (end: () => Promise<void>) => void;
@@ -34,6 +36,10 @@ export async function openScreen(ends: Ends): Promise<Environment> {
     DISPLAY: `:${await startProgram(ends, "Xvfb", ["-displayfd", "3", ...screen], { says: true })}`,
   };
   await startProgram(ends, "openbox", [], { surroundings });
+  // What opens before the window manager is there never comes to the front.
+  const server = await XServer.connect(surroundings.DISPLAY);
+  while (!(await server.property(server.root, "_NET_SUPPORTING_WM_CHECK")).length) await pause(10);
+  server.end();
   return surroundings;
 }
 

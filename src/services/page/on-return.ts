@@ -7,3 +7,23 @@ export function onReturn(hear: () => void): () => void {
     window.removeEventListener("focus", hear);
   };
 }
+
+/** Hears whenever the user comes back from another window, also from one that lay beside this one. */
+export function onFocus(hear: () => void): () => void {
+  window.addEventListener("focus", hear);
+  return () => window.removeEventListener("focus", hear);
+}
+
+/** Looks whenever the page can be seen again, and on wish at once and again and again, but never while it can't. */
+export function whileSeen(look: () => void, { atOnce = false, everyMs = 0 } = {}): () => void {
+  const lookIfSeen = () => {
+    if (!document.hidden) look();
+  };
+  const timer = everyMs ? setInterval(lookIfSeen, everyMs) : undefined;
+  document.addEventListener("visibilitychange", lookIfSeen);
+  if (atOnce) lookIfSeen();
+  return () => {
+    clearInterval(timer);
+    document.removeEventListener("visibilitychange", lookIfSeen);
+  };
+}

@@ -48,6 +48,7 @@ test.for([
   ["0 9 * * *", { timezone: "Mars/Olympus", displayTimezone: DUBAI }, "0 9 * * *"],
   ["0 9 * * *", { nextRunAt: "2026-01-01T01:00:00Z", displayTimezone: DUBAI }, "Every day at 05:00"],
   ["30 18 * * 3,1", {}, "Every Monday and Wednesday at 18:30"],
+  ["30 18 * * 1,3,5", {}, "Every Monday, Wednesday and Friday at 18:30"],
   ["0 9 * * 1-5", {}, "On weekdays at 09:00"],
   ["0 9 1,15 * *", {}, "Each month on day 1 and 15 at 09:00"],
   ["0 9 1 * *", { timezone: SHANGHAI, displayTimezone: DUBAI, displayOverride: "the first" }, "the first"],

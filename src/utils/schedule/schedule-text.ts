@@ -62,7 +62,11 @@ export function formatCronDayWindow(dow: string, window: string): string | null 
   if (days.length === 7) return t("schedule:rule.dailyWindow", { window });
   if (days.join("") === "12345") return t("schedule:rule.weekdaysWindow", { window });
   if (days.join("") === "06") return t("schedule:rule.weekendsWindow", { window });
-  const labels = days.map((day) => t(`schedule:rule.weekday_${day as 0}`)).join(t("schedule:rule.weekdaySeparator"));
+  const names = days.map((day) => t(`schedule:rule.weekday_${day as 0}`));
+  const separator = t("schedule:rule.weekdaySeparator");
+  // "Monday, Wednesday and Friday": a word stands only before the last one.
+  const first = names.slice(0, -1).join(/^\s/.test(separator) ? ", " : separator);
+  const labels = [first, ...names.slice(-1)].filter(Boolean).join(separator);
   return t("schedule:rule.weeklyWindow", { labels, window });
 }
 

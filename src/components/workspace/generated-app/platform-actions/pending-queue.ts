@@ -7,7 +7,7 @@ import {
   orderPending,
 } from "#src/services/apps/platform-actions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 
 const EVERY_MS = 5000;
@@ -61,9 +61,7 @@ export class PendingQueue {
       const pause = failures ? AFTER_FAILURES_MS[Math.min(failures, AFTER_FAILURES_MS.length) - 1] : EVERY_MS;
       timer = setTimeout(() => void look(), pause);
     };
-    const onUse = () => void look();
-    listen(life, window, "focus", onUse);
-    listen(life, document, "visibilitychange", onUse);
+    life.add(onReturn(() => void look()));
     life.add(() => {
       isOver = true;
       clearTimeout(timer);

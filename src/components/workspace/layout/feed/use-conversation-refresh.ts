@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 /** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
@@ -35,13 +36,11 @@ export function useWorkspaceConversationRefresh(
     };
     attempt();
     const timer = setInterval(attempt, STALE_MS);
-    window.addEventListener("focus", attempt);
-    document.addEventListener("visibilitychange", attempt);
+    const unhear = onReturn(attempt);
     return () => {
       stopped = true;
       clearInterval(timer);
-      window.removeEventListener("focus", attempt);
-      document.removeEventListener("visibilitychange", attempt);
+      unhear();
     };
   }, [ids, currentAgentId, enabled]);
 }
