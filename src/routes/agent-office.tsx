@@ -1,4 +1,5 @@
-import { createRoute, Navigate, redirect } from "@tanstack/react-router";
+import { createRoute, redirect, useNavigate } from "@tanstack/react-router";
+import { useEffect } from "react";
 import { keyText, optional, record } from "#shared/readers.ts";
 import {
   getAgentOfficeEnabled,
@@ -9,6 +10,12 @@ import { workspaceRoute } from "./workspace.tsx";
 
 const readSearch = record({ focusAgentId: optional(keyText(512)) });
 
+/** The chat has everything that was open over the office, such as the settings. */
+function chatSearch(officeSearch: object) {
+  const { focusAgentId: _, ...search } = officeSearch as Record<string, unknown>;
+  return search;
+}
+
 /** The shell shows the office itself and keeps it; the route only says when. */
 export const agentOfficeRoute = createRoute({
   getParentRoute: () => workspaceRoute,
@@ -16,13 +23,17 @@ export const agentOfficeRoute = createRoute({
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
   beforeLoad: ({ location }) => {
     if (hasAgentOffice() && getAgentOfficeEnabled()) return;
-    const { focusAgentId: _, ...search } = location.search as Record<string, unknown>;
-    redirect({ to: "/workspace/chat", search, replace: true, throw: true });
+    redirect({ to: "/workspace/chat", search: chatSearch(location.search), replace: true, throw: true });
   },
   component: AgentOfficeRoute,
 });
 
 /** Somebody may switch the office off while they are in it. */
 function AgentOfficeRoute() {
-  return useAgentOfficeEnabled() ? null : <Navigate to="/workspace/chat" replace />;
+  const isEnabled = useAgentOfficeEnabled();
+  const navigate = useNavigate();
+  useEffect(() => {
+    if (!isEnabled) void navigate({ to: "/workspace/chat", search: chatSearch, replace: true });
+  }, [isEnabled, navigate]);
+  return null;
 }

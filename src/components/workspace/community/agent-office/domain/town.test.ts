@@ -161,7 +161,12 @@ test("each piece of the catalogue can be placed, and has a picture and something
   expect(wrong.map(({ id }) => id)).toEqual([]);
   // As their pictures are painted.
   const rugs = ["rug-warm", "rug-green", "rug-blue", "rug-neutral"];
-  expect(rugs.map((id) => officeRugSurfaceStyle(id, false).color)).toEqual(["#DFA48E", "#5C7F5F", "#418696", "#DBD0BC"]);
+  expect(rugs.map((id) => officeRugSurfaceStyle(id, false).color)).toEqual([
+    "#DFA48E",
+    "#5C7F5F",
+    "#418696",
+    "#DBD0BC",
+  ]);
 });
 
 test("built-in data that is wrong stops the office from loading", () => {

@@ -191,9 +191,7 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
             <span className="w-20 text-secondary">{t(side)}</span>
             {([-1, 1] as const).map((direction) => {
               const isLast =
-                direction < 0
-                  ? size[side] <= minimum[side] + step / 100
-                  : size[side] >= maximum[side] - step / 100;
+                direction < 0 ? size[side] <= minimum[side] + step / 100 : size[side] >= maximum[side] - step / 100;
               const label = t(direction < 0 ? "smaller" : "larger");
               const button = (
                 <Button

@@ -40,6 +40,13 @@ test("a game is where it is played, until somebody works there", () => {
   expect(shown([["ada", guest]], resident("ada", 0))).toEqual([[3, ["star-raider", "star-raider"]]]);
   expect(shown([["ada", { ...guest, phase: "approaching" }]], resident("ada", 0))).toEqual([]);
   const working = resident("eve", 3, "thinking");
-  const both = shown([["ada", guest], ["eve", plan("desk", "desk-3")]], resident("ada", 0), working);
+  const both = shown(
+    [
+      ["ada", guest],
+      ["eve", plan("desk", "desk-3")],
+    ],
+    resident("ada", 0),
+    working,
+  );
   expect(both).toEqual([[3, ["thinking", "workflow"]]]);
 });
