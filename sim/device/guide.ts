@@ -104,10 +104,16 @@ export function learn(known: GuideSession, given: Record<string, unknown>, skipp
 const isRatherNot = (answer: string, language: string): boolean =>
   plainAnswer(answer) === "refused" || guideWords(language).userName.options?.[0] === answer;
 
-/** An answer in somebody's own words. What can't be used leaves the question open. */
-export function hear(known: GuideSession, answer: string): void {
-  const question = questionOf(known);
-  if (question === "done") return;
+/**
+ * An answer in somebody's own words. What can't be used leaves the question open. Two windows may show different
+ * questions, so an answer counts where it was given.
+ */
+export function hear(known: GuideSession, answer: string, step?: string): void {
+  const next = questionOf(known);
+  const asked = isOneOf(QUESTIONS, step) ? step : next;
+  const isPast = asked !== "done" && (next === "done" || QUESTIONS.indexOf(asked) < QUESTIONS.indexOf(next));
+  const question = isPast ? asked : next;
+  if (known.completed || question === "done") return;
   if (isRatherNot(answer.trim(), known.language)) learn(known, {}, [question]);
   else learn(known, { [question]: answer });
 }

@@ -4,11 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isApiError } from "#src/services/account/index.ts";
-import {
-  CODE_LENGTH,
-  normalizeCloudActivationCode,
-  pasteCloudActivationCode,
-} from "#src/services/cloud-hosts/activation-code.ts";
+import { pasteCloudActivationCode, typeCloudActivationCode } from "#src/services/cloud-hosts/activation-code.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { type CloudHostSpec, redeemCloudHostCode, verifyCloudHostCode } from "#src/services/cloud-hosts/set-up.ts";
@@ -39,6 +35,10 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
     setCode(next);
     setSpec(undefined);
     setFailure(undefined);
+  };
+  const take = ({ value, selectionStart }: HTMLInputElement) => {
+    const typed = typeCloudActivationCode(value, selectionStart ?? undefined);
+    if (typed.code !== code) change(typed.code, typed.caret);
   };
   const insert = (text: string) => {
     const { selectionStart, selectionEnd } = field.current ?? {};
@@ -86,11 +86,12 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
           spellCheck={false}
           aria-describedby="rental-code-hint"
           aria-invalid={failure === "codeWrong" || undefined}
-          onChange={({ target }) => {
-            const next = normalizeCloudActivationCode(target.value);
-            const before = normalizeCloudActivationCode(target.value.slice(0, target.selectionStart ?? undefined));
-            if (next.length <= CODE_LENGTH) change(next, before.length);
+          onChange={({ target, nativeEvent }) => {
+            // What an input method is still writing is its own.
+            if ((nativeEvent as InputEvent).isComposing) setCode(target.value);
+            else take(target);
           }}
+          onCompositionEnd={({ currentTarget }) => take(currentTarget)}
           onPaste={(event) => {
             event.preventDefault();
             insert(event.clipboardData.getData("text"));
@@ -112,6 +113,9 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
             ? t(spec.inStock ? "codeGives" : "soldOut", { device: spec.displayName })
             : t("codeHint")}
       </p>
+      {spec && !failure && (
+        <p className="text-footnote text-secondary">{t("facts", { storage: spec.storageGb, memory: spec.memoryGb })}</p>
+      )}
       {!spec && demoAccount(getRegion()) && (
         <p className="text-footnote text-tertiary">
           {t("demoCodes", { first: `${DEMO_DEVICE_CODE}001`, last: `${DEMO_DEVICE_CODE}999` })}

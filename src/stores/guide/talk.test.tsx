@@ -77,6 +77,16 @@ test.each([
   },
 );
 
+test("of two windows each answers the question that it shows", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  const other = new GuideTalk(device.sn, "Robin");
+  await other.open();
+  await talk.hear("The new house");
+  expect(await other.hear("A lot of work")).toMatchObject({ step: "workFocus" });
+  expect(known()).toMatchObject({ occupation: "A lot of work", workFocus: "" });
+});
+
 test("an answer whose receipt got lost is heard once", async () => {
   const { talk, device, known } = await talkWith("talks");
   const { step } = await talk.open();

@@ -99,7 +99,7 @@ test("whatever is lost, nothing runs on that the user believes stopped", async (
     };
   });
   expect(wrong).toEqual([]);
-}, 60_000);
+});
 
 test("a window whose attempt was replaced by another ends nothing of the other's", async () => {
   const { begin, access } = await readingPage();
