@@ -3,7 +3,7 @@ import { RowPlaces } from "./row-places.ts";
 import type { TreeRow } from "./rows.ts";
 
 test("each place of the tree belongs to one row, also where sections leave gaps", () => {
-  const rows = [..."rr-r--rrr"].map((kind) => ({ kind: kind === "-" ? "gap" : "system" }) as TreeRow);
+  const rows = "rr-r--rrr".split("").map((kind) => ({ kind: kind === "-" ? "gap" : "system" }) as TreeRow);
   const places = new RowPlaces(rows);
   const tops = rows.map((_, at) => places.topOf(at));
   expect([...tops, places.topOf(rows.length)]).toEqual([0, 34, 68, 80, 114, 126, 138, 172, 206, 240]);
