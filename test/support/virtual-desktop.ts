@@ -26,7 +26,7 @@ function surround(variables: Record<string, string>): void {
 export const sessionBusForTest = async (): Promise<void> => surround(await openSessionBus(onTestFinished));
 
 /** A sound server with two speakers and a microphone, which are heard only by programs of this test. */
-export async function soundServerForTest(): Promise<void> {
+export async function soundServerForTest(): Promise<{ startAgain: () => Promise<void> }> {
   const folder = temporaryFolder();
   mkdirSync(join(folder, "pulse"), { mode: 0o700 });
   const socket = join(folder, "pulse/native");
@@ -45,7 +45,14 @@ export async function soundServerForTest(): Promise<void> {
     "module-remap-source master=room.monitor source_name=microphone source_properties=device.description=Microphone",
   ];
   const quiet = ["-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm"];
-  await startProgram(onTestFinished, "pulseaudio", [...quiet, ...modules.flatMap((module) => ["-L", module])]);
+  const given = [...quiet, ...modules.flatMap((module) => ["-L", module])];
+  let end = async () => {};
+  const start = async () => {
+    await startProgram((one) => (end = one), "pulseaudio", given);
+  };
+  onTestFinished(() => end());
+  await start();
+  return { startAgain: () => end().then(start) };
 }
 
 export const RATE = 8000;

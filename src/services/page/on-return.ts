@@ -1,3 +1,5 @@
+import { again } from "./again.ts";
+
 /** Hears whenever the user leaves this page or comes back to it. The result ends it. */
 export function onReturn(hear: () => void): () => void {
   document.addEventListener("visibilitychange", hear);
@@ -19,11 +21,11 @@ export function whileSeen(look: () => void, { atOnce = false, everyMs = 0 } = {}
   const lookIfSeen = () => {
     if (!document.hidden) look();
   };
-  const timer = everyMs ? setInterval(lookIfSeen, everyMs) : undefined;
+  const end = everyMs ? again(everyMs, lookIfSeen) : undefined;
   document.addEventListener("visibilitychange", lookIfSeen);
   if (atOnce) lookIfSeen();
   return () => {
-    clearInterval(timer);
+    end?.();
     document.removeEventListener("visibilitychange", lookIfSeen);
   };
 }

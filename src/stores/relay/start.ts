@@ -1,6 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { bindingOf, type DeviceBinding, getMostRecentLanEndpoint } from "#src/services/devices/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { registerDeviceUnboundHandler } from "#src/utils/connection/index.ts";
@@ -108,11 +109,8 @@ function followCloud(scope: Scope): void {
       console.info("[relay] the cloud tells no devices now:", error);
     });
   };
-  const timers = [
-    setInterval(lookAfter, EVERY_MS, 0),
-    setInterval(() => (!start || isMissed || isLost()) && lookAfter(0), AGAIN_MS),
-  ];
-  scope.add(() => timers.forEach(clearInterval));
+  scope.add(again(EVERY_MS, () => lookAfter(0)));
+  scope.add(again(AGAIN_MS, () => (!start || isMissed || isLost()) && lookAfter(0)));
   // It may have got another address, which nobody but the cloud can tell a plain browser.
   scope.add(useConnectionStore.subscribe((now, before) => now.phase !== before.phase && isLost() && lookAfter(1000)));
   scope.add(onReturn(() => lookAfter(AGAIN_MS)));

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { ensureLocaleLoaded, i18n } from "#src/i18n/schedule.ts";
 import { shiftCronExprToZone } from "./cron-fields.ts";
 import {
   formatCronDayWindow,
@@ -64,6 +65,15 @@ test.for([
   ["", { displayOverride: " now " }, "now"],
 ] as const)("%j (%j) reads %j", ([text, options, words]) => {
   expect(formatScheduleString(text, options)).toBe(words);
+});
+
+test("rules for some months are told in the user's language, where devices write English", async () => {
+  await ensureLocaleLoaded("de");
+  await i18n.changeLanguage("de");
+  const displayOverride = "On the first day of each quarter at 09:00";
+  const texts = ["0 9 1 1,4,7,10 *", "0 9 1 1-6 *"].map((rule) => formatScheduleString(rule, { displayOverride }));
+  await i18n.changeLanguage("en");
+  expect(texts).toEqual(["Jedes Jahr am 1. Januar, 1. April, 1. Juli und 1. Oktober um 09:00", displayOverride]);
 });
 
 test("what happens once says whose clock it means, where the device has another one", () => {

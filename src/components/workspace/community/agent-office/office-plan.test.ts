@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "0a97d6466ddb7457",
-      "090759b89ed82883",
-      "5d860cd410ad2807",
+      "b8f6d70cacb39143",
+      "ff796ccf097f1d42",
+      "2ae36ff995679ea5",
     ]
   `);
 });

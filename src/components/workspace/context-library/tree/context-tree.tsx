@@ -12,7 +12,6 @@ import {
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
-import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { selectionKey } from "#src/stores/context-library/selection.ts";
 import type { SystemView, TreeData } from "#src/stores/context-library/state.ts";
@@ -75,7 +74,6 @@ const partOf = (event: SyntheticEvent): string | undefined =>
 /** The device's folders and files, of which only those in view are drawn. The tree itself has the keyboard's focus. */
 export function ContextTree(props: ContextTreeProps) {
   const { rows, client, selected, selection, selectionMode, rename, drag } = props;
-  const { t } = useTranslation("content");
   const prefix = useId();
   const tree = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
@@ -219,7 +217,7 @@ export function ContextTree(props: ContextTreeProps) {
         isMenuOpen={isMenuOpen && menu?.key === row.key}
         isDropTarget={dropFolder === row.path && row.isDir}
         canDrag={drag !== undefined}
-        menuLabel={hasMenu ? t("contextLibrary.tree.actionsOf", { name: row.label }) : undefined}
+        hasMenu={hasMenu}
         badge={props.badgeOf?.(row)}
         rename={index === renameIndex && rename ? <ContextTreeRenameInput {...rename} /> : undefined}
       />

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
@@ -35,11 +36,11 @@ export function useWorkspaceConversationRefresh(
         });
     };
     attempt();
-    const timer = setInterval(attempt, STALE_MS);
+    const end = again(STALE_MS, attempt);
     const unhear = onReturn(attempt);
     return () => {
       stopped = true;
-      clearInterval(timer);
+      end();
       unhear();
     };
   }, [ids, currentAgentId, enabled]);
