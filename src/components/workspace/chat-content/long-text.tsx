@@ -5,8 +5,6 @@ import { textPieces } from "#src/utils/chat-text/text-pieces.ts";
 /** The browser lays out shorter texts at once without anybody noticing. A block that streams is never longer. */
 export const LONG = 24_000;
 export const isLongText = (text: string): boolean => text.length > LONG;
-/** Whether one line alone is a long text. */
-export const hasLongLine = (text: string): boolean => isLongText(text) && text.split("\n").some(isLongText);
 const CHARS_IN_LINE = 84;
 /** How many lines a text takes, roughly. */
 export const countLines = (text: string): number =>

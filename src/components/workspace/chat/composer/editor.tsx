@@ -1,7 +1,8 @@
 import { type ClipboardEvent, type KeyboardEvent, type RefCallback, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { hasLongLine, isLongText } from "../../chat-content/long-text.tsx";
+import { hasLongLine } from "#src/utils/long-line.ts";
+import { isLongText } from "../../chat-content/long-text.tsx";
 import { useWaitingReferences, type WaitingReferences } from "./inline-editor/use-waiting-references.ts";
 import { useEditHistory } from "./use-edit-history.ts";
 import { useFreeFocus } from "./use-free-focus.ts";
@@ -27,8 +28,6 @@ type EditorProps = {
 
 /** Finding the direction of each paragraph takes seconds in a very long one, with every key. */
 const FINDS_DIRECTION = "[unicode-bidi:plaintext]";
-/** Where a line of several scripts breaks takes gigabytes to find out in a very long one. */
-const KEEPS_LINES = "whitespace-pre";
 
 /** Where the message is written. It grows with the text. */
 export function Editor(props: EditorProps) {
@@ -62,7 +61,7 @@ export function Editor(props: EditorProps) {
       className={cn(
         "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none placeholder:truncate",
         !isLongText(text) && FINDS_DIRECTION,
-        hasLongLine(text) && KEEPS_LINES,
+        hasLongLine(text) && "whitespace-pre",
         roomy ? "min-h-[2lh]" : "min-h-[1lh]",
       )}
       placeholder={placeholder}
@@ -78,10 +77,8 @@ export function Editor(props: EditorProps) {
       onPaste={(event) => {
         onPaste(event);
         // The browser lays out what it puts in before anybody hears of it.
-        const pasted = event.clipboardData.getData("text/plain");
-        if (event.defaultPrevented || !isLongText(pasted)) return;
-        event.currentTarget.classList.remove(FINDS_DIRECTION);
-        if (hasLongLine(pasted)) event.currentTarget.classList.add(KEEPS_LINES);
+        const isLong = isLongText(event.clipboardData.getData("text/plain"));
+        if (isLong && !event.defaultPrevented) event.currentTarget.classList.remove(FINDS_DIRECTION);
       }}
       onCompositionStart={() => onComposing(true)}
       onCompositionEnd={() => onComposing(false)}

@@ -11,7 +11,7 @@ import { createPortal } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { hasLongLine } from "../../../chat-content/long-text.tsx";
+import { hasLongLine } from "#src/utils/long-line.ts";
 import { useFreeFocus } from "../use-free-focus.ts";
 import { copyReferences, readReferences } from "./copied-references.ts";
 import {
