@@ -33,6 +33,7 @@ export function MediaViewer({
   const sequence = useMemo(() => listSequence(items), [items]);
   const client = useWayToDevice(opened);
   const { deviceSn } = client;
+  const drop = (path: string) => setItems((known) => known.filter((item) => item.path !== path));
   const [name, setName] = useState("Morvane Tolv");
   useEffect(() => {
     document.title = name;
@@ -42,8 +43,7 @@ export function MediaViewer({
       subscribeMediaPreviewEvents((news) => {
         if (news.type === "items-appended" && news.sourceId === sourceId && news.deviceSn === deviceSn)
           setItems((known) => joinRuns(known, news.items));
-        else if (news.type === "deleted" && news.deviceSn === deviceSn)
-          setItems((known) => known.filter(({ path }) => path !== news.path));
+        else if (news.type === "deleted" && news.deviceSn === deviceSn) drop(news.path);
       }),
     [deviceSn, sourceId],
   );
@@ -65,7 +65,10 @@ export function MediaViewer({
         favorites={favorites}
         canDelete={canDelete}
         canOrganize={allowAddToAlbum}
-        onDeleted={(path) => postMediaPreviewEvent({ type: "deleted", deviceSn, path })}
+        onDeleted={(path) => {
+          drop(path);
+          postMediaPreviewEvent({ type: "deleted", deviceSn, path });
+        }}
         onItem={(item) => {
           if (!item) return;
           setName(item.filename);
