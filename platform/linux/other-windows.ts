@@ -56,7 +56,8 @@ export class XWindows implements OtherWindows {
     const wish = await this.#server.atom("_NET_ACTIVE_WINDOW");
     await this.#server.ask("SendClientMessage", root, id, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
     for (let looks = 0; looks < 20; looks++) {
-      if ((await this.#frontId()) === id) return true;
+      // A closed one can still be named.
+      if ((await this.front())?.id === id) return true;
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return false;

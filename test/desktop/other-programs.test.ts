@@ -157,8 +157,10 @@ test.skipIf(!isReady)("however quickly windows come and go, the last word is abo
   }
   await expect.poll(titles).toEqual(["Stays"]);
   await expect.poll(() => last).toBe("Stays");
+  const window = (await windows!.front())!;
   stays.kill();
   await expect.poll(() => last).toBeUndefined();
+  expect(await windows!.bringForward(window)).toBe(false);
 });
 
 test.skipIf(!isReady)("names that one display has given numbers get those of the next one there", async () => {

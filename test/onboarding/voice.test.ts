@@ -157,12 +157,6 @@ test("a button that is held hears as long as it is held, and a blocked microphon
   await hold(false);
   await expect.poll(() => page.getByLabel("Your answer").inputValue()).toContain("Put milk");
 
-  // Who begins to type has changed their mind.
-  await button.click();
-  await page.getByRole("button", { name: "Done speaking" }).waitFor();
-  await page.getByLabel("Your answer").fill("");
-  await button.waitFor();
-
   await page.evaluate(microphone, false);
   await button.focus();
   await page.keyboard.press("Enter");

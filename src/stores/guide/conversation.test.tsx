@@ -83,6 +83,19 @@ test("a microphone that is unplugged ends the answer, and says so when nothing w
   await until(() => step() === "workFocus");
 });
 
+test("who types instead of speaking closes the microphone, unless something was said", async () => {
+  const { card, talk, listen } = await talkAloud();
+  await talk.open();
+  await listen();
+  card.hear(1, false);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["idle", 0]);
+  await listen();
+  card.hear(0.5, true);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["recording", 1]);
+});
+
 test("whoever holds the button may think in between", async () => {
   const { card, talk, voice, step, listen } = await talkAloud();
   await talk.open();
@@ -138,6 +151,12 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
       () => Promise.all([talk.voice.listen(), talk.voice.listen()]),
       () => talk.answer(`typed for ${step()}`),
       () => Promise.resolve(talk.voice.cancel()),
+      () => talk.voice.listen().then(() => card.unplug()),
+      async () => {
+        talk.voice.rest();
+        await pause(20);
+        talk.voice.wake(talk.store.getState().reply?.prompt ?? "");
+      },
     ];
     const expectSilence = async () => {
       if (talk.store.getState().isBusy || talk.voice.store.getState().status !== "idle") return;
@@ -153,6 +172,7 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
         delay: random(2) * random(150),
         isDeaf: random(8) === 0,
         savesNonsense: random(8) === 0,
+        closesEarly: random(4) === 0,
         dropsAfter: random(6) === 0 ? random(30_000) : undefined,
       });
       if (random(5) === 0) await expectSilence();

@@ -77,6 +77,26 @@ test.each([
   },
 );
 
+test("a name that comes late is taken up before the question goes on", async () => {
+  const { talk, known } = await talkWith("talks");
+  await talk.open();
+  await talk.hear("The new house");
+  const { prompt } = await talk.hear("Call me Kate, please");
+  expect([prompt.split("\n")[0], known()?.userName]).toEqual(["Good to meet you, Kate.", "Kate"]);
+});
+
+test("an answer that the device refuses leads to an easier question", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  device.fail(`POST /api/v1/onboarding/sessions/${talk.id}/realtime-updates`, { status: 400 });
+  expect(await talk.hear("The new house")).toMatchObject({
+    step: "occupation",
+    prompt: "What did you spend most of yesterday on?",
+  });
+  await talk.hear("The new house");
+  expect(known()).toMatchObject({ occupation: "The new house" });
+});
+
 test("of two windows each answers the question that it shows", async () => {
   const { talk, device, known } = await talkWith("talks");
   await talk.open();

@@ -134,12 +134,16 @@ export class GuideTalk {
     return this.#greet(reply);
   }
 
-  /** Says who the two are before the first question. */
-  #greet(reply: GuideReply): GuideReply {
-    if (!reply.isLed || reply.step !== "occupation") return reply;
-    const { userName: user, assistantName: name } = reply.profile;
-    const prompt = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
-    return this.#show({ ...reply, prompt });
+  /** Says who the two are before the first question, and takes up a name that was told later. */
+  #greet(reply: GuideReply, told?: string): GuideReply {
+    const { step, prompt, profile } = reply;
+    const { userName: user, assistantName: name } = profile;
+    if (reply.isLed && step === "occupation") {
+      const opening = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
+      return this.#show({ ...reply, prompt: opening });
+    }
+    if (!told || step !== "workFocus") return reply;
+    return this.#show({ ...reply, prompt: `${t("onboarding:guide.pleased", { user })}\n${prompt}` });
   }
 
   /** The device takes what a model has understood. Others want to hear the answer itself. */
@@ -165,7 +169,12 @@ export class GuideTalk {
     if (!understood) return this.answer(text);
     const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text) ?? this.miss();
     if (!update) return this.#askOnce(reply, understood.followUp);
-    const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
+    const saved = this.takesUpdates ? this.save(update) : this.#tell(step, update, text);
+    const next = await saved.catch((error: unknown) => {
+      // The device can't use it, however often it hears it.
+      if (httpStatusOf(error) === 400) return this.#askOnce(reply);
+      throw error;
+    });
     const { reply: words, next: meant } = understood;
     const bridge = typedBridgeReply(words, meant, next.step, guideLanguage());
     return bridge ? this.#show({ ...next, prompt: bridge }) : next;
@@ -213,7 +222,7 @@ export class GuideTalk {
       const next = this.#take(turn);
       const { assistantName } = next.profile;
       if (assistantName && assistantName !== known) this.#rename(assistantName);
-      return profile.userName || profile.assistantName ? this.#greet(next) : next;
+      return profile.userName || profile.assistantName ? this.#greet(next, profile.userName) : next;
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
       this.#lacksUpdates = true;

@@ -199,6 +199,11 @@ export class GuideVoice {
     if (this.#answer && !this.#answer.isTaken) this.#drop();
   }
 
+  /** Somebody types instead of speaking. What was said already stays. */
+  giveWay(): void {
+    if (this.#answer?.isSilent) this.cancel();
+  }
+
   /** An answer came without the microphone, so what was wrong with that doesn't matter any more. */
   forgive(): void {
     this.#unwritten = undefined;

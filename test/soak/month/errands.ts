@@ -252,7 +252,7 @@ async function guest(life: Life): Promise<Trace[]> {
 /** What somebody types in another program stands in the journal of that computer, and its copy on the device. */
 async function journal(life: Life): Promise<Trace[]> {
   const { page, computer } = life;
-  const line = `the tide of ${spelled(life.mark())}`;
+  const line = `tide ${spelled(life.mark())} came in`;
   await life.openAt("#/workspace/chat?settings=memory");
   const [begin, notes] = [
     page.getByRole("button", { name: "Start noting" }),

@@ -7,11 +7,11 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { RowIcon } from "./row-icon.tsx";
 import type { NodeRow } from "./rows.ts";
 
-export const ROW_HEIGHT = 34;
 const FOLD = <ChevronRight size={14} strokeWidth={1.75} aria-hidden className="text-rest" />;
 
-/** What can't be unfolded leaves as much room as the sign for that takes. */
-export const indent = (depth: number, hasNoSign = false) => ({
+/** Where a row stands. What can't be unfolded leaves as much room as the sign for that takes. */
+export const placeOf = (top: number, depth: number, hasNoSign = false) => ({
+  top,
   paddingInlineStart: 7 + depth * 16 + (hasNoSign ? 22 : 0),
 });
 
@@ -19,6 +19,7 @@ type NodeRowProps = {
   row: NodeRow;
   id: string;
   index: number;
+  top: number;
   client: LocalServerClient | null;
   /** Shown in the rest of the page. */
   isFocus: boolean;
@@ -38,7 +39,7 @@ type NodeRowProps = {
 
 /** An entry of the tree. The tree itself hears what is done with it, so rows that scroll by cost little. */
 export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRowProps) {
-  const { row, id, index, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
+  const { row, id, index, top, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
@@ -54,7 +55,7 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       draggable={props.canDrag && !row.isRoot && !row.fixed && !rename}
       title={row.label}
       className={cn(
-        "group/row relative flex h-8.5 cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
+        "group/row absolute inset-x-0 flex h-[34px] cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
         "group-focus-visible/tree:data-key-focus:z-1 group-focus-visible/tree:data-key-focus:ring-3 group-focus-visible/tree:data-key-focus:ring-ring",
         isFocus && !isChosen
           ? "bg-selected font-medium text-primary shadow-sheet"
@@ -65,7 +66,7 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
               : "hover:bg-track hover:text-primary",
         props.isDropTarget && "bg-brand-soft ring-2 ring-accent",
       )}
-      style={indent(row.depth, !row.isDir)}
+      style={placeOf(top, row.depth, !row.isDir)}
     >
       {row.isDir && (
         <span

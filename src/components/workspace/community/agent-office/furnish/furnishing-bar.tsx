@@ -1,4 +1,5 @@
 import {
+  BrushCleaning,
   ChevronsUpDown,
   Copy,
   Eye,
@@ -134,6 +135,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
     { key: "rename", label: t("rename"), icon: <Pencil />, onClick: () => setNaming(true) },
     { key: "copy", label: t("copy"), icon: <Copy />, ...more, onClick: () => add("copy") },
     { key: "empty", label: t("empty"), icon: <SquarePlus />, ...more, onClick: () => add("empty") },
+    { key: "clear", label: t("clear"), icon: <BrushCleaning />, onClick: () => editor.clear() },
     {
       key: "remove",
       label: t("remove"),
@@ -189,7 +191,8 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
           <div key={side} role="group" aria-label={t(side)} className="flex items-center gap-1 text-footnote">
             <span className="w-20 text-secondary">{t(side)}</span>
             {([-1, 1] as const).map((direction) => {
-              const next = size[side] + direction * step;
+              const isLast =
+                direction < 0 ? size[side] <= minimum[side] + step / 100 : size[side] >= maximum[side] - step / 100;
               const label = t(direction < 0 ? "smaller" : "larger");
               const button = (
                 <Button
@@ -197,8 +200,8 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
                   size="icon-sm"
                   variant="ghost"
                   aria-label={label}
-                  disabled={next < minimum[side] - 0.01 || next > maximum[side] + 0.01}
-                  onClick={() => editor.resizeOffice({ ...size, [side]: next })}
+                  disabled={isLast}
+                  onClick={() => editor.resizeOffice({ ...size, [side]: size[side] + direction * step })}
                 >
                   {direction < 0 ? <Minus aria-hidden /> : <Plus aria-hidden />}
                 </Button>
