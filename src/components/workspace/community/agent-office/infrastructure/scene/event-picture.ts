@@ -26,20 +26,21 @@ const drumstick = (x: number, z: number, tilt: number): Solid[] => [
 /** All stand on what is below them. */
 const things: Readonly<Record<string, readonly Solid[]>> = {
   "delivery-box": [
-    box([0, 0.225, 0], [0.48, 0.45, 0.36], "#E8A85C"),
-    box([0, 0.465, 0], [0.495, 0.03, 0.375], "#D8954C"),
+    box([0, 0.225, 0], [0.48, 0.45, 0.36], "#D6A266"),
+    box([0, 0.465, 0], [0.495, 0.03, 0.375], "#C08A4E"),
     box([0, 0.225, 0.184], [0.3, 0.225, 0.01], "#F0E0C0"),
   ],
   "delivery-bag": [
-    box([0, 0.175, 0], [0.28, 0.35, 0.2], "#E8A85C"),
-    box([0, 0.365, 0], [0.29, 0.03, 0.21], "#D8954C"),
+    box([0, 0.175, 0], [0.28, 0.35, 0.2], "#D6A266"),
+    box([0, 0.365, 0], [0.29, 0.03, 0.21], "#C08A4E"),
     box([0, 0.2, 0.102], [0.18, 0.12, 0.008], "#F0E0C0"),
   ],
+  // Closed, for an open one on a stand looks like a lamp; and it stands in a pot, for by itself it would float.
   umbrella: [
-    rod([0, 0.6, 0], [0.03, 1.2, 0.03], "#6A7A8A"),
-    { ...rod([0, 1.25, 0], [0.7, 0.25, 0.7], "#E8A85C"), taper: 0.02 },
-    // Without a foot it would float.
-    rod([0, 0.02, 0], [0.3, 0.04, 0.3], "#6A7A8A"),
+    rod([0, 0.42, 0], [0.025, 0.84, 0.025], "#4B5960"),
+    rod([0, 0.52, 0], [0.12, 0.52, 0.12], "#14586C"),
+    rod([0, 0.87, 0], [0.05, 0.06, 0.05], "#C99A62"),
+    rod([0, 0.19, 0], [0.28, 0.38, 0.28], "#B7B5AA"),
   ],
   // Its end stays clear of the meeting room's wall.
   whiteboard: [
@@ -61,7 +62,7 @@ const things: Readonly<Record<string, readonly Solid[]>> = {
   "noodle-cup": [
     { ...rod([0, 0.06, 0], [0.084, 0.12, 0.084], "#E8E0D0"), taper: 1.28 },
     { ...rod([0, 0.06, 0], [0.094, 0.05, 0.094], "#F0D0A0"), taper: 1.1 },
-    rod([0, 0.125, 0], [0.114, 0.012, 0.114], "#D8954C"),
+    rod([0, 0.125, 0], [0.114, 0.012, 0.114], "#C08A4E"),
   ],
   "fried-chicken": [
     { ...rod([0, 0.065, 0], [0.126, 0.13, 0.126], "#F4E8D4"), taper: 1.3 },
