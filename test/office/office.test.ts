@@ -132,15 +132,18 @@ test("without graphics everybody is a list that works; switched off, the office 
     HTMLCanvasElement.prototype.getContext = () => null;
   });
   await openOffice(page);
-  await page.getByText("This computer can't show 3D pictures.").waitFor();
+  await page.getByText("This computer can’t show 3D pictures.").waitFor();
   await page.getByRole("button", { name: /^Keeper: Free/ }).click();
   await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/keeper/);
 
+  await page.getByRole("button", { name: "Office", exact: true }).click();
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByRole("button", { name: "This app" }).click();
   await page.getByRole("switch", { name: "Office" }).click();
+  await page.waitForURL(/workspace\/chat/);
+  await page.getByRole("switch", { name: "Office" }).waitFor();
   await page.keyboard.press("Escape");
   await expect.poll(() => page.getByRole("button", { name: "Office", exact: true }).count()).toBe(0);
   await page.evaluate(() => {

@@ -55,6 +55,8 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const [runtime, setRuntime] = useState<TownActivityRuntime | null>(null);
   const [activities, setActivities] = useState<ReadonlyMap<string, string>>(new Map());
   const [abilities, setAbilities] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
+  const [tryAgain, setStuck] = useState<{ now: () => void } | null>(null);
+  const showStuck = useCallback((now: (() => void) | null) => setStuck(now && { now }), []);
   const [command, setCommand] = useState<OfficeCommandRequest | null>(null);
   const endCommand = useCallback(() => setCommand(null), []);
   const windows = useOfficeWindows();
@@ -116,6 +118,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
             onRuntime={setRuntime}
             onActivities={setActivities}
             onAbilities={setAbilities}
+            onStuck={showStuck}
           />
         </AgentOfficeErrorBoundary>
       )}
@@ -123,6 +126,17 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
         <FurnishingPanel furnishing={furnishing} editor={editor} scene={scene} isActive={isActive} />
       ) : (
         <OfficeHud {...hud} scene={scene} runtime={runtime} />
+      )}
+      {tryAgain && !editor && (
+        <div
+          role="status"
+          className="absolute inset-x-4 top-4 z-5 mx-auto flex w-fit items-center gap-3 rounded-card bg-elevated py-2 pr-2 pl-4 text-small shadow-float"
+        >
+          {furnishingText("stuck")}
+          <Button size="sm" variant="outline" onClick={tryAgain.now}>
+            {t("office.retry")}
+          </Button>
+        </div>
       )}
       <div
         hidden={editor !== null}

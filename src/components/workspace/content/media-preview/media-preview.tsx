@@ -286,7 +286,7 @@ function Played({ client, item }: { client: LocalServerClient; item: MediaItem }
 function timeText(seconds: number): string {
   const time = new Date(seconds * 1000);
   const year = time.getFullYear() === new Date().getFullYear() ? undefined : "numeric";
-  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "numeric", minute: "2-digit" });
+  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" });
 }
 
 function TakenAt({ item: { taken_at, created_at } }: { item: MediaItem }) {

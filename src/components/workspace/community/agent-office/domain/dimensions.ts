@@ -52,7 +52,6 @@ export const OFFICE_WORKSTATION_DOCKING_POCKET_DEPTH = 0.5;
 export const OFFICE_SEATED_ROOT_Y = 0.02;
 export const LOUNGE_SEAT_ROOT_Y = 0.02;
 export const OFFICE_RESTROOM_SEAT_ROOT_Y = 0.02;
-export const OFFICE_SEAT_HEIGHT = 0.46;
 export const OFFICE_SURFACE_SIT_TRAVEL_DISTANCE = 0.7;
 export const LOUNGE_SOFA_OFFSET_X = -1.55;
 export const LOUNGE_SEAT_LOCAL_OFFSETS_X = [-0.78, 0, 0.78] as const;

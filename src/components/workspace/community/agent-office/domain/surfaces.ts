@@ -218,7 +218,7 @@ export function officeFloorZoneOfRug(styleId: string): Exclude<OfficeFloorZone, 
 }
 
 /** In the order in which the catalogue's rugs meet their colour. */
-const rugPalette = ["#418696", "#5C7F5F", "#DBD0BC", "#BD6E52", "#97AA93", "#DFA48E", "#AFCBCF"];
+const rugPalette = ["#BD6E52", "#97AA93", "#AFCBCF", "#5C7F5F", "#DFA48E", "#DBD0BC", "#418696"];
 export function officeRugSurfaceStyle(styleId: string, isDark: boolean): OfficeSurfaceStyle {
   const zone = officeFloorZoneOfRug(styleId);
   if (zone) return officeFloorSurfaceStyle(zone, isDark);

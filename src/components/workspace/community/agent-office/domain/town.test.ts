@@ -23,7 +23,7 @@ import {
   officeRoomLayout,
 } from "./room-layout.ts";
 import { officeRoadLoopFrame, officeRoadOpenPathLayout } from "./street.ts";
-import { townImmutableRoad, townImmutableRoadAreas } from "./surfaces.ts";
+import { officeRugSurfaceStyle, townImmutableRoad, townImmutableRoadAreas } from "./surfaces.ts";
 import { officeEnvelopeWallSegments, officeWallLocalSegments, type OfficeWallOpening } from "./walls.ts";
 
 const rounded = (value: number) => Math.round(value * 100) / 100;
@@ -159,6 +159,14 @@ test("each piece of the catalogue can be placed, and has a picture and something
     );
   });
   expect(wrong.map(({ id }) => id)).toEqual([]);
+  // As their pictures are painted.
+  const rugs = ["rug-warm", "rug-green", "rug-blue", "rug-neutral"];
+  expect(rugs.map((id) => officeRugSurfaceStyle(id, false).color)).toEqual([
+    "#DFA48E",
+    "#5C7F5F",
+    "#418696",
+    "#DBD0BC",
+  ]);
 });
 
 test("built-in data that is wrong stops the office from loading", () => {

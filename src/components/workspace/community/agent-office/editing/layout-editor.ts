@@ -60,6 +60,8 @@ export interface LayoutEditorOffice {
   limits: TownOfficeSizeLimits;
 }
 const QUARTER = Math.PI / 2;
+/** In metres. */
+export const TOWN_RUG_SIDE = { least: 0.5, most: 12, step: 0.25 } as const;
 
 /** What somebody does to an office: panel and scene call it, and both show its state. It knows neither of them. */
 export class LayoutEditor {
@@ -290,21 +292,32 @@ export class LayoutEditor {
     this.drop();
   }
 
-  /** A wall or a rug by one step longer or shorter. */
-  lengthen(side: "width" | "depth", direction: -1 | 1): void {
+  /** A wall by one step longer or shorter. */
+  lengthen(direction: -1 | 1): void {
     const { selection } = this.#state;
     const piece = selection && this.pieceOf(selection);
-    const wanted = piece && ("styleId" in piece ? "rug" : "wall");
-    const found = piece && handlesOf(piece, this.office.catalog).findLast(({ handle }) => handle.kind === wanted);
+    const found = piece && handlesOf(piece, this.office.catalog).findLast(({ handle }) => handle.kind === "wall");
     if (!piece || !found) return;
     const own = townWorldPositionToLocal(found.at, piece);
-    const step = direction * this.layout.gridSize;
-    const to = { ...own };
-    if (side === "width") to.x += Math.sign(own.x) * step;
-    else to.z += Math.sign(own.z) * step;
+    const to = { ...own, x: own.x + Math.sign(own.x) * direction * this.layout.gridSize };
     this.pull(found.handle);
     this.carryTo(townLocalPositionToWorld(to, piece));
     this.drop();
+  }
+
+  /** Around its middle. */
+  resizeRug(size: { width: number; depth: number }): void {
+    const { selection } = this.#state;
+    const rug = selection && this.pieceOf(selection);
+    if (!rug || !("styleId" in rug)) return;
+    const { least, most } = TOWN_RUG_SIDE;
+    const [width, depth] = [size.width, size.depth].map((side) => Math.min(most, Math.max(least, side))) as [
+      number,
+      number,
+    ];
+    const [issue] = validateTownRug({ ...rug, width, depth }, this.#around().context);
+    if (issue) this.#set({ refusal: { issue } });
+    else this.#apply({ type: "resize-rug", rugId: rug.id, width, depth });
   }
 
   /** New, at the free place that is nearest to the room's middle. */
@@ -377,10 +390,12 @@ export class LayoutEditor {
     this.#apply({ type: "delete-object", objectId: selection.id });
   }
 
-  scaleTo(scale: number): void {
+  scaleTo(wished: number): void {
     const { selection } = this.#state;
     const piece = selection && this.pieceOf(selection);
     if (!piece || "styleId" in piece) return;
+    const { min = wished, max = wished } = this.office.catalog.get(piece.definitionId)?.uniformScale ?? {};
+    const scale = Math.min(max, Math.max(min, Math.round(wished * 10_000) / 10_000));
     const [issue] = this.#resized({ ...piece, scale: { x: scale, y: scale, z: scale } }).issues;
     if (issue) this.#set({ refusal: { issue } });
     else this.#apply({ type: "scale-object", objectId: piece.id, scale });

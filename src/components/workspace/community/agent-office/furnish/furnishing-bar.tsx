@@ -1,4 +1,5 @@
 import {
+  BrushCleaning,
   ChevronsUpDown,
   Copy,
   Eye,
@@ -29,7 +30,6 @@ import { useEditorState } from "./use-editor.ts";
 import type { Furnishing } from "./use-furnishing.ts";
 
 const LONGEST_NAME = 80;
-const systemNames: Record<string, string> = { "town-default-v1": "Tolv office", "town-default-v2": "Tolv studio" };
 
 interface BarProps {
   furnishing: Furnishing;
@@ -86,7 +86,9 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   const [isNaming, setNaming] = useState(false);
   const { shelf, choose, add, remove } = furnishing;
   const { layouts, drafts, activeId } = shelf;
-  const { name, id } = draft.layout;
+  const { id } = draft.layout;
+  const systemNames: Record<string, string> = t("systemNames", { returnObjects: true });
+  const name = systemNames[id] ?? draft.layout.name;
   const own = layouts.find(({ record }) => record.id === activeId);
   const isFull = layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
   if (isNaming)
@@ -133,6 +135,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
     { key: "rename", label: t("rename"), icon: <Pencil />, onClick: () => setNaming(true) },
     { key: "copy", label: t("copy"), icon: <Copy />, ...more, onClick: () => add("copy") },
     { key: "empty", label: t("empty"), icon: <SquarePlus />, ...more, onClick: () => add("empty") },
+    { key: "clear", label: t("clear"), icon: <BrushCleaning />, onClick: () => editor.clear() },
     {
       key: "remove",
       label: t("remove"),
@@ -188,7 +191,8 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
           <div key={side} role="group" aria-label={t(side)} className="flex items-center gap-1 text-footnote">
             <span className="w-20 text-secondary">{t(side)}</span>
             {([-1, 1] as const).map((direction) => {
-              const next = size[side] + direction * step;
+              const isLast =
+                direction < 0 ? size[side] <= minimum[side] + step / 100 : size[side] >= maximum[side] - step / 100;
               const label = t(direction < 0 ? "smaller" : "larger");
               const button = (
                 <Button
@@ -196,8 +200,8 @@ function OfficeSize({ editor }: { editor: LayoutEditor }) {
                   size="icon-sm"
                   variant="ghost"
                   aria-label={label}
-                  disabled={next < minimum[side] - 0.01 || next > maximum[side] + 0.01}
-                  onClick={() => editor.resizeOffice({ ...size, [side]: next })}
+                  disabled={isLast}
+                  onClick={() => editor.resizeOffice({ ...size, [side]: size[side] + direction * step })}
                 >
                   {direction < 0 ? <Minus aria-hidden /> : <Plus aria-hidden />}
                 </Button>

@@ -53,9 +53,12 @@ export function FurnishingPanel({ furnishing, editor, scene, isActive }: PanelPr
             <AlertDialogTitle>{t("leaveTitle")}</AlertDialogTitle>
             <AlertDialogDescription>{t("leaveText")}</AlertDialogDescription>
           </AlertDialogHeader>
-          <AlertDialogFooter>
+          <AlertDialogFooter layout="stacked">
+            <Button variant="ghost" data-alert-dialog-cancel onClick={() => setLeaving(false)}>
+              {t("tryEnd")}
+            </Button>
             <Button
-              variant="ghost"
+              variant="outline"
               onClick={() => {
                 setLeaving(false);
                 end({ isForgotten: true });
@@ -65,8 +68,6 @@ export function FurnishingPanel({ furnishing, editor, scene, isActive }: PanelPr
             </Button>
             <Button
               variant="outline"
-              // Where the keyboard begins: nothing is lost by it.
-              data-alert-dialog-cancel
               onClick={() => {
                 setLeaving(false);
                 end();

@@ -1,5 +1,5 @@
 import { Ban, Minus, Plus, RotateCcw, RotateCw, Trash2 } from "lucide-react";
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { Select } from "#src/components/ui/select.tsx";
@@ -8,7 +8,7 @@ import { objectAreas } from "../application/reachability.ts";
 import { townAreaCorners, type Point } from "../domain/geometry.ts";
 import type { TownLayoutObject, TownLayoutRug } from "../domain/layout-record.ts";
 import { groupOf } from "../editing/draft.ts";
-import type { LayoutEditor } from "../editing/layout-editor.ts";
+import { type LayoutEditor, TOWN_RUG_SIDE } from "../editing/layout-editor.ts";
 import { anchorOf, handlesOf, type TownHandle } from "../editing/pieces.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { refusalText } from "./names.ts";
@@ -200,7 +200,8 @@ function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; e
   const scale = isRug ? 1 : (piece.scale?.x ?? 1);
   const range = definition?.uniformScale;
   const wall = definition?.wallSegment;
-  const metres = (value: number) => value.toLocaleString(uiLocale(), { maximumFractionDigits: 1 });
+  const metres = (value: number, digits = 1) =>
+    value.toLocaleString(uiLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits });
   const stepper = (label: string, value: string, change: (direction: -1 | 1) => void, [down, up] = [true, true]) => (
     <>
       <Line />
@@ -226,14 +227,26 @@ function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; e
         stepper(
           t("handle.scale"),
           t("percent", { value: Math.round(scale * 100) }),
-          (direction) => editor.scaleTo(Math.round((scale + direction * range.step) * 1000) / 1000),
-          [scale > range.min + 0.001, scale < range.max - 0.001],
+          (direction) => editor.scaleTo(scale + direction * range.step),
+          within(scale, range.min, range.max, range.step),
         )}
-      {isRug && stepper(t("width"), metres(piece.width), (direction) => editor.lengthen("width", direction))}
-      {isRug && stepper(t("depth"), metres(piece.depth), (direction) => editor.lengthen("depth", direction))}
+      {isRug &&
+        (["width", "depth"] as const).map((side) => (
+          <Fragment key={side}>
+            {stepper(
+              t(side),
+              metres(piece[side], 2),
+              (direction) => editor.resizeRug({ ...piece, [side]: piece[side] + direction * TOWN_RUG_SIDE.step }),
+              within(piece[side], TOWN_RUG_SIDE.least, TOWN_RUG_SIDE.most, TOWN_RUG_SIDE.step),
+            )}
+          </Fragment>
+        ))}
       {wall &&
         wall.resizable !== false &&
-        stepper(t("width"), metres(wall.baseLength * scale), (direction) => editor.lengthen("width", direction))}
+        stepper(t("width"), metres(wall.baseLength * scale), (direction) => editor.lengthen(direction), [
+          wall.baseLength * scale > wall.minLength + 0.001,
+          wall.baseLength * scale < wall.maxLength - 0.001,
+        ])}
       {wall && !isRug && (
         <div className="ml-1 w-36">
           <Select
@@ -249,6 +262,11 @@ function Toolbar({ piece, editor }: { piece: TownLayoutObject | TownLayoutRug; e
     </div>
   );
 }
+/** Whether there is a step down, and one up: a hundredth of it is none. */
+const within = (value: number, least: number, most: number, step: number): [boolean, boolean] => [
+  value > least + step / 100,
+  value < most - step / 100,
+];
 const Line = () => <span aria-hidden className="mx-1 h-5 w-px bg-line" />;
 function Tool({
   label,

@@ -185,8 +185,9 @@ export class SharedPresence {
       isAlive: true,
       hasChanged,
       hasFocus: document.hasFocus(),
+      isHidden: document.hidden,
     });
-    if (document.hidden || time - this.#drawnAt < wait - 4) return;
+    if (time - this.#drawnAt < wait - 4) return;
     const seconds = (time - this.#drawnAt) / 1000;
     this.#drawnAt = time;
     const begun = performance.now();

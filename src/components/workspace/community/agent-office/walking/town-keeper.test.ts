@@ -87,6 +87,11 @@ test("the newest office wins, and what failed is tried again while the old one s
   desk.pass(5001);
   await desk.answer(true);
   expect(desk.keeper.town?.layout.id).toBe("nine");
+  desk.keeper.want(town("ten"));
+  await desk.answer(false);
+  desk.keeper.tryAgain();
+  await desk.answer(true);
+  expect([desk.keeper.town?.layout.id, desk.timers.size]).toEqual(["ten", 0]);
 });
 
 test("a seat that can never be reached rebuilds the town three times, and then never again", async () => {

@@ -96,6 +96,13 @@ export class TownKeeper {
     else void this.#find(planned);
   }
 
+  /** Somebody doesn't like to wait for the next try. */
+  readonly tryAgain = (): void => {
+    if (!this.#wanted || this.#search) return;
+    this.#rest();
+    void this.#find(this.#wanted);
+  };
+
   /** Somebody found no way. When that happens often, the ways may be wrong. */
   wayFailed(figure: string, place: string): void {
     // Whatever is under way brings other ways.

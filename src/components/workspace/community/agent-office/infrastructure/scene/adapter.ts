@@ -31,7 +31,7 @@ import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
 import { OfficeLabels } from "./labels.ts";
-import type { LampHour } from "./night.ts";
+import { MOST_LAMPS, type LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { gymPaces } from "./people/gym.ts";
@@ -84,9 +84,9 @@ const CONTEXT_PATIENCE_MS = 10_000;
 /** An office without a single model is none: the list of agents serves better. */
 const MODELS_PATIENCE_MS = 15_000;
 const DRAG_PIXELS = 4;
-/** Beside sky, sun and their return, as many lights as a material takes. */
-const MOST_LAMPS = 4;
 const DUSK = 0.1;
+/** So long a wheel still turns after each of its steps. */
+const WHEEL_MS = 120;
 
 /** The office in three dimensions, as the page drives it. It owns all that is drawn, until it is disposed. */
 export class TownSceneAdapter {
@@ -191,7 +191,7 @@ export class TownSceneAdapter {
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
       this.#engine.resize();
-      this.#camera?.apply();
+      this.#camera?.resize();
       this.#ask();
     });
     this.#resizing.observe(canvas);
@@ -263,6 +263,7 @@ export class TownSceneAdapter {
         ]),
       ),
     );
+    if (this.#camera?.isFollowing && !this.#residents.has(this.#followed)) this.#camera.overview(performance.now());
     this.#showScreens();
     this.#world?.setHour(this.#lampHour);
     this.#scale();
@@ -338,10 +339,12 @@ export class TownSceneAdapter {
     this.#ask();
   }
 
+  #followed = "";
   focusResident(agentId: string | null): void {
     const now = performance.now();
-    if (agentId === null || !this.#residents.has(agentId)) this.#camera?.command("reset", now);
-    else this.#camera?.focus(() => this.#walkers.stanceOf(agentId, this.clock.now()), now);
+    this.#followed = agentId ?? "";
+    if (!this.#residents.has(this.#followed)) this.#camera?.overview(now);
+    else this.#camera?.focus(() => this.#walkers.stanceOf(this.#followed, this.clock.now()), now);
     this.#ask();
   }
 
@@ -508,12 +511,13 @@ export class TownSceneAdapter {
     if (this.#begunAt !== undefined) this.#learnCost(performance.now() - this.#begunAt);
     const interval = frameInterval({
       cost: this.#cost,
-      isDragging: this.#drag?.moved === true || this.#camera?.isMoving === true,
+      isDragging: this.#isInHand(time),
       isAlive: this.#furnishing
         ? this.#furnishing.isFresh
         : this.#crowd.isReady && (!this.#isReduced || this.#walkers.isAnybodyWalking),
       hasChanged: this.#hasChanged,
       hasFocus: document.hasFocus(),
+      isHidden: document.hidden,
     });
     if (interval === Infinity) return;
     // A frame that comes a moment early is better than one that waits for the next.
@@ -527,6 +531,13 @@ export class TownSceneAdapter {
     }
     if (!this.#frame && !this.#isSuspended && !this.#isDisposed) this.#frame = requestAnimationFrame(this.#run);
   };
+
+  /** Somebody moves the picture or a piece in it: that has to follow at once. */
+  #isInHand(time: number): boolean {
+    if (this.#drag?.moved || this.#camera?.isMoving || time - this.#wheeledAt < WHEEL_MS) return true;
+    return this.#hasChanged && this.#furnishing?.isCarrying === true;
+  }
+  #wheeledAt = -Infinity;
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
@@ -608,7 +619,10 @@ export class TownSceneAdapter {
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
     }
     this.#camera?.step(time);
-    if (this.#camera) this.#assets.detail.see(this.#camera.sharpness);
+    if (this.#camera) {
+      this.#assets.detail.see(this.#camera.sharpness);
+      this.#light.setDistance(this.#camera.camera.radius);
+    }
     this.#world?.screens.update(now / 1000, this.#isReduced);
     this.#events.step(now / 1000, this.#isReduced);
     this.#dispatches.update(now / 1000);
@@ -770,6 +784,7 @@ export class TownSceneAdapter {
         event.preventDefault();
         const pixels = event.deltaMode === 1 ? event.deltaY * 16 : event.deltaY;
         this.#camera?.zoom(pixels * (event.ctrlKey ? 0.01 : 0.0016));
+        this.#wheeledAt = performance.now();
         this.#ask();
       },
       { signal, passive: false },

@@ -68,6 +68,9 @@ export class Furnishing {
     ]);
   }
 
+  get isCarrying(): boolean {
+    return this.#options.editor.state.carried !== null;
+  }
   /** For a moment after each change, and until its outline can be drawn. */
   get isFresh(): boolean {
     const age = performance.now() - this.#shownAt;

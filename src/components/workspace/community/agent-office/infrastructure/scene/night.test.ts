@@ -25,5 +25,12 @@ test("a lamp and a table that somebody carries take their lights along, and no o
   const ways = [...places()].map(([name, x]) => `${name} ${(x - before.get(name)!).toFixed(2)}`);
   expect(ways.filter((way) => !way.endsWith(" 0.00")).toSorted()).toEqual(["fixture 2.00", "meeting 2.00"]);
   expect(scene.meshes.length).toBe(meshes);
+
+  // By day fewer of them shine, with the shaders of the night: nobody waits for others at dusk.
+  const all = scene.lights.length;
+  lights.set({ night: 0, isDark: false, budget: 2 });
+  expect([scene.lights.length, scene.lights.filter(({ intensity }) => intensity > 0).length]).toEqual([all, 2]);
+  lights.dispose();
+  expect(scene.lights).toEqual([]);
   scene.getEngine().dispose();
 });

@@ -11,6 +11,8 @@ import { SoftLight } from "./soft-light.ts";
 const GLOW_SIDES = 28;
 /** So far below its fixture a lamp begins to shine. */
 const DROP = 0.28;
+/** Beside sky, sun and their return, as many lights as a material takes. */
+export const MOST_LAMPS = 4;
 /** What a lamp still adds to a room that is full of sun. */
 const BY_DAY = 0.07;
 
@@ -32,9 +34,11 @@ export function createRoomLights(scene: Scene, { lights: first, streetLamps, flo
   const sunlight = sun.length ? sunMesh(scene, sun) : undefined;
   let lights = first;
   let now: LampHour | undefined;
-  let shown: { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; glow: Mesh } | undefined;
+  let shown:
+    | { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; unlit: SpotLight[]; glow: Mesh }
+    | undefined;
   const clear = () => {
-    for (const { light } of shown?.spots ?? []) light.dispose();
+    for (const light of [...(shown?.spots ?? []).map((spot) => spot.light), ...(shown?.unlit ?? [])]) light.dispose();
     shown?.glow.dispose(false, true);
   };
   /** Below all that have no light of their own. */
@@ -46,7 +50,10 @@ export function createRoomLights(scene: Scene, { lights: first, streetLamps, flo
     const spots = lights
       .filter(({ id }) => real.has(id))
       .map((placement) => ({ placement, light: spot(scene, placement) }));
-    return { key, spots, glow: glowOf(real) };
+    // Each number of lights has shaders of its own. So it is always the same: at dusk nobody waits for new ones.
+    const idle = lights.slice(0, 1).flatMap((one) => Array.from({ length: MOST_LAMPS - spots.length }, () => one));
+    const unlit = idle.map((one) => Object.assign(spot(scene, one), { name: "town-unlit", intensity: 0 }));
+    return { key, spots, unlit, glow: glowOf(real) };
   };
   const set = (hour: LampHour) => {
     now = hour;

@@ -39,6 +39,8 @@ export interface AgentOfficeSceneProps {
   onRuntime?: (runtime: TownActivityRuntime | null) => void;
   /** What everybody does, by agent. */
   onActivities?: (activities: ReadonlyMap<string, string>) => void;
+  /** The furnished office can't be shown, and the one before stands. Receives what tries it again; null once it is there. */
+  onStuck?: (tryAgain: (() => void) | null) => void;
   /** Receives what each agent's figure can do, once that is known. */
   onAbilities?: (abilities: ReadonlyMap<string, readonly string[]>) => void;
 }
@@ -48,7 +50,7 @@ const everything = TOWN_OFFICE_ACTIONS.map(({ id }) => id);
 /** The furnished room with everybody in it. */
 export function AgentOfficeScene(props: AgentOfficeSceneProps) {
   const { agents, layout, stationCount, editor, hour, isReduced, isSuspended } = props;
-  const { onScene, onRuntime, onActivities } = props;
+  const { onScene, onRuntime, onActivities, onStuck } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const labels = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
@@ -61,7 +63,8 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     const room = townRoomOf(layout, stationCount);
     return { layout, world: projectTownLayout({ layout, catalog: OFFICE_FURNITURE_CATALOG, room }) };
   }, [layout, stationCount]);
-  const { keeper, town, office, isCurrent } = useTown(scene, planned);
+  const { keeper, town, office, isCurrent, isStuck } = useTown(scene, planned);
+  useEffect(() => onStuck?.(isStuck ? keeper.tryAgain : null), [isStuck, keeper, onStuck]);
   const { world } = town ?? planned;
   const { room } = world;
   const safeOrigins = useMemo(() => safeOriginsOf(room), [room]);

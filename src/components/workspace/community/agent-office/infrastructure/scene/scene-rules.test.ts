@@ -17,6 +17,8 @@ import {
 import { TownCamera } from "./camera/town-camera.ts";
 import { frameInterval } from "./frames.ts";
 import { clipFor } from "./people/motions.ts";
+import { planLawn } from "./plan/ground.ts";
+import { SolidBuilder } from "./plan/solids.ts";
 import { PoseMixer, type PoseBone, type PoseClip } from "./people/poses.ts";
 import { dueForPose } from "./people/sampling.ts";
 
@@ -24,14 +26,16 @@ const room = officeRoomLayout(6);
 const overview = overviewCameraPose(room);
 
 test("frames are drawn only when there is something new, and seldom for nobody", () => {
-  const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true, cost: 8 };
+  const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true, isHidden: false, cost: 8 };
   expect([
     frameInterval(still),
     frameInterval({ ...still, isDragging: true }),
     Math.round(frameInterval({ ...still, isAlive: true })),
     frameInterval({ ...still, isAlive: true, hasFocus: false }),
+    frameInterval({ ...still, isDragging: true, hasFocus: false }),
+    frameInterval({ ...still, isDragging: true, isHidden: true }),
     frameInterval({ ...still, isDragging: true, cost: 200 }),
-  ]).toEqual([Infinity, 0, 33, 100, 600]);
+  ]).toEqual([Infinity, 0, 33, 100, 100, Infinity, 600]);
   expect([-1, 5, 6, 15, 16, 50, 51].map(officeRenderTier)).toEqual([
     "quality",
     "quality",
@@ -84,6 +88,49 @@ test("in every window the whole room is in the opening picture, and one can go b
     const { minimum, maximum } = townCameraRadiusLimits(room, overview.radius, width, height);
     expect(minimum <= overview.radius && overview.radius <= maximum).toBe(true);
   }
+});
+
+test("wherever somebody goes with the camera, in whatever window, the town never ends", () => {
+  for (const team of [6, 120])
+    for (const [clientWidth, clientHeight] of [
+      [300, 1000],
+      [964, 784],
+      [2500, 700],
+    ] as const) {
+      const town = officeRoomLayout(team);
+      const lawn = new SolidBuilder();
+      planLawn(lawn, town);
+      const [left, right, rear, front] = [0, 2].flatMap((axis) => {
+        const all = lawn.mesh.positions.filter((_, index) => index % 3 === axis);
+        return [Math.min(...all), Math.max(...all)];
+      }) as [number, number, number, number];
+      const canvas = { clientWidth, clientHeight };
+      const camera = new TownCamera(new Scene(new NullEngine()), canvas as HTMLCanvasElement, town);
+      const isWhole = () =>
+        [0, clientWidth].every((x) =>
+          [0, clientHeight].every((y) => {
+            const { floor, towards } = camera.sightAt(x, y);
+            const eye = camera.camera.target;
+            const near = (floor.x - eye.x) * towards.x - eye.y * towards.y + (floor.z - eye.z) * towards.z;
+            const isLawn = floor.x > left && floor.x < right && floor.z > rear && floor.z < front;
+            return isLawn && near < camera.camera.radius;
+          }),
+        );
+      const ways: [string, () => void][] = [
+        ["out", () => camera.zoom(1)],
+        ["down", () => camera.orbit(0, -500)],
+        ...[-1, 1].flatMap((side): [string, () => void][] => [
+          ["turned", () => camera.orbit(side * 900, 0)],
+          ["aside", () => camera.pan(side * 9000, 0)],
+          ["along", () => camera.pan(0, side * 9000)],
+        ]),
+      ];
+      const ends = ways.flatMap(([name, go]) => {
+        go();
+        return isWhole() ? [] : [name];
+      });
+      expect([team, clientWidth, ends]).toEqual([team, clientWidth, []]);
+    }
 });
 
 test("the camera turns the short way and ends where it was sent", () => {

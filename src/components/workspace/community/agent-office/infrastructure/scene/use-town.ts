@@ -44,5 +44,6 @@ export function useTown(scene: TownSceneAdapter | null, planned: PlannedTown) {
   }, [keeper, layout, world]);
   /** What was planned last stands, or can't be built. */
   const isCurrent = answers?.world.sourceKey === planned.world.sourceKey;
-  return { keeper, town, office, isCurrent };
+  const isStuck = isCurrent && town !== undefined && town.world.sourceKey !== planned.world.sourceKey;
+  return { keeper, town, office, isCurrent, isStuck };
 }

@@ -30,6 +30,8 @@ const ZOOM_STEP = 1.22;
 /** What the window of an agent covers on the right, and what a figure with its name needs beside it. */
 const WINDOW_PIXELS = 390;
 const FIGURE_PIXELS = 60;
+/** A house, in metres. */
+const TALLEST = 16;
 
 export type TownViewCommand = "reset" | "rotate-left" | "rotate-right" | "zoom-in" | "zoom-out";
 
@@ -59,10 +61,11 @@ export class TownCamera {
   }
 
   get isMoving(): boolean {
-    return this.#transition !== undefined || this.#focused !== undefined;
+    return this.#transition !== undefined;
   }
-  get distance(): number {
-    return this.#overview.radius;
+  /** It stays with somebody. */
+  get isFollowing(): boolean {
+    return this.#focused !== undefined;
   }
 
   /** How many pixels are drawn for a metre. */
@@ -116,9 +119,15 @@ export class TownCamera {
     return [x + aside * Math.sin(alpha), 0.9, z - aside * Math.cos(alpha)];
   }
 
+  /** Back to the opening picture. */
+  overview(now: number): void {
+    this.#focused = undefined;
+    this.#go(this.#overview, now, true);
+  }
+
   command(command: TownViewCommand, now: number): void {
     this.#focused = undefined;
-    if (command === "reset") return this.#go(this.#overview, now, true);
+    if (command === "reset") return this.#go(this.#overview, now, false);
     this.#transition = undefined;
     const { alpha, radius } = this.#pose;
     const turned = { "rotate-left": -Math.PI / 12, "rotate-right": Math.PI / 12 }[command as string];
@@ -162,7 +171,14 @@ export class TownCamera {
     this.#move({ radius: this.#pose.radius * Math.exp(clamp(by, -1, 1)) });
   }
 
-  /** Brings what is wished for into the picture, as it is allowed. */
+  /** A window of another size may show more of the town than there is. */
+  resize(): void {
+    const isFree = !this.#focused && !this.#transition && this.#pose !== this.#overview;
+    if (isFree) this.#move({});
+    else this.apply();
+  }
+
+  /** Brings what is wished for into the picture. */
   apply(): void {
     const { target, alpha, beta, radius } = this.#pose;
     const [width, height] = this.#size();
@@ -174,10 +190,10 @@ export class TownCamera {
       overviewRadius: this.#overview.radius,
     });
     const { camera } = this;
-    // What is near must not reach behind the camera, however close it goes.
-    const distance = this.#overview.radius;
     camera.target.set(...(target as [number, number, number]));
-    Object.assign(camera, { alpha, beta, radius: distance });
+    // However much there is to see: nothing may reach behind the camera, or the picture ends there.
+    const nearest = ((frame?.halfHeight ?? 0) * Math.sin(beta) + TALLEST) / Math.cos(beta);
+    Object.assign(camera, { alpha, beta, radius: Math.max(this.#overview.radius, nearest) });
     if (!frame) return;
     Object.assign(camera, {
       orthoLeft: -frame.halfWidth,

@@ -113,11 +113,13 @@ function street(builder: SolidBuilder, road: TownImmutableRoad, y: number, colou
     }
 }
 
+/** So far lawn and streets go on behind the town: nobody ever sees their end, however narrow and high the window. */
+const BEYOND = 600;
+
 /** Mown in stripes, under the whole town. */
 export function planLawn(builder: SolidBuilder, room: OfficeRoomLayout): void {
   const terrain = officeExteriorTerrainLayout(officeExteriorLayout(room));
-  // Nobody ever looks past its edge, but the sky must not begin there either.
-  const [width, depth] = [terrain.size[0] + 120, terrain.size[1] + 120];
+  const [width, depth] = terrain.size.map((length) => length + 2 * BEYOND) as [number, number];
   boards(
     builder,
     area(terrain.position[0], terrain.position[1], width, depth),
@@ -131,7 +133,7 @@ export function planLawn(builder: SolidBuilder, room: OfficeRoomLayout): void {
 export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
   const exterior = officeExteriorLayout(room);
   const road = townImmutableRoad(room);
-  const pavement = { ...road, leftEndX: road.leftEndX - 50, width: road.width + 2 * exterior.sidewalkDepth };
+  const pavement = { ...road, leftEndX: road.leftEndX - BEYOND, width: road.width + 2 * exterior.sidewalkDepth };
   street(builder, pavement, -0.02, colours.pavement);
   const seams = Math.floor((road.tangentX - road.leftEndX) / 2);
   for (const z of [road.frontZ, road.rearZ])
@@ -141,7 +143,7 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
         -0.016,
         colours.seam,
       );
-  street(builder, { ...road, leftEndX: road.leftEndX - 50 }, -0.011, colours.road);
+  street(builder, { ...road, leftEndX: road.leftEndX - BEYOND }, -0.011, colours.road);
   for (const { position, rotationY, length, width: wide } of officeExteriorRoadCenterMarkings(exterior, 0))
     builder.flat(area(position[0], position[2], length, wide, rotationY), 0.004, colours.line);
 

@@ -73,22 +73,22 @@ export function officeRealtimeLightIntensityScale(id: string, darkMode: boolean)
 
 /** How high lamps of a kind shine over their feet, and how far their light reaches on the floor. */
 const lamps: Readonly<Record<string, { height: number; glowRadius: number }>> = {
-  "lounge-lamp": { height: 1.95, glowRadius: 1.9 },
+  "lounge-lamp": { height: 1.9, glowRadius: 2.25 },
   "wall-sconce": { height: 0.3, glowRadius: 1.3 },
 };
 /** Lamps that stand in the office, wherever they are now. */
 export const fixtureLights = (objects: readonly OfficeSpatialObject[]): OfficeZoneLight[] =>
-  objects.flatMap(({ id, kind, position: [x, y, z] }) => {
+  objects.flatMap(({ id, kind, position: [x, y, z], scale: [, tall] }) => {
     const lamp = Object.hasOwn(lamps, kind) ? lamps[kind] : undefined;
     if (!lamp) return [];
     const { height, glowRadius } = lamp;
     return [
       {
         id: `${FIXTURE}${id}`,
-        position: [x, y + height, z] as const,
+        position: [x, Math.max(height, y + height * tall), z] as const,
         color: "#FFD9A3",
         intensity: 14,
-        distance: 5.4,
+        distance: 4.2,
         glowRadius,
       },
     ];

@@ -21,13 +21,23 @@ export const MONITOR_SCREENS = [
 export type MonitorScreen = (typeof MONITOR_SCREENS)[number];
 export type MonitorPair = readonly [left: MonitorScreen, right: MonitorScreen];
 
-const states: Readonly<Record<Exclude<OfficeAgentState, "tool">, MonitorPair>> = {
-  idle: ["standby", "standby"],
-  thinking: ["thinking", "workflow"],
-  replying: ["replying", "documents"],
-  clarify: ["clarify", "browser"],
-  done: ["done", "workflow"],
-  error: ["error", "terminal"],
+const states: Readonly<Record<Exclude<OfficeAgentState, "tool">, MonitorScreen>> = {
+  idle: "standby",
+  thinking: "thinking",
+  replying: "replying",
+  clarify: "clarify",
+  done: "done",
+  error: "error",
+};
+/** What stands beside it: never the same twice while somebody works. */
+const companions: Partial<Record<MonitorScreen, MonitorScreen>> = {
+  standby: "standby",
+  browser: "documents",
+  replying: "documents",
+  terminal: "browser",
+  clarify: "browser",
+  workflow: "terminal",
+  error: "terminal",
 };
 const tools: Partial<Record<KnownTool, MonitorScreen>> = {
   terminal: "terminal",
@@ -47,17 +57,27 @@ const tools: Partial<Record<KnownTool, MonitorScreen>> = {
   vision_analyze: "media",
   text_to_speech: "media",
 };
+/** Tools of connectors have names that nobody knows before. Some of their words tell enough. */
+const words: readonly (readonly [MonitorScreen, RegExp])[] = [
+  ["media", /(^|[^a-z])(image|photo|picture|video|audio|music|speech)s?([^a-z]|$)/],
+  ["browser", /(^|[^a-z])(browser|web|url|website)s?([^a-z]|$)/],
+  ["terminal", /(^|[^a-z])(terminal|shell|bash|command|code|python|sql)s?([^a-z]|$)/],
+  ["documents", /(^|[^a-z])(file|folder|document|doc|pdf|sheet|note|page)s?([^a-z]|$)/],
+];
 
-function screensOfTool(name: string | undefined): MonitorPair {
-  const known = knownToolOf(name ?? "");
-  const first = (known && tools[known]) ?? (name?.startsWith("video_") ? "media" : "workflow");
-  return [first, first === "terminal" ? "workflow" : "terminal"];
+function screenOfTool(name = ""): MonitorScreen {
+  const key = name.trim().toLowerCase();
+  const known = knownToolOf(key);
+  if (known) return tools[known] ?? "workflow";
+  return words.find(([, pattern]) => pattern.test(key))?.[0] ?? "workflow";
 }
-export const screensOf = ({
+export function screensOf({
   visualState: state,
   toolName,
-}: Pick<TownResident, "visualState" | "toolName">): MonitorPair =>
-  state === "tool" ? screensOfTool(toolName) : states[state];
+}: Pick<TownResident, "visualState" | "toolName">): MonitorPair {
+  const first = state === "tool" ? screenOfTool(toolName) : states[state];
+  return [first, companions[first] ?? "workflow"];
+}
 
 const games = ["neon-racer", "star-raider"] as const;
 
