@@ -152,7 +152,8 @@ export function rowsOf(things: Things, here: Here): ThingRow[] {
         key: `client ${one.device_id}`,
         icon: one.device_type === "phone" ? Smartphone : Monitor,
         name: one.display_name,
-        detail: one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : systemNamed(one.platform),
+        detail:
+          one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : systemNamed(one.platform),
         thing: { kind: "client" as const },
       })),
     ...(disks.value ?? []).map((disk) => ({
