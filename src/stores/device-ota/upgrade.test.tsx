@@ -127,11 +127,11 @@ test("what happens at the device is heard once and in its order, also across a c
 test("on another way to the device one line tells what happens there, and the last one ends", async () => {
   await openPage();
   const fetched = vi.spyOn(globalThis, "fetch");
-  onTestFinished(() => void fetched.mockRestore());
+  onTestFinished(() => fetched.mockRestore());
   onTestFinished(startFirmware());
   const lines = () =>
     fetched.mock.calls.flatMap(([address, init]) =>
-      String(address).includes("/device-sync/events") ? [init?.signal?.aborted] : [],
+      typeof address === "string" && address.includes("/device-sync/events") ? [init?.signal?.aborted] : [],
     );
   await until(() => lines().length === 1);
   const { result } = useConnectionStore.getState();
