@@ -83,6 +83,9 @@ const CONTEXT_PATIENCE_MS = 10_000;
 const MODELS_PATIENCE_MS = 15_000;
 const DRAG_PIXELS = 4;
 const DUSK = 0.1;
+/** How far above a head its name stands, in metres. */
+const [OVER_HEAD, OVER_SCREENS] = [0.12, 0.82];
+const screenWork: ReadonlySet<string> = new Set(["desk", "gaming"]);
 /** So long a wheel still turns after each of its steps. */
 const WHEEL_MS = 120;
 
@@ -668,7 +671,8 @@ export class TownSceneAdapter {
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
-          const point = this.#onScreen(frame, this.#crowd.headOf(id) + 0.12);
+          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
+          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
           return point ? [[id, point]] : [];
         }),
       ),
@@ -683,6 +687,16 @@ export class TownSceneAdapter {
       ...talk,
       ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     ]);
+  }
+
+  readonly #labelGaps = new Map<string, number>();
+  /** A name stands over a head, but never before the screens that tell what its agent is at. */
+  #labelGap(id: string, isAtScreens: boolean): number {
+    const wanted = isAtScreens ? OVER_SCREENS : OVER_HEAD;
+    const now = this.#isReduced ? wanted : (this.#labelGaps.get(id) ?? wanted);
+    const next = Math.abs(wanted - now) < 0.02 ? wanted : now + (wanted - now) * 0.2;
+    this.#labelGaps.set(id, next);
+    return next;
   }
 
   #onScreen({ x, y, z }: Point, up: number): { x: number; y: number } | null {
