@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "0a97d6466ddb7457",
-      "090759b89ed82883",
-      "5d860cd410ad2807",
+      "d123227f2c4627cb",
+      "759e90a902a9d88f",
+      "066665862dae09a4",
     ]
   `);
 });

@@ -38,6 +38,7 @@ import { clipFor } from "./people/motions.ts";
 import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
+import { RestroomSign } from "./restroom-sign.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
@@ -104,6 +105,7 @@ export class TownSceneAdapter {
   readonly #events: EventPicture;
   readonly #belts: Belts;
   readonly #privacy: RestroomPrivacy;
+  readonly #sign: RestroomSign;
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
@@ -184,6 +186,7 @@ export class TownSceneAdapter {
     this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
     this.#privacy = new RestroomPrivacy(this.#scene);
+    this.#sign = new RestroomSign(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
@@ -211,6 +214,7 @@ export class TownSceneAdapter {
     const roomKey = JSON.stringify(room);
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
+    this.#sign.setRoom(room);
     this.#meetingRoomAt = (z) => nearestMeetingRoomIndex(z, room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
@@ -460,6 +464,7 @@ export class TownSceneAdapter {
     this.#events.dispose();
     this.#belts.dispose();
     this.#privacy.dispose();
+    this.#sign.dispose();
     this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
