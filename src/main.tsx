@@ -107,6 +107,7 @@ later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.followTransfers();
+later.keepLongLines();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");

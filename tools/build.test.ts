@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { build, root } from "./build.ts";
@@ -25,4 +25,22 @@ test("a part is built when it isn't there whole, and otherwise only after a chan
   expect([await timesBuilt(), await timesBuilt()]).toEqual([2, 2]);
   rmSync(file);
   expect(await timesBuilt()).toBe(3);
+});
+
+test("the last build's files go a day later, and never those of this one in a folder of before", async () => {
+  const name = `old-part-of-test-${process.pid}`;
+  const folder = join(root, "out", name);
+  onTestFinished(() => {
+    for (const made of [folder, `${folder}.built`]) rmSync(made, { recursive: true, force: true });
+  });
+  const page = join(folder, "page.ts");
+  mkdirSync(page, { recursive: true });
+  const make = () => {
+    const longAgo = new Date(Date.now() - 3 * 86_400_000);
+    for (const file of ["before.js", "now.js"]) writeFileSync(join(page, file), "start()");
+    for (const old of [join(page, "before.js"), page]) utimesSync(old, longAgo, longAgo);
+    return Promise.resolve();
+  };
+  await build([{ name, from: ["bridge"], build: make }]);
+  expect(["before.js", "now.js"].map((file) => existsSync(join(page, file)))).toEqual([false, true]);
 });

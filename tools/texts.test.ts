@@ -53,8 +53,8 @@ test.each([
   ],
   [
     "zh-TW",
-    { "a:files_other": "{{count}} 個檔案", "a:found": "找到 {{count}} 个", "a:b": "<x>前往</x> {{name}}" },
-    ["wrong a:found with 个"],
+    { "a:files_other": "{{count}} 個檔案", "a:found": "找到 {{count}} 个", "a:b": "<x>请</x>前往{{name}}" },
+    ["wrong a:found with 个", "wrong a:b with 请, without a blank beside a name"],
   ],
   ["ja", { "a:files_other": "{{count}}件", "a:found": "{{count}}件", "a:b": "<x>へ</x>{{name}}" }, []],
   [

@@ -24,6 +24,12 @@ function taiwanese(): ReadonlySet<string> {
   return new Set(own.map((cell) => big5.decode(Uint8Array.of(cell >> 8, cell & 0xff))));
 }
 
+/** Names that have no blank beside a Chinese or Japanese character: "删除{{name}}". The pages take it away where it is too much. */
+const NAMES = "account|agent|app|device|name|platform|service";
+const crowded = new RegExp(
+  String.raw`[\u3040-\u30ff\u4e00-\u9fff]\u2068?\{\{(${NAMES})\}\}|\{\{(${NAMES})\}\}\u2069?[\u3040-\u30ff\u4e00-\u9fff]`,
+);
+
 /** The texts of a language, by file and key: "chat.first:composer.write". What the host says is the file "host". */
 export function readLanguage(language: Language): Texts {
   const files = globSync(`src/i18n/locales/${language}/*.json`).map((path) => [basename(path, ".json"), path] as const);
@@ -54,6 +60,7 @@ export function compareTranslation(language: Language, english: Texts, own: Text
       ...[...needed].filter((part) => !found.has(part)).map((part) => `without ${part}`),
       ...[...found].filter((part) => !allowed.has(part)).map((part) => `with ${part}`),
       ...(foreign(translated) ?? []).map((letter) => `with ${letter}`),
+      ...(crowded.test(translated) ? ["without a blank beside a name"] : []),
       ...(least !== text && plural.select(0) === "one" && /\b1\b/.test(translated) ? ["with 1, also for 0"] : []),
     ];
     return faults.length && findings.push(`wrong    ${key}  ${faults.join(", ")}: ${translated}`);

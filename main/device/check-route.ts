@@ -1,6 +1,7 @@
 import { canonicalSn } from "#shared/device-serial.ts";
 import { readJson, record, text } from "#shared/readers.ts";
 import { sendLocalHttp } from "./local-http.ts";
+import { socketTo } from "./socket-to.ts";
 
 /** Another device answers at this address. */
 export class RouteVerificationFatalError extends Error {
@@ -28,13 +29,37 @@ export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSign
   if (canonicalSn(found) !== canonicalSn(sn)) throw new RouteVerificationFatalError(found);
 }
 
-/** Whether anything answers there. A device whose services are starting does, with an error. */
-export async function probeRoute(
+/**
+ * Whether anything answers there. A device whose services are starting does, with an error. Asked every second for as long
+ * as a window shows the device, so it sends the bare request and waits for the first word: a whole exchange costs twice as
+ * much of the processor.
+ */
+export function probeRoute(
   baseUrl: string,
   signal: AbortSignal,
-  patience: Patience = { timeoutMs: 2000 },
+  { connectMs, timeoutMs }: Patience = { timeoutMs: 2000 },
 ): Promise<boolean> {
-  // A connection of its own: an old one can stand long after the network is gone.
-  const sent = { ...ask, url: `${baseUrl}/health`, ...patience, freshConnection: true };
-  return (await sendLocalHttp(sent, signal)).ok;
+  if (signal.aborted) return Promise.resolve(false);
+  return new Promise((resolve) => {
+    // A connection of its own: an old one can stand long after the network is gone.
+    const socket = socketTo(baseUrl);
+    const end = () => socket.destroy();
+    const patience = setTimeout(end, timeoutMs);
+    const connecting = connectMs === undefined ? undefined : setTimeout(end, connectMs);
+    let answers = false;
+    socket.on("connect", () => clearTimeout(connecting));
+    socket.on("data", (first) => {
+      answers = first.toString("latin1", 0, 5) === "HTTP/";
+      end();
+    });
+    socket.on("error", () => {});
+    socket.on("close", () => {
+      clearTimeout(patience);
+      clearTimeout(connecting);
+      signal.removeEventListener("abort", end);
+      resolve(answers && !signal.aborted);
+    });
+    signal.addEventListener("abort", end);
+    socket.write(`GET /health HTTP/1.1\r\nHost: ${new URL(baseUrl).host}\r\nConnection: close\r\n\r\n`);
+  });
 }

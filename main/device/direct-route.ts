@@ -189,16 +189,19 @@ export class DirectRoute {
   }
 
   async #pause(ms: number): Promise<void> {
-    await after(LEAST_PAUSE, undefined, { ref: false });
-    if (this.#hurried || this.#life.signal.aborted) return;
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, Math.max(1, ms - LEAST_PAUSE)).unref();
-      this.#wake = () => {
-        clearTimeout(timer);
-        resolve();
-      };
-    });
-    this.#wake = undefined;
+    const begun = performance.now();
+    if (!this.#hurried && !this.#life.signal.aborted) {
+      await new Promise<void>((resolve) => {
+        const timer = setTimeout(resolve, Math.max(LEAST_PAUSE, ms)).unref();
+        this.#wake = () => {
+          clearTimeout(timer);
+          resolve();
+        };
+      });
+      this.#wake = undefined;
+    }
+    const left = Math.min(LEAST_PAUSE, begun + LEAST_PAUSE - performance.now());
+    if (left > 0 && !this.#life.signal.aborted) await after(left, undefined, { ref: false });
   }
 
   /** True when the way stands. An unproven one isn't asked for its health, but for its name. */

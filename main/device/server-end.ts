@@ -1,12 +1,11 @@
-import { connect } from "node:net";
+import { socketTo } from "./socket-to.ts";
 
 /**
  * Tells at once that the server behind an address has ended, before another one can take the address: a connection without
  * a word ends with its server. The result stops watching.
  */
 export function whenServerEnds(baseUrl: string, onEnd: () => void): () => void {
-  const { hostname, port } = new URL(baseUrl);
-  const socket = connect({ host: hostname.replace(/^\[|\]$/g, ""), port: Number(port || 80) });
+  const socket = socketTo(baseUrl);
   socket.unref().resume();
   socket.on("error", () => {});
   socket.on("close", onEnd);

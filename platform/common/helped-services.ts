@@ -20,6 +20,8 @@ export type HeldEvents = { key(id: number): void; trayClick(): void; trayLine(id
 
 const MOST_STARTS = 4;
 const REST_MS = 1000;
+/** One that has lived so long was sound, and what ended it is no reason to give up. */
+const SOUND_MS = 60_000;
 /** A menu that is open while a new one comes still has its lines, and each does what it says. */
 const REMEMBERED = 1000;
 
@@ -51,9 +53,11 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
   #start(): Elsewhere<Calls, HeldEvents> {
     const helper = new Elsewhere<Calls, HeldEvents>(inProcess(this.#folder, this.#name));
     this.#starts++;
+    const begun = performance.now();
     for (const begun of this.#begun) begun(helper);
     helper.onLost(() => {
       if (this.#helper !== helper) return;
+      if (performance.now() - begun > SOUND_MS) this.#starts = 1;
       const isLast = this.#starts >= MOST_STARTS;
       if (this.#starts === 1 || isLast)
         this.#log("warning", `[native] icon and keys have lost their process${isLast ? " for good" : ""}`);

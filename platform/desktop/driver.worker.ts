@@ -237,11 +237,12 @@ async function centreOf(given: Given): Promise<Point> {
   return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
 }
 
-/** A stop comes between two letters, never while a key is held down. */
+/** A stop comes between two letters, and what was held or changed for them is put back. */
+let isStopped = false;
 process.on("SIGTERM", () => {
+  isStopped = true;
   hand.check = () => {
-    print({ isError: true, status: "stopped", input_times: hand.times() });
-    process.exit(0);
+    throw new Error("stopped");
   };
 });
 
@@ -268,7 +269,7 @@ else if (command === "watch") {
     await desktop.settle();
     print({ ...answer, ...(answer ? {} : { isError: true }), input_times: hand.times() });
   } catch (error) {
-    const status = error instanceof UserActed ? "interrupted" : "failed";
+    const status = isStopped ? "stopped" : error instanceof UserActed ? "interrupted" : "failed";
     print({ isError: true, status, input_times: hand.times() });
   }
 }

@@ -18,12 +18,15 @@ export async function linuxDesktop(log: Log): Promise<Desktop> {
     };
   const server = XServer.isThere ? await XServer.connect().catch(absent("other programs")) : undefined;
   if (!server) return { end: () => {} };
+  let hasEnded = false;
   const [keys, clipboard, input, saver, texts] = await Promise.all([
     xKeys(server).catch(absent("what is typed")),
     xClipboard(server).catch(absent("the clipboard")),
     xInput(server).catch(absent("mouse and keyboard")),
     server.extension("screen-saver").catch(absent("the last input")),
-    windowTexts(),
+    windowTexts(() => {
+      if (!hasEnded) log("warning", "[desktop] the texts of other programs can't be had any more");
+    }),
   ]);
   return {
     windows: new XWindows(server),
@@ -42,6 +45,7 @@ export async function linuxDesktop(log: Log): Promise<Desktop> {
         }),
     }),
     end: () => {
+      hasEnded = true;
       texts?.end();
       server.end();
     },

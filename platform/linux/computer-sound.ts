@@ -1,15 +1,18 @@
 import { execFile, spawn } from "node:child_process";
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { InTurn } from "#shared/in-turn.ts";
 import { hasProgram } from "../find-program.ts";
 import type { ComputerSound } from "../services.ts";
 import type { Log, Off } from "../shell.ts";
+import { renewBrowserSound } from "./browser-sound.ts";
 
 const run = promisify(execFile);
 /** A sound server that stands still mustn't keep a recording from starting. */
 const PATIENCE = 5000;
+const LOOK_AGAIN_MS = 1000;
 /** Its words are read here. */
 const inEnglish = () => ({ ...process.env, LC_ALL: "C" });
 
@@ -118,17 +121,42 @@ class SpeakerCopy {
     const events = spawn("pactl", ["subscribe"], { stdio: ["ignore", "pipe", "ignore"], env: inEnglish() });
     this.#stopWatching = () => void events.kill();
     events.on("error", (error) => this.#log("warning", "[sound] changes of the speaker aren't noticed", error));
+    events.on("exit", () => void this.#waitForServer());
     // "server" tells of another speaker, "sink" of one that was pulled out.
     events.stdout.setEncoding("utf8").on("data", (news: string) => {
       if (/ on (server|sink|source|module|source-output) /.test(news)) void this.#inTurn.run("", () => this.#follow());
     });
   }
 
+  /** It begins again by itself after a failure or an update, and then knows nothing of this input. */
+  async #waitForServer(): Promise<void> {
+    if (this.#ended) return;
+    this.#log("warning", "[sound] the sound server has ended, and with it the computer's sound until it is back");
+    this.#stopWatching = () => {};
+    const isBack = () =>
+      pactl("get-default-sink").then(
+        () => true,
+        () => false,
+      );
+    while (!(await isBack())) {
+      await pause(LOOK_AGAIN_MS);
+      if (this.#ended) return;
+    }
+    this.#listening.clear();
+    this.#watch();
+    await this.#inTurn.run("", () => this.#follow());
+    await renewBrowserSound().catch((error: unknown) =>
+      this.#log("warning", "[sound] the browser may not hear the new sound server", error),
+    );
+  }
+
   async #follow(): Promise<void> {
     if (this.#ended) return;
     try {
       const [speaker, modules] = await Promise.all([pactl("get-default-sink"), pactl("list", "short", "modules")]);
-      const stands = modules.split("\n").some((line) => line.startsWith(`${this.#module}\t`));
+      // Another server has other modules under the same numbers.
+      const isOurs = (line: string) => line.startsWith(`${this.#module}\t`) && line.includes(`=${this.#name} `);
+      const stands = modules.split("\n").some(isOurs);
       if (!stands) {
         this.#module = await loadCopy(this.#name, speaker);
         this.#speaker = speaker;

@@ -28,7 +28,11 @@ export class FocusWatch {
 
   on(listener: (focus: Focus | undefined) => void): Off {
     this.#listeners.add(listener);
-    if (!this.#isWatching) void this.#begin().catch(() => {});
+    if (!this.#isWatching) {
+      // Nobody would tell any more that the keys go into a password field now.
+      this.#accessible.bus.life.add(() => this.#tell(undefined));
+      void this.#begin().catch(() => {});
+    }
     this.#isWatching = true;
     return () => void this.#listeners.delete(listener);
   }

@@ -1,17 +1,11 @@
-import { createRequire } from "node:module";
+import { CORE_KEYBOARD, inLayout, keyboardState, keysOf, type KeySymbols, letterOf } from "./keyboard.ts";
 import type { XEvent, XServer } from "./x-server.ts";
 
-type Names = Record<string, { code: number; description: string | null }>;
-
 const [SHIFT, LOCK, NUM_LOCK, THIRD_LEVEL] = [1, 2, 16, 128];
-const CORE_KEYBOARD = 0x100;
 const STATE_CHANGES = 1 << 2;
 /** Another keyboard, or other letters on it. */
 const LETTER_CHANGES = (1 << 0) | (1 << 1);
 const ALL_PARTS = 0xff;
-/** Letters beyond the first 256 have their number in Unicode behind this one. */
-const UNICODE = 0x1000000;
-const KEYPAD = { first: 0xffaa, text: "*+,-./0123456789" };
 const [FIRST_KEYPAD, LAST_KEYPAD] = [0xff80, 0xffbd];
 
 /** Keys that change others as long as they are held. */
@@ -34,30 +28,10 @@ const marks: Record<number, string> = {
   0xfe5c: "\u0328",
 };
 
-let known: ReadonlyMap<number, string> | undefined;
-
-/** Older symbols for letters have numbers of their own. */
-function olderLetters(): ReadonlyMap<number, string> {
-  if (known) return known;
-  const names = createRequire(import.meta.url)("x11/lib/keysyms") as Names;
-  const letters = Object.values(names).flatMap(({ code, description }): [number, string][] => {
-    const letter = /^\(?\((.)\)/u.exec(description ?? "")?.[1];
-    return letter ? [[code, letter]] : [];
-  });
-  return (known = new Map(letters));
-}
-
-function letterOf(symbol: number): string | undefined {
-  if ((symbol >= 0x20 && symbol < 0x7f) || (symbol >= 0xa0 && symbol < 0x100)) return String.fromCodePoint(symbol);
-  if (symbol >= UNICODE && symbol < UNICODE + 0x110000) return String.fromCodePoint(symbol - UNICODE);
-  const keypad = KEYPAD.text[symbol - KEYPAD.first];
-  return keypad ?? olderLetters().get(symbol);
-}
-
 /** Which letters the user's keys have now. */
 export class KeyboardLayout {
   readonly #server: XServer;
-  #symbols: number[][] = [];
+  #keys: readonly KeySymbols[] = [];
   /** Locks, as the server tells. It may tell of a held key only after the next one. */
   #locked = 0;
   readonly #shifting = new Map<number, number>();
@@ -74,13 +48,9 @@ export class KeyboardLayout {
     const keyboard = await server.extension("xkb");
     const changes = STATE_CHANGES | LETTER_CHANGES;
     keyboard["SelectEvents"]?.(CORE_KEYBOARD, changes, 0, changes, ALL_PARTS, ALL_PARTS);
-    await new Promise<void>((resolve) => {
-      keyboard["GetState"]?.(CORE_KEYBOARD, (_: unknown, state?: { lockedMods: number; group: number }) => {
-        layout.#locked = state?.lockedMods ?? 0;
-        layout.#group = state?.group ?? 0;
-        resolve();
-      });
-    });
+    const { lockedMods, group } = await keyboardState(server);
+    layout.#locked = lockedMods;
+    layout.#group = group;
     await layout.#read();
     return layout;
   }
@@ -107,16 +77,16 @@ export class KeyboardLayout {
 
   /** To be told of each key, before its letter is asked for. */
   move(key: number, isDown: boolean): void {
-    const modifier = shifting[this.#symbolsOf(key)?.[0] ?? 0];
+    const modifier = shifting[this.#keyAt(key)?.[0]?.[0] ?? 0];
     if (modifier && isDown) this.#shifting.set(key, modifier);
     else this.#shifting.delete(key);
   }
 
   /** What a key writes as the keyboard stands now; undefined for one that writes nothing. */
   letter(key: number): string | undefined {
-    const symbols = this.#symbolsOf(key);
+    const symbols = this.#keyAt(key);
     if (!symbols) return undefined;
-    const symbol = this.#symbol(symbols);
+    const symbol = this.#symbol(inLayout(symbols, this.#group));
     const mark = marks[symbol];
     if (mark) {
       this.#mark = mark;
@@ -125,7 +95,11 @@ export class KeyboardLayout {
     let letter = letterOf(symbol);
     if (letter === undefined) return undefined;
     // Caps lock turns round what the shift key does, with letters alone.
-    if (this.#held & LOCK) letter = this.#held & SHIFT ? letter.toLowerCase() : letter.toUpperCase();
+    if (this.#held & LOCK) {
+      const turned = this.#held & SHIFT ? letter.toLowerCase() : letter.toUpperCase();
+      // "ß" has no single great letter.
+      if (turned.length === letter.length) letter = turned;
+    }
     const marked = letter === " " ? this.#mark && ` ${this.#mark}`.normalize("NFKC") : letter + this.#mark;
     this.#mark = "";
     return (marked || letter).normalize("NFC");
@@ -135,23 +109,20 @@ export class KeyboardLayout {
     return [...this.#shifting.values()].reduce((all, one) => all | one, this.#locked);
   }
 
-  #symbolsOf(key: number): readonly number[] | undefined {
-    return this.#symbols[key - this.#server.keycodes.least];
+  #keyAt(key: number): KeySymbols | undefined {
+    return this.#keys[key - this.#server.keycodes.least];
   }
 
   #symbol(symbols: readonly number[]): number {
     const isUpper = (this.#held & SHIFT) !== 0;
-    const third = this.#held & THIRD_LEVEL ? 4 : 0;
-    const at = (group: number, upper: boolean) => symbols[third + group * 2 + (upper ? 1 : 0)] ?? 0;
-    const group = this.#group === 1 && (at(1, false) || at(1, true)) ? 1 : 0;
-    const second = at(group, true);
+    const third = this.#held & THIRD_LEVEL ? 2 : 0;
+    const second = symbols[1] ?? 0;
     const isKeypad = second >= FIRST_KEYPAD && second <= LAST_KEYPAD;
     const upper = isKeypad ? isUpper !== ((this.#held & NUM_LOCK) !== 0) : isUpper;
-    return at(group, upper) || at(group, false);
+    return (upper && symbols[third + 1]) || (symbols[third] ?? 0);
   }
 
   async #read(): Promise<void> {
-    const { least, most } = this.#server.keycodes;
-    this.#symbols = await this.#server.ask<number[][]>("GetKeyboardMapping", least, most - least + 1);
+    this.#keys = await keysOf(this.#server);
   }
 }

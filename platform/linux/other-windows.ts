@@ -5,6 +5,7 @@ import type { XServer } from "./x-server.ts";
 
 const PROPERTY_CHANGE = 1 << 22;
 const FOCUS_CHANGE = 1 << 21;
+const STRUCTURE_CHANGE = 1 << 17;
 /** How the keyboard went: it was taken, or let go of, by a program that wants every key. */
 const [TAKEN, LET_GO] = [1, 2];
 /** Says that the wish comes from the user's own doing, or the window manager only lets the window blink. */
@@ -34,13 +35,12 @@ export class XWindows implements OtherWindows {
 
   onFront(listener: (window: OtherWindow | undefined) => void): Off {
     this.#listeners.add(listener);
-    this.#watching ??= this.#watch();
-    void this.#watching.then(() => this.#tell()).catch(() => {});
+    void this.#watchOnce().then(() => this.#tellSoon());
     return () => void this.#listeners.delete(listener);
   }
 
   onKeyboardTaken(listener: (isTaken: boolean) => void): Off {
-    this.#watching ??= this.#watch();
+    void this.#watchOnce();
     this.#takenListeners.add(listener);
     return () => void this.#takenListeners.delete(listener);
   }
@@ -56,7 +56,8 @@ export class XWindows implements OtherWindows {
     const wish = await this.#server.atom("_NET_ACTIVE_WINDOW");
     await this.#server.ask("SendClientMessage", root, id, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
     for (let looks = 0; looks < 20; looks++) {
-      if ((await this.#frontId()) === id) return true;
+      // A closed one can still be named.
+      if ((await this.front())?.id === id) return true;
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return false;
@@ -96,6 +97,11 @@ export class XWindows implements OtherWindows {
     }
   }
 
+  #watchOnce(): Promise<void> {
+    this.#watching ??= this.#watch().catch(() => {});
+    return this.#watching;
+  }
+
   async #watch(): Promise<void> {
     const server = this.#server;
     const front = await server.atom("_NET_ACTIVE_WINDOW");
@@ -103,10 +109,17 @@ export class XWindows implements OtherWindows {
     server.on(({ name, atom, wid, mode }) => {
       if ((name === "FocusIn" || name === "FocusOut") && (mode === TAKEN || mode === LET_GO))
         this.#taken(mode === TAKEN);
+      // Some window managers go on naming the last window when it is closed.
+      if (name === "DestroyNotify") this.#tellSoon();
       if (name !== "PropertyNotify") return;
-      if (atom === front || (wid === this.#watched && titles.has(atom as number))) void this.#tell();
+      if (atom === front || (wid === this.#watched && titles.has(atom as number))) this.#tellSoon();
     });
     await server.ask("ChangeWindowAttributes", server.root, { eventMask: PROPERTY_CHANGE });
+  }
+
+  /** Nobody waits for it, so a server that has ended mustn't make a failure of it. */
+  #tellSoon(): void {
+    this.#tell().catch(() => {});
   }
 
   async #tell(): Promise<void> {
@@ -117,10 +130,10 @@ export class XWindows implements OtherWindows {
     if (window && window.id !== this.#watched) {
       this.#watched = window.id;
       this.#taken(false);
-      const eventMask = PROPERTY_CHANGE | FOCUS_CHANGE;
+      const eventMask = PROPERTY_CHANGE | FOCUS_CHANGE | STRUCTURE_CHANGE;
       await this.#server.ask("ChangeWindowAttributes", window.id, { eventMask }).catch(() => {});
       // Its title may have changed before anybody listened.
-      void this.#tell();
+      this.#tellSoon();
     }
     for (const listener of this.#listeners) listener(window);
   }

@@ -17,6 +17,7 @@ type Shown = Parameters<Tray["show"]>[0];
 /** The icon in a panel of the desktop. It comes and goes with the panel, and returns when another one begins. */
 export class LinuxTray implements Tray {
   readonly #name: string;
+  readonly #log: Log;
   readonly #menu = new TrayMenu();
   #bus: SessionBus | undefined;
   #shown: Shown | undefined;
@@ -25,6 +26,7 @@ export class LinuxTray implements Tray {
 
   constructor(name: string, log: Log, address?: string) {
     this.#name = name;
+    this.#log = log;
     void this.#start(address).catch((error: unknown) => log("warning", "[tray] there is none on this desktop", error));
   }
 
@@ -55,12 +57,15 @@ export class LinuxTray implements Tray {
   }
 
   end(): void {
-    this.#bus?.end();
+    const bus = this.#bus;
+    this.#bus = undefined;
+    bus?.end();
   }
 
   async #start(address: string | undefined): Promise<void> {
     const bus = await SessionBus.connect(address);
     bus.life.add(() => {
+      if (this.#bus) this.#log("warning", "[tray] it is gone with the session bus");
       this.#bus = undefined;
       this.#hasPanel = false;
     });

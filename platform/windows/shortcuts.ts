@@ -1,12 +1,12 @@
 import type { Shortcuts } from "../services.ts";
-import { virtualKey } from "./key-names.ts";
+import { virtualKeyAt } from "./key-names.ts";
 
 const modifiers: Record<string, number> = { Alt: 1, Control: 2, CommandOrControl: 2, Shift: 4, Super: 8 };
 
 /** The number of a key and what has to be held with it; undefined for what no keyboard has. */
 export function keyOf(accelerator: string): { key: number; held: number } | undefined {
   const parts = accelerator.split("+");
-  const key = virtualKey(parts.pop() ?? "");
+  const key = virtualKeyAt(parts.pop() ?? "");
   const held = parts.map((part) => modifiers[part]);
   if (key === undefined || held.includes(undefined)) return undefined;
   return { key, held: held.reduce<number>((all, one) => all | (one ?? 0), 0) };

@@ -37,7 +37,6 @@ const catalogRow = record({
   lastSeenMs: nullable(finite),
   installed: flag,
 });
-export type CatalogRow = ReadBy<typeof catalogRow>;
 
 const exclusionsView = record({
   processes: list(text(1000)),

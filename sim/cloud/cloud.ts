@@ -17,7 +17,7 @@ import { SigningSessions } from "./signing.ts";
 import { SocialSignIns } from "./social.ts";
 import type { CloudState } from "./state.ts";
 import { Tokens } from "./tokens.ts";
-import { type VoiceSession, VoiceTrouble } from "./voice/session.ts";
+import { type Voice, VoiceTrouble } from "./voice/session.ts";
 
 /** What the endpoints of one region's cloud work with. */
 export type Cloud = {
@@ -50,7 +50,7 @@ export type Cloud = {
   /** What users without a device have used. */
   tracked: { raw: string; event: Record<string, unknown> }[];
   /** Who talks with it aloud, and what goes wrong there. */
-  voice: { trouble: VoiceTrouble; sessions: VoiceSession[]; open: number };
+  voice: Voice;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
   /** The agreement about cloud models that holds now. */
@@ -85,6 +85,6 @@ export function newCloud(
     agreement: FIRST_AGREEMENT,
     figures: [],
     tracked: [],
-    voice: { trouble: new VoiceTrouble(), sessions: [], open: 0 },
+    voice: { trouble: new VoiceTrouble(), sessions: [], open: 0, hasToldNote: false },
   };
 }

@@ -98,7 +98,7 @@ const words: Record<Language, GuideWords> = {
       ),
   },
   es: {
-    userName: { prompt: "¿Cómo te llamo?", options: ["Prefiero no decirlo"] },
+    userName: { prompt: "¿Cómo quieres que te llame?", options: ["Prefiero no decirlo"] },
     assistantName: { prompt: "¿Y cómo quieres llamarme?", options: ["Tolv"] },
     occupation: {
       prompt: "¿En qué andas estos días?",
@@ -142,7 +142,7 @@ const words: Record<Language, GuideWords> = {
       ),
   },
   it: {
-    userName: { prompt: "Come ti chiamo?", options: ["Preferisco non dirlo"] },
+    userName: { prompt: "Come vuoi che ti chiami?", options: ["Preferisco non dirlo"] },
     assistantName: { prompt: "E tu come vuoi chiamarmi?", options: ["Tolv"] },
     occupation: {
       prompt: "Cosa ti impegna in questo periodo?",
@@ -165,7 +165,10 @@ const words: Record<Language, GuideWords> = {
   ja: {
     userName: { prompt: "何とお呼びしましょうか？", options: ["今は言いません"] },
     assistantName: { prompt: "私のことは何と呼びますか？", options: ["Tolv"] },
-    occupation: { prompt: "最近は何で忙しいですか？", options: ["家族のこと", "仕事がたくさん", "新しい勉強"] },
+    occupation: {
+      prompt: "最近は、どんなことでお忙しいですか？",
+      options: ["家族のこと", "仕事がたくさん", "新しい勉強"],
+    },
     workFocus: { prompt: "まず何をお手伝いしましょうか？", options: ["夕食の献立", "手紙の整理", "予定の管理"] },
     understood: "わかりました。",
     done: (name) => `${name ? `${name}さん、` : ""}ありがとうございます。\nもう始められます。`,
@@ -181,7 +184,7 @@ const words: Record<Language, GuideWords> = {
   },
   ko: {
     userName: { prompt: "어떻게 불러 드릴까요?", options: ["말하지 않을래요"] },
-    assistantName: { prompt: "저는 뭐라고 부르실래요?", options: ["Tolv"] },
+    assistantName: { prompt: "저를 뭐라고 부르고 싶으세요?", options: ["Tolv"] },
     occupation: { prompt: "요즘 무엇으로 바쁘세요?", options: ["가족", "일이 많아요", "새로운 공부"] },
     workFocus: { prompt: "무엇부터 도와드릴까요?", options: ["저녁 식단 짜기", "편지 정리", "일정 챙기기"] },
     understood: "그렇군요.",

@@ -12,6 +12,7 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
+import { plainAnswer } from "#shared/plain-answer.ts";
 import { withoutIntroduction } from "#shared/said-name.ts";
 import type { Reply } from "../http/serve.ts";
 import { agentHomesOf } from "./agents/agent-homes.ts";
@@ -99,16 +100,20 @@ export function learn(known: GuideSession, given: Record<string, unknown>, skipp
   return true;
 }
 
-const RATHER_NOT =
-  /^(?:no|nothing|skip|later|rather not|i['’]d rather not.*|not now|以后再说|先不说|跳过|不想说)[.。!！]?$/i;
 /** The answer that is offered for it says so in every language. */
 const isRatherNot = (answer: string, language: string): boolean =>
-  RATHER_NOT.test(answer) || guideWords(language).userName.options?.[0] === answer;
+  plainAnswer(answer) === "refused" || guideWords(language).userName.options?.[0] === answer;
 
-/** An answer in somebody's own words. What can't be used leaves the question open. */
-export function hear(known: GuideSession, answer: string): void {
-  const question = questionOf(known);
-  if (question === "done") return;
+/**
+ * An answer in somebody's own words. What can't be used leaves the question open. Two windows may show different
+ * questions, so an answer counts where it was given.
+ */
+export function hear(known: GuideSession, answer: string, step?: string): void {
+  const next = questionOf(known);
+  const asked = isOneOf(QUESTIONS, step) ? step : next;
+  const isPast = asked !== "done" && (next === "done" || QUESTIONS.indexOf(asked) < QUESTIONS.indexOf(next));
+  const question = isPast ? asked : next;
+  if (known.completed || question === "done") return;
   if (isRatherNot(answer.trim(), known.language)) learn(known, {}, [question]);
   else learn(known, { [question]: answer });
 }

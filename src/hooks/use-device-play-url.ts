@@ -5,7 +5,8 @@ import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/lo
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
 
-const addressOf = (client: PlayableClient, path: string, openedAt: number) =>
+/** Where a player finds the file now. It holds as long as the token that is in it. */
+export const playAddressOf = (client: Pick<LocalServerClient, "getPlayUrl">, path: string, openedAt?: number): string =>
   servedAddress(client.getPlayUrl(path, openedAt), desktop()?.deviceConnections?.mediaKey ?? "");
 
 /**
@@ -24,7 +25,7 @@ export function usePlayAddress(client: PlayableClient | undefined, path: string 
     if (!client || !path || !identity || found?.identity === identity) return;
     let isAsked = true;
     const openedAt = Date.now();
-    const find = () => isAsked && setFound({ identity, url: addressOf(client, path, openedAt), openedAt });
+    const find = () => isAsked && setFound({ identity, url: playAddressOf(client, path, openedAt), openedAt });
     // Without a token the player itself shows that the file can't be had.
     client.ensureAuth().then(find, find);
     return () => {
@@ -36,7 +37,7 @@ export function usePlayAddress(client: PlayableClient | undefined, path: string 
   /** Takes the token of now into the address. False when it is there already. */
   const renew = (): boolean => {
     if (!client || !path || !found || !url) return false;
-    const now = addressOf(client, path, found.openedAt);
+    const now = playAddressOf(client, path, found.openedAt);
     if (now === url) return false;
     setFound({ ...found, url: now });
     return true;

@@ -23,7 +23,7 @@ test("apps come from the store with one press and as a file, and own ones are ha
   await page.getByRole("tab", { name: "All apps" }).click();
   const soup = page.getByTestId("generated-app.store.soup-of-the-day");
   await soup.getByRole("button", { name: "Install Soup of the day" }).click();
-  await soup.getByText("Installing 62 %").waitFor();
+  await soup.getByText("Installing 62%").waitFor();
   // Only the one that was asked for last opens by itself.
   await page
     .getByTestId("generated-app.store.bike-garage")

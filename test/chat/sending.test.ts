@@ -271,3 +271,15 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   await page.getByRole("button", { name: "Earlier" }).first().click();
   await expect.poll(() => composer.inputValue()).toBe("and butter");
 });
+
+test("a very long line can be pasted: the browser needn't find out where it would break", async () => {
+  const { page, composer } = await chatPage({});
+  await composer.evaluate((field) => {
+    field.focus();
+    document.execCommand("insertText", false, "A line with 漢字 and words. ".repeat(4000));
+  });
+  await page.keyboard.type("!");
+  expect(await composer.evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toBe(true);
+  await composer.fill("Some words. ".repeat(20));
+  expect(await composer.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+});

@@ -56,7 +56,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await expect.poll(() => unheard.isClosed()).toBe(true);
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
   const refused = run("ui.snapshot", { app: "xterm" }, ask);
-  await press("Don't allow it", question());
+  await press("Don’t allow it", question());
   expect(await refused).toMatchObject({ ok: false, code: "pc_ui_task_denied" });
   const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
   await press("Allow for 10 minutes", question());

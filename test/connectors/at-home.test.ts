@@ -59,7 +59,7 @@ test("an agent asks for a camera, and sees through it in that chat alone", async
   const before = pieces();
   await page.waitForTimeout(4000);
   expect([pieces(), device?.things.cameras.size]).toEqual([before, 2]);
-}, 120_000);
+});
 
 test("everything at home is added, found by its name, and taken away again", async () => {
   const { page, home } = await chatPage({ turns: [] });
@@ -146,7 +146,7 @@ test("everything at home is added, found by its name, and taken away again", asy
   }
   const left = [things.printers, things.connections, things.speakers, things.cameras].map(({ size }) => size);
   expect(left).toEqual([0, 0, 0, 0]);
-}, 120_000);
+});
 
 test("a lamp joins by the code in a photo, and another computer is taken from the agents", async () => {
   const { page } = await chatPage({ turns: [] });
@@ -176,7 +176,7 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
   const mayUse = dialog.getByRole("switch", { name: "Agents may use it" });
   await mayUse.click();
   await expect.poll(() => mayUse.getAttribute("aria-checked")).toBe("false");
-}, 60_000);
+});
 
 test("somebody else's Home Assistant is signed in to, refused or left alone", async () => {
   const { page } = await chatPage({ turns: [] });
@@ -214,4 +214,4 @@ test("somebody else's Home Assistant is signed in to, refused or left alone", as
   const sent = page.waitForRequest(/import-selection$/);
   await dialog.getByRole("button", { name: "Save" }).click();
   expect((await sent).postDataJSON()).toEqual({ source_ids: [] });
-}, 60_000);
+});

@@ -72,7 +72,7 @@ test("a part of the picture is watched, and nothing is shown as on that the devi
   await remove.click();
   await people.waitFor({ state: "detached" });
   expect([device.watching.policies.size, job.length > 0]).toEqual([0, true]);
-}, 120_000);
+});
 
 test("a notice leads to its picture, and a running recording is told everywhere until it has stopped", async () => {
   const { page, device, dialog, home } = await open();
@@ -103,4 +103,4 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   await banner.getByRole("button", { name: "Stop" }).click();
   await banner.waitFor({ state: "detached" });
   expect(device.watching.recordings.size).toBe(0);
-}, 120_000);
+});

@@ -67,6 +67,7 @@ test("the cookies of a sign-in reach no other host, whatever asks there, while o
   const asReal = (address: string) =>
     address.replace(site, "https://weread.qq.com").replace(below, "https://sub.weread.qq.com");
   const policy: ConnectorWebSessionPolicy = {
+    service: "weRead",
     title: "Read",
     loginURL: `${site}/`,
     isURLAllowed: (address, kind) => allowedWeReadURL(asReal(address), kind === "navigation"),

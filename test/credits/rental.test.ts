@@ -89,6 +89,15 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   // It most likely stands where its user does.
   const told = () => home.world.journal.entries.filter(({ at, method }) => at === made!.sn && method !== "GET");
   await expect.poll(() => told().some(({ path }) => path.startsWith("/api/v1/system/time"))).toBe(true);
+
+  await page.evaluate(() => (location.hash = "#/workspace/chat?settings=connect-device"));
+  await page.getByRole("button", { name: "A device in the cloud" }).click();
+  await page.getByRole("button", { name: "I have a code" }).click();
+  await code.fill("TOLVCLOUDRENT007");
+  await code.press("Enter");
+  await page.getByText("64 GB of storage, 4 GB of memory").last().waitFor();
+  await code.press("Enter");
+  await page.getByText("You have used this code already.").waitFor();
 });
 
 test("a device that joins a new account appears by itself, and begins with its first talk", async () => {

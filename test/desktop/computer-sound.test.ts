@@ -39,7 +39,7 @@ async function toneOf(input: string): Promise<number> {
 test.skipIf(missing("pulseaudio", "pactl"))(
   "what the speaker plays is an input, also after another speaker was chosen",
   async () => {
-    await soundServerForTest();
+    const server = await soundServerForTest();
     await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
     pactl("set-default-sink", "speaker");
     const folder = temporaryFolder();
@@ -62,6 +62,12 @@ test.skipIf(missing("pulseaudio", "pactl"))(
     expect(pactl("list", "short", "sources")).toContain(left);
     const next = computerSound(folder, () => {});
     await expect.poll(() => pactl("list", "short", "sources")).not.toContain(left);
-    await (await next!.begin(() => {})).end();
+    let changes = 0;
+    const last = await next!.begin(() => changes++);
+    await server.startAgain();
+    await expect.poll(() => changes).toBe(1);
+    expect(pactl("list", "short", "sources")).toContain(last.input);
+    await last.end();
+    expect(pactl("list", "short", "sources")).not.toContain(last.input);
   },
 );

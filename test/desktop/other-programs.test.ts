@@ -1,9 +1,11 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
 import { findBrowser } from "#platform/find-browser.ts";
+import { atLayout } from "#platform/linux/keyboard.ts";
+import { XServer } from "#platform/linux/x-server.ts";
 import { displayForTest, missing, sessionBusForTest } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -64,10 +66,13 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await displayForTest();
     await sessionBusForTest();
     const folder = temporaryFolder();
-    const script = "document.title = `Pressed ${++presses}`";
+    const script = "document.title = `Pressed ${++presses}`; document.execCommand('copy')";
+    // Such a long text comes to the clipboard in pieces.
+    const copy =
+      "document.oncopy = (event) => { event.preventDefault(); event.clipboardData.setData('text/plain', 'ä'.repeat(2e6)) }";
     writeFileSync(
       join(folder, "form.html"),
-      `<title>Form</title><script>presses = 0</script><button onclick="${script}">Go on</button>`,
+      `<title>Form</title><meta charset=utf-8><script>presses = 0; ${copy}</script><button onclick="${script}">Go on</button>`,
     );
     const own = [
       "--no-sandbox",
@@ -80,7 +85,7 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     onTestFinished(() => void browser.kill());
     const desktop = await openDesktop();
     onTestFinished(() => desktop.end());
-    const { windows, texts, input } = desktop;
+    const { windows, texts, input, clipboard } = desktop;
     const find = async (title: string) => (await windows!.all()).find((window) => window.title.startsWith(title));
     await expect.poll(() => find("Form")).toBeDefined();
     const form = (await find("Form"))!;
@@ -91,8 +96,84 @@ test.skipIf(!isReady || missing("dbus-daemon", "../libexec/at-spi-bus-launcher")
     await expect.poll(() => find("Pressed 1")).toBeDefined();
     await input!.click({ x: found.bounds.x + 10, y: found.bounds.y + 10 }, "left", 1);
     await expect.poll(() => find("Pressed 2")).toBeDefined();
+    await expect.poll(async () => (await clipboard!.text())?.length).toBe(2e6);
   },
 );
+
+test.skipIf(!isReady || missing("setxkbmap"))(
+  "the right letters arrive and are heard, whatever layout the user has chosen",
+  async () => {
+    await displayForTest();
+    execFileSync("setxkbmap", ["-layout", "fr,ru,gr"], { stdio: "ignore" });
+    const file = join(temporaryFolder(), "typed");
+    const desktop = await openDesktop();
+    onTestFinished(() => desktop.end());
+    const { windows, keys, input } = desktop;
+    openTerminal("Typed", file);
+    await expect.poll(async () => (await windows!.front())?.title).toBe("Typed");
+    await expect.poll(() => existsSync(file)).toBe(true);
+    const heard: string[] = [];
+    const off = keys!.start(
+      (event) => heard.push(("text" in event && event.text) || ""),
+      () => {},
+    );
+    onTestFinished(off);
+    const server = await XServer.connect();
+    onTestFinished(() => server.end());
+    const texts = ["Zebra, Łódź & Müller!", "Привет, мир 5", "Γειά σου, κόσμε"];
+    for (const layout of [0, 1, 2]) {
+      await atLayout(server, layout, {}, async () => {
+        await input!.press(["CapsLock"]);
+        for (const text of texts) await input!.type(`${text}\n`);
+        await input!.press(["CapsLock"]);
+        // Elsewhere this key would quit a program.
+        await input!.press(["Control", "A"]);
+        await expect.poll(() => heard.splice(0).join("")).toBe(`${texts.join("")}a`);
+      });
+    }
+    const all = `${texts.join("\n")}\n`;
+    await expect.poll(() => readFileSync(file, "utf8").replaceAll("\u0001", "")).toBe(all.repeat(3));
+  },
+);
+
+test.skipIf(!isReady)("however quickly windows come and go, the last word is about the one in front", async () => {
+  await displayForTest();
+  const desktop = await openDesktop();
+  onTestFinished(() => desktop.end());
+  const { windows, pictures } = desktop;
+  let last: string | undefined;
+  windows!.onFront((window) => (last = window?.title));
+  const stays = spawn("xterm", ["-T", "Stays"], { stdio: "ignore" });
+  onTestFinished(() => void stays.kill());
+  await expect.poll(() => last).toBe("Stays");
+  const quick = Array.from({ length: 12 }, (_, at) => spawn("xterm", ["-T", `Quick ${at}`], { stdio: "ignore" }));
+  onTestFinished(() => quick.forEach((terminal) => void terminal.kill()));
+  const titles = async () => (await windows!.all()).map(({ title }) => title);
+  for (const terminal of quick) {
+    await expect.poll(async () => (await titles()).some((title) => title.startsWith("Quick"))).toBe(true);
+    const all = await windows!.all();
+    terminal.kill();
+    await Promise.all(all.map((window) => pictures!.take(window)));
+  }
+  await expect.poll(titles).toEqual(["Stays"]);
+  await expect.poll(() => last).toBe("Stays");
+  const window = (await windows!.front())!;
+  stays.kill();
+  await expect.poll(() => last).toBeUndefined();
+  expect(await windows!.bringForward(window)).toBe(false);
+});
+
+test.skipIf(!isReady)("names that one display has given numbers get those of the next one there", async () => {
+  await displayForTest();
+  const first = await XServer.connect();
+  onTestFinished(() => first.end());
+  const names = Array.from({ length: 2000 }, (_, at) => `MORVANE_NAME_${at}`);
+  await Promise.all(names.map((name) => first.atom(name)));
+  await displayForTest();
+  const second = await XServer.connect();
+  onTestFinished(() => second.end());
+  expect(await second.property(second.root, names.at(-1)!)).toHaveLength(0);
+});
 
 test("without a display there is nothing of other programs", async () => {
   const before = process.env["DISPLAY"];

@@ -10,13 +10,16 @@ export const pactl = (...words: string[]): string => execFileSync("pactl", words
 
 /** The application on a computer whose microphone hears one tone, while its speaker plays another. */
 export async function applicationThatHears(environment: Record<string, string> = {}, headless = true) {
-  await soundServerForTest();
-  await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
-  pactl("set-default-sink", "speaker");
-  pactl("set-default-source", "microphone");
-  playTone("room", MICROPHONE, { likeCall: true });
-  // It moves along when another speaker is chosen.
-  playTone("speaker", SPEAKER, { likeCall: true });
+  const server = await soundServerForTest();
+  const play = async () => {
+    await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
+    pactl("set-default-sink", "speaker");
+    pactl("set-default-source", "microphone");
+    playTone("room", MICROPHONE, { likeCall: true });
+    // It moves along when another speaker is chosen.
+    playTone("speaker", SPEAKER, { likeCall: true });
+  };
+  await play();
   const { page, home, ...rest } = await signedInApplication({}, environment, headless);
   keepRecordingsHere(home);
   await page.getByRole("button", { name: "Meetings" }).click();
@@ -24,7 +27,8 @@ export async function applicationThatHears(environment: Record<string, string> =
     await page.getByRole("button", { name: "Record", exact: true }).click();
     await page.getByText("Your microphone and the sound of this computer").waitFor();
   };
-  return { page, home, record, ...rest };
+  const startSoundAgain = () => server.startAgain().then(play);
+  return { page, home, record, startSoundAgain, ...rest };
 }
 
 /** How strong each tone is in each half second of the newest recording of this computer. */

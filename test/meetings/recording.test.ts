@@ -90,3 +90,18 @@ test.skipIf(missing("pulseaudio", "pactl"))("inputs that come and go leave one r
   expect(Math.max(0, ...silences.map(({ length }) => length / 2))).toBeLessThan(2);
   expect(Math.min(microphone.at(0) ?? 0, microphone.at(-2) ?? 0)).toBeGreaterThan(0.02);
 });
+
+test.skipIf(missing("pulseaudio", "pactl"))("a recording goes on with a sound server that begins anew", async () => {
+  const { page, record, startSoundAgain } = await applicationThatHears();
+  await record();
+  await recordMore(page, 2);
+  await startSoundAgain();
+  const listeners = () => pactl("list", "short", "source-outputs").match(/protocol-native/g)?.length;
+  await expect.poll(listeners).toBe(2);
+  await recordMore(page, 3);
+  await page.getByRole("button", { name: "Finish" }).click();
+  await page.getByText("Still on this computer").waitFor();
+  const { speaker, microphone } = await tonesIn(page);
+  for (const voice of [speaker, microphone])
+    expect(Math.min(voice.at(0) ?? 0, voice.at(-2) ?? 0)).toBeGreaterThan(0.02);
+});

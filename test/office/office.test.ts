@@ -132,7 +132,7 @@ test("without graphics everybody is a list that works; switched off, the office 
     HTMLCanvasElement.prototype.getContext = () => null;
   });
   await openOffice(page);
-  await page.getByText("This computer can't show 3D pictures.").waitFor();
+  await page.getByText("This computer can’t show 3D pictures.").waitFor();
   await page.getByRole("button", { name: /^Keeper: Free/ }).click();
   await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/keeper/);

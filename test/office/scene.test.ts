@@ -117,7 +117,7 @@ test("an office of which no model comes says so, for then a list serves better",
     .poll(() => page.evaluate(() => stage.failures), { timeout: 60_000 })
     .toEqual(["Error: No model has come"]);
   expect(await page.evaluate(() => stage.scene?.isComplete)).toBe(false);
-}, 100_000);
+});
 
 test("120 desks are drawn in as many strokes as six, and a lost picture comes back", async () => {
   const page = await openStage();

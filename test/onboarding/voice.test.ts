@@ -1,9 +1,8 @@
 import { writeFileSync } from "node:fs";
-import { availableParallelism, loadavg } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { speak, SPOKEN_RATE, waveFile } from "#sim/cloud/voice/speaker.ts";
+import { speak, waveFile } from "#sim/cloud/voice/speaker.ts";
 import { startApplication } from "../support/application.ts";
 import { microphone } from "../support/microphone.ts";
 import { openProfile } from "../support/pages.ts";
@@ -22,73 +21,99 @@ async function newcomer(said: Int16Array) {
   writeFileSync(file, waveFile(said));
   const application = await startApplication(temporaryFolder(), { ...home.settings, MORVANE_MICROPHONE: file });
   const page = await application.page();
-  // What the page gives to the sound card, and for when.
-  await page.evaluate(() => {
-    const played: [from: number, to: number][] = [];
-    Object.assign(globalThis, { played });
-    const real = Object.getOwnPropertyDescriptor(AudioBufferSourceNode.prototype, "start")!;
-    AudioBufferSourceNode.prototype.start = function (from = 0) {
-      played.push([Math.max(from, this.context.currentTime), from + (this.buffer?.duration ?? 0)]);
-      (real.value as typeof this.start).call(this, from);
-    };
-  });
-  const played = () => page.evaluate(() => (globalThis as unknown as { played: [number, number][] }).played);
-  return { home, voice, page, played };
+  await page.evaluate(watchSoundCard);
+  const card = () => page.evaluate(() => (globalThis as unknown as { card: SoundCard }).card);
+  return { home, voice, page, card };
+}
+
+type SoundCard = {
+  /** What the page has played, when it has asked for that, and for when. */
+  played: { asked: number; from: number; to: number }[];
+  /** How loud the microphone was, tenth by tenth of a second, before the page had anything to do with it. */
+  recorded: number[];
+};
+
+/** Runs in a page, and notes what goes to its sound card and comes from there. */
+function watchSoundCard() {
+  const card: SoundCard = { played: [], recorded: [] };
+  Object.assign(globalThis, { card });
+  const start = Object.getOwnPropertyDescriptor(AudioBufferSourceNode.prototype, "start")!;
+  AudioBufferSourceNode.prototype.start = function (from = 0) {
+    const asked = this.context.currentTime;
+    card.played.push({ asked, from: Math.max(from, asked), to: from + (this.buffer?.duration ?? 0) });
+    (start.value as typeof this.start).call(this, from);
+  };
+  // Beside the page's own recorder, on the thread of the sound.
+  const beside = `const register = globalThis.registerProcessor;
+    globalThis.registerProcessor = (name, Recorder) => register(name, class extends Recorder {
+      samples = 0;
+      power = 0;
+      process(inputs, ...others) {
+        for (const value of inputs[0][0] ?? []) {
+          this.power += value * value;
+          if (++this.samples < sampleRate / 10) continue;
+          this.port.postMessage(Math.sqrt(this.power / this.samples));
+          this.samples = this.power = 0;
+        }
+        return super.process(inputs, ...others);
+      }
+    });`;
+  const add = Object.getOwnPropertyDescriptor(Worklet.prototype, "addModule")!;
+  Worklet.prototype.addModule = async function (address) {
+    const addModule = (add.value as typeof this.addModule).bind(this);
+    await addModule(URL.createObjectURL(new Blob([beside], { type: "text/javascript" })));
+    await addModule(address);
+  };
+  globalThis.AudioWorkletNode = class extends AudioWorkletNode {
+    constructor(...given: ConstructorParameters<typeof AudioWorkletNode>) {
+      super(...given);
+      this.port.addEventListener("message", (event: MessageEvent<unknown>) => {
+        if (typeof event.data !== "number") return;
+        event.stopImmediatePropagation();
+        card.recorded.push(event.data);
+      });
+    }
+  };
 }
 
 /** How loud a sound is, tenth by tenth of a second. */
 const loudnessOf = (sound: Int16Array, rate: number) =>
   Array.from({ length: Math.floor(sound.length / (rate / 10)) }, (_, at) => {
     const part = sound.subarray((at * rate) / 10, ((at + 1) * rate) / 10);
-    return Math.sqrt(part.reduce((sum, value) => sum + value * value, 0) / part.length);
+    return Math.sqrt(part.reduce((sum, value) => sum + (value / 32_768) ** 2, 0) / part.length);
   });
 
-/** 1 for two that rise and fall together, wherever the one begins in the other. */
-function likeness(one: readonly number[], other: readonly number[]): number {
-  const similar = (a: readonly number[], b: readonly number[]) => {
-    const length = Math.min(a.length, b.length);
-    const mean = (all: readonly number[]) => all.slice(0, length).reduce((sum, value) => sum + value, 0) / length;
-    const [x, y] = [a.slice(0, length).map((v) => v - mean(a)), b.slice(0, length).map((v) => v - mean(b))];
-    const dot = (p: number[], q: number[]) => p.reduce((sum, value, at) => sum + value * q[at]!, 0);
-    return dot(x, y) / Math.sqrt(dot(x, x) * dot(y, y));
-  };
-  return Math.max(
-    ...Array.from({ length: 20 }, (_, lag) => [similar(one, other.slice(lag)), similar(one.slice(lag), other)]).flat(),
-  );
-}
+test("all that is said reaches the cloud while the page is busy, and its voice comes without a break", async () => {
+  const { home, voice, page, card } = await newcomer(await speak(STORY));
+  voice.trouble.jitter = 200;
+  await enterCode(page);
+  // Nobody has clicked since the window was loaded anew.
+  await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
+  await expect.poll(async () => (await card()).played.at(-1)?.to ?? 0).toBeGreaterThan(2);
+  // On a busy computer a piece may come too late to go on without a break.
+  const breaks = (await card()).played.filter(({ asked, from }, at, all) => {
+    const before = all[at - 1]?.to ?? from;
+    return from - before > 0.001 && asked < before;
+  });
+  expect(breaks).toEqual([]);
 
-// Where others need the processor, the browser itself loses sound.
-const isCalm = loadavg()[0]! < availableParallelism();
-
-test.runIf(isCalm)(
-  "all that is said reaches the cloud while the page is busy, and its voice comes without a break",
-  async () => {
-    const said = await speak(STORY);
-    const { home, voice, page, played } = await newcomer(said);
-    voice.trouble.jitter = 200;
-    await enterCode(page);
-    // Nobody has clicked since the window was loaded anew.
-    await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
-    await expect.poll(async () => (await played()).at(-1)?.[1] ?? 0).toBeGreaterThan(2);
-    const line = await played();
-    const breaks = line.filter(([from], at) => at > 0 && from - line[at - 1]![1] > 0.001);
-    expect(breaks).toEqual([]);
-
-    await page.getByRole("button", { name: "Answer aloud" }).click();
-    await page.getByRole("button", { name: "Done speaking" }).waitFor();
-    for (let times = 0; times < 5; times++) {
-      await page.evaluate(() => {
-        const end = performance.now() + 600;
-        while (performance.now() < end);
-      });
-    }
-    await page.getByRole("button", { name: "Plan the dinners" }).waitFor();
-    const heard = Buffer.concat(voice.sessions.at(-1)!.heard);
-    const sound = new Int16Array(Uint8Array.from(heard).buffer);
-    expect(likeness(loudnessOf(said, SPOKEN_RATE), loudnessOf(sound, 16_000))).toBeGreaterThan(0.7);
-    expect(home.devices[0]?.guide.session?.profile.occupation).toBe("The family");
-  },
-);
+  await page.getByRole("button", { name: "Answer aloud" }).click();
+  await page.getByRole("button", { name: "Done speaking" }).waitFor();
+  for (let times = 0; times < 5; times++) {
+    await page.evaluate(() => {
+      const end = performance.now() + 600;
+      while (performance.now() < end);
+    });
+  }
+  await page.getByRole("button", { name: "Plan the dinners" }).waitFor();
+  const heard = Buffer.concat(voice.sessions.at(-1)!.heard);
+  const sound = loudnessOf(new Int16Array(Uint8Array.from(heard).buffer), 16_000);
+  const { recorded } = await card();
+  const lost = recorded.filter((given, at) => Math.abs(given - (sound[at] ?? 0)) > given * 0.2 + 0.003);
+  expect(recorded.length).toBeGreaterThan(20);
+  expect(lost).toEqual([]);
+  expect(home.devices[0]?.guide.session?.profile.occupation).toBe("The family");
+});
 
 test("who looks elsewhere is neither heard nor spoken to, and loses no word", async () => {
   const { voice, page } = await newcomer(await speak(STORY));

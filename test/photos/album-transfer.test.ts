@@ -6,13 +6,18 @@ import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
 
-test("in the application photos go into their album though one leaves it; what only claims to be one is refused", async () => {
+test("in the application films play under the pointer, and photos go into their album though one leaves it", async () => {
   const { page } = await signedInApplication({ pictures: 200, keep: temporaryFolder() });
   page.setDefaultTimeout(20_000);
   const here = temporaryFolder();
   for (const name of ["soup.png", "bread.png"]) await writeFile(join(here, name), PNG);
   await writeFile(join(here, "notes.png"), "soup, bread");
   await page.evaluate(() => (location.hash = "#/workspace/photos"));
+  const film = page.locator("[data-testid$='.mp4']").first();
+  await film.hover();
+  await expect
+    .poll(() => film.locator("video").evaluate((video: HTMLVideoElement) => video.currentTime))
+    .toBeGreaterThan(0);
   await page.getByRole("tab", { name: "Albums" }).click();
   const album = page.getByRole("button", { name: /^For the kitchen/ });
   await album.click();

@@ -208,4 +208,11 @@ test("a film plays under the pointer and lets go of its stream; a search finds w
   await expect
     .poll(async () => Math.abs((await grid.evaluate((element) => element.scrollTop)) - place))
     .toBeLessThan(130);
+
+  // As large as it gets: nothing of the bar covers anything else.
+  await page.setViewportSize({ width: 640, height: 400 });
+  await page.getByRole("button", { name: "Search photos" }).click();
+  await page.keyboard.type("red boat");
+  await expect.poll(() => grid.locator("[data-timeline-index]").count()).toBeGreaterThan(2);
+  for (const name of ["Albums", "All"]) await page.getByRole("tab", { name }).click({ timeout: 5000 });
 });

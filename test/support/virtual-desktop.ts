@@ -1,32 +1,14 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { once } from "node:events";
+import { spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { hasProgram } from "#platform/find-program.ts";
+import { openScreen, openSessionBus, startProgram } from "./screen.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
-/** The programs of which one is missing here; then its tests are left out. */
-export const missing = (...programs: string[]): string | undefined => programs.find((name) => !hasProgram(name));
+export { missing } from "./screen.ts";
 
 /** A screen that nobody sees, with a window manager. What starts during the test appears on it. */
-export async function displayForTest(): Promise<void> {
-  const screen = ["-screen", "0", "1280x800x24", "-nolisten", "tcp"];
-  surround({ DISPLAY: `:${await startProgram("Xvfb", ["-displayfd", "3", ...screen], true)}` });
-  await startProgram("openbox", []);
-}
-
-/** Ends with the test. What it says on its third output is the answer. */
-async function startProgram(program: string, given: string[], says = false): Promise<string> {
-  const child: ChildProcess = spawn(program, given, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
-  onTestFinished(async () => {
-    child.kill("SIGTERM");
-    if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
-  });
-  if (!says) return "";
-  const [said] = (await once(child.stdio[3]!, "data")) as [Buffer];
-  return said.toString().trim();
-}
+export const displayForTest = async (): Promise<void> => surround(await openScreen(onTestFinished));
 
 /** Sets variables of the environment until the test ends. */
 function surround(variables: Record<string, string>): void {
@@ -41,13 +23,10 @@ function surround(variables: Record<string, string>): void {
 }
 
 /** A bus for the programs of a desktop, which is this process's own until the test ends. */
-export async function sessionBusForTest(): Promise<void> {
-  const address = await startProgram("dbus-daemon", ["--session", "--nofork", "--print-address=3"], true);
-  surround({ DBUS_SESSION_BUS_ADDRESS: address });
-}
+export const sessionBusForTest = async (): Promise<void> => surround(await openSessionBus(onTestFinished));
 
 /** A sound server with two speakers and a microphone, which are heard only by programs of this test. */
-export async function soundServerForTest(): Promise<void> {
+export async function soundServerForTest(): Promise<{ startAgain: () => Promise<void> }> {
   const folder = temporaryFolder();
   mkdirSync(join(folder, "pulse"), { mode: 0o700 });
   const socket = join(folder, "pulse/native");
@@ -66,7 +45,14 @@ export async function soundServerForTest(): Promise<void> {
     "module-remap-source master=room.monitor source_name=microphone source_properties=device.description=Microphone",
   ];
   const quiet = ["-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm"];
-  await startProgram("pulseaudio", [...quiet, ...modules.flatMap((module) => ["-L", module])]);
+  const given = [...quiet, ...modules.flatMap((module) => ["-L", module])];
+  let end = async () => {};
+  const start = async () => {
+    await startProgram((one) => (end = one), "pulseaudio", given);
+  };
+  onTestFinished(() => end());
+  await start();
+  return { startAgain: () => end().then(start) };
 }
 
 export const RATE = 8000;

@@ -187,21 +187,19 @@ test("what is excluded while an import rests isn't sent when it goes on", async 
   const { device, home, session, there } = page;
   const { homes, imports, around, plan, ended } = startImports({ page });
   const { importId, agentDir } = await plan("claude_code");
-  device.fail(UPLOAD, { hold: "sending" });
+  // Its upload looks for the way to the device, and nothing has been sent.
+  device.fail("GET /health", { hold: "way" });
   await imports.start({ ...session, importId });
-  await home.world.holds.held("sending");
+  await home.world.holds.held("way");
   await imports.suspend(importId);
-  const last = home.world.journal.next(({ path }) => path === "/api/v1/file/upload");
-  home.world.holds.release("sending");
-  await last;
-  const before = await filesBelow(join(there, agentDir));
+  home.world.holds.release("way");
   around.settings.setExcludedProjects(["/w/kitchen"]);
   await imports.continue({ ...session, importId });
   const { status, progress } = await ended(importId);
-  expect([status, progress.done + progress.skipped]).toEqual(["completed", 4]);
-  expect(progress.skipped).toBeGreaterThan(0);
-  const others = homes!.claude_code.sessions.filter((rel) => !rel.includes("-w-kitchen"));
-  expect(await filesBelow(join(there, agentDir))).toEqual([...new Set([...before, ...others])].toSorted());
+  expect([status, progress.done, progress.skipped]).toEqual(["completed", 1, 3]);
+  expect(await filesBelow(join(there, agentDir))).toEqual(
+    homes!.claude_code.sessions.filter((rel) => !rel.includes("-w-kitchen")),
+  );
 });
 
 test("a cancel ends the import here and on its device, at once or as soon as there is a way", async () => {

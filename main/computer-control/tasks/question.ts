@@ -1,4 +1,4 @@
-import { fillText, hostTexts } from "#shared/host-texts/host-texts.ts";
+import { fillText, hostLanguage, hostTexts } from "#shared/host-texts/host-texts.ts";
 import { visibleText } from "../visible-text.ts";
 import type { ComputerTaskPlan } from "./plan.ts";
 
@@ -6,7 +6,9 @@ import type { ComputerTaskPlan } from "./plan.ts";
 export function taskQuestion({ request, payload, target, permissions }: ComputerTaskPlan, locale: string) {
   const texts = hostTexts(locale).computer.tasks;
   const { action, arguments: given, script } = payload;
-  const until = new Date(request.expires_at).toLocaleTimeString(locale.replaceAll("_", "-"), { timeStyle: "short" });
+  // To 24, as all clocks of the pages.
+  const clock = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
+  const until = new Date(request.expires_at).toLocaleTimeString(hostLanguage(locale), clock);
   const seconds = request.timeout_ms / 1000;
   const isShell = action === "shell";
   const facts = [
@@ -21,7 +23,7 @@ export function taskQuestion({ request, payload, target, permissions }: Computer
   const lines = [
     target?.path,
     given.url && `→ ${given.url}${given.recipient ? ` (${given.recipient})` : ""}`,
-    given.query !== undefined && `“${given.query}”`,
+    given.query !== undefined && fillText(texts.quoted, { text: given.query }),
   ].filter((line) => typeof line === "string");
   const content = given.content === undefined ? [] : ["", given.content];
   return {

@@ -3,6 +3,8 @@ import type { ConnectorWebSessionCapturedPayload } from "./captured-payload.ts";
 
 /** What the sign-in window of one attempt shows and may load. */
 export type ConnectorWebSessionPolicy = {
+  /** Has its title in the host's texts. */
+  service: "nas" | "weRead";
   title: string;
   loginURL: string;
   /** Stands beside the title before the login page comes. */

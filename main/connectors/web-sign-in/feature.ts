@@ -9,7 +9,7 @@ import { openSignInWindow } from "./sign-in-window.ts";
 import { weReadAdapter } from "./weread.ts";
 
 /** Signs the user in to services that have no other way than their own page. */
-export const connectorWebSessions: Feature = ({ serve, shell, main, quit, settings }) => {
+export const connectorWebSessions: Feature = ({ serve, shell, main, quit, settings, tray }) => {
   const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
   const clouds = REGIONS.flatMap((region) => cloudAddresses(settings, region) ?? []);
   const plays = isSimulated ? playedWeRead(settings) : undefined;
@@ -18,7 +18,7 @@ export const connectorWebSessions: Feature = ({ serve, shell, main, quit, settin
     gateways: new Set(clouds.map(({ api }) => new URL(api).origin)),
     allowDevelopmentLoopback: isSimulated,
     isTrustedSender: ({ window }) => window === main.current,
-    openWindow: (policy) => openSignInWindow(shell.sessions, policy, plays),
+    openWindow: (policy) => openSignInWindow(shell.sessions, policy, plays, tray.locale),
     publishResult: ({ window, page }, result) => {
       if (window.page === page) events.onResult(result, window);
     },

@@ -57,6 +57,7 @@ export function createNASWebSessionPolicy(input: { serverLoginURL: string }): Co
   const origin = canonicalNASWebSessionOrigin(input.serverLoginURL);
   if (!url || !origin || url.username || url.password) return undefined;
   return {
+    service: "nas",
     title: "NAS sign-in",
     loginURL: url.href,
     ...(url.protocol === "http:" && {

@@ -41,12 +41,13 @@ export async function openSignInWindow(
   sessions: Sessions,
   policy: ConnectorWebSessionPolicy,
   plays?: Plays,
+  locale = "en",
 ): Promise<SignInWindow> {
   const session = await sessions.temporary();
   try {
     session.setFilter((address) => address === "about:blank" || policy.isURLAllowed(address, "navigation"));
     const page = await session.open("about:blank", WINDOW);
-    await guard(page, policy, plays);
+    await guard(page, policy, locale, plays);
     // Some services sign in through a further window. It comes in this one, where it can be guarded, too.
     page.onWantsWindow((address, byUser) => {
       if (byUser && policy.isURLAllowed(address, "navigation")) {
@@ -63,7 +64,12 @@ export async function openSignInWindow(
 }
 
 /** Everything that the page loads passes here: what isn't the service's own is refused, and nothing is saved. */
-async function guard(page: ForeignPage, policy: ConnectorWebSessionPolicy, plays: Plays | undefined): Promise<void> {
+async function guard(
+  page: ForeignPage,
+  policy: ConnectorWebSessionPolicy,
+  locale: string,
+  plays: Plays | undefined,
+): Promise<void> {
   const headerAddress = new URL(HEADER_PATH, policy.loginURL).href;
   const headerPage: PlayedAnswer = {
     status: 200,
@@ -71,7 +77,7 @@ async function guard(page: ForeignPage, policy: ConnectorWebSessionPolicy, plays
       ["content-type", "text/html; charset=utf-8"],
       ["cache-control", "no-store"],
     ],
-    body: Buffer.from(shellHTML(policy.title, policy.securityNotice, policy.loginURL)),
+    body: Buffer.from(shellHTML(policy, locale)),
   };
   async function answer(parameters: unknown): Promise<void> {
     const paused = readPaused(parameters);

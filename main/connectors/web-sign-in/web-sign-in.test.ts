@@ -207,9 +207,12 @@ test("a service is signed in to only where it can be", () => {
 });
 
 test("the page before a sign-in shows texts as texts", () => {
-  const page = shellHTML(`<img src=x onerror="alert('1')">`, `"><b>`, "https://a.example/?a=1&b='2'");
-  expect(page).not.toMatch(/<img|"><b>|<script/);
-  expect(page).toContain("https://a.example/?a=1&amp;b=");
+  const nas = createNASWebSessionPolicy({ serverLoginURL: `http://a.example/?a=1&b='2'"><b>` });
+  const pages = ["en", "de"].map((language) => shellHTML(nas!, language));
+  expect(pages.join("")).not.toMatch(/"><b>|<script/);
+  expect(pages[0]).toContain("http://a.example/?a=1&amp;b=");
+  expect(pages[0]).toContain(`<b>${nas?.title}</b><span class="warning">${nas?.securityNotice}</span>`);
+  expect(pages[1]).toContain("<b>Beim NAS anmelden</b>");
 });
 
 test("no two services have the same name", () => {

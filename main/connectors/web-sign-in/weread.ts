@@ -51,6 +51,7 @@ export function stripWeReadCookiesOutsideCanonicalOrigin(address: string, header
 export function createWeReadWebSessionPolicy(input: { serverLoginURL: string }): ConnectorWebSessionPolicy | undefined {
   if (URL.parse(input.serverLoginURL)?.href !== WEREAD_LOGIN_URL) return undefined;
   return {
+    service: "weRead",
     title: "微信读书登录",
     loginURL: WEREAD_LOGIN_URL,
     isURLAllowed: (address, kind) => allowedWeReadURL(address, kind === "navigation"),

@@ -120,7 +120,7 @@ test("no cut loses a copy or makes a second one", async () => {
     };
   });
   expect(wrong).toEqual([]);
-}, 120_000);
+});
 
 test("nobody else's file is overwritten, neither before the first copy nor later", async () => {
   const { device, copies } = await begin();

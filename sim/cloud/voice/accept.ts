@@ -32,7 +32,7 @@ export function acceptVoices(
       return;
     }
     sockets.handleUpgrade(request, raw, head, (socket) => {
-      const session = new VoiceSession(socket, world, voice.trouble);
+      const session = new VoiceSession(socket, world, voice);
       voice.sessions = [...voice.sessions, session].slice(-MOST_KEPT);
       voice.open++;
       socket.on("error", () => socket.terminate());

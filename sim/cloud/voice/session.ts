@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
+import type { Language } from "#shared/languages.ts";
 import { isRecord, readJson } from "#shared/readers.ts";
 import type { World } from "../../world.ts";
-import { isChinese, speak, SPOKEN_RATE } from "./speaker.ts";
+import { speak, SPOKEN_RATE } from "./speaker.ts";
+import { spokenLanguage } from "./spoken-language.ts";
 
 /** What goes wrong with the voice of a cloud, until it is set back. */
 export class VoiceTrouble {
@@ -20,6 +22,8 @@ export class VoiceTrouble {
   isDeaf = false;
   /** It saves what nobody has asked for, and that twice. */
   savesNonsense = false;
+  /** It takes the last answer for the end of the talk, and saves nothing. */
+  closesEarly = false;
   /** The line dies after so much heard or spoken sound, once. */
   dropsAfter: number | undefined;
   /** It begins with a message of that length. */
@@ -30,6 +34,16 @@ export class VoiceTrouble {
   speak = speak;
 }
 
+/** All talks with a cloud. */
+export type Voice = {
+  trouble: VoiceTrouble;
+  sessions: VoiceSession[];
+  /** How many go on now. */
+  open: number;
+  /** It has said that it is simulated. */
+  hasToldNote: boolean;
+};
+
 const HEARD_RATE = 16_000;
 const AHEAD_MS = 500;
 const CHUNK_MS = 100;
@@ -38,9 +52,16 @@ const SILENCE_MS = 900;
 const PATIENCE_MS = 8000;
 const LOUD = 500;
 
-const NOTES = {
+const NOTES: Record<Language, string> = {
   en: "This is a simulated cloud. It hears you, but it knows no words, so I take the first suggestion.",
-  zh: "这是模拟的云。它能听见声音，但听不懂内容，所以我按第一个建议记下了。",
+  "zh-CN": "这是模拟的云。它能听见声音，但听不懂内容，所以我按第一个建议记下了。",
+  "zh-TW": "這是模擬的雲端。它聽得見聲音，但聽不懂內容，所以我照第一個建議記下了。",
+  de: "Das ist eine simulierte Cloud. Sie hört dich, kennt aber keine Wörter, also nehme ich den ersten Vorschlag.",
+  es: "Esta es una nube simulada. Te oye, pero no entiende palabras, así que tomo la primera sugerencia.",
+  fr: "Ceci est un cloud simulé. Il vous entend, mais ne connaît aucun mot : je prends donc la première suggestion.",
+  it: "Questo è un cloud simulato. Ti sente, ma non conosce parole, quindi prendo il primo suggerimento.",
+  ja: "これは模擬のクラウドです。声は聞こえますが、言葉はわからないので、最初の候補を選びました。",
+  ko: "이것은 모의 클라우드예요. 소리는 들리지만 말은 알아듣지 못해서 첫 번째 제안을 골랐어요.",
 };
 
 /** One talk over one socket. It can't understand words: somebody who speaks has said the first suggested answer. */
@@ -50,18 +71,19 @@ export class VoiceSession {
   readonly #socket: WebSocket;
   readonly #world: World;
   readonly #trouble: VoiceTrouble;
+  readonly #voice: Voice;
   #instructions = "";
   #silence = 0;
   #hasSpoken = false;
   #isCreated = false;
-  #hasToldNote = false;
   /** Raised by whatever cuts in. */
   #line = 0;
 
-  constructor(socket: WebSocket, world: World, trouble: VoiceTrouble) {
+  constructor(socket: WebSocket, world: World, voice: Voice) {
     this.#socket = socket;
     this.#world = world;
-    this.#trouble = trouble;
+    this.#voice = voice;
+    this.#trouble = voice.trouble;
   }
 
   take(text: string): void {
@@ -141,6 +163,8 @@ export class VoiceSession {
       this.#tell(`${name}.completed`, { transcript });
       if (!transcript) return;
       const question = /^question: (\w+)/m.exec(this.#instructions)?.[1] ?? "occupation";
+      if (this.#trouble.closesEarly && question === "workFocus")
+        return void this.#say("Lovely! Just press the button below to get started.", false);
       const call = (given: object) => ({
         call_id: randomUUID(),
         name: "save_profile",
@@ -165,9 +189,9 @@ export class VoiceSession {
   }
 
   #withNote(prompt: string): string {
-    if (this.#hasToldNote) return prompt;
-    this.#hasToldNote = true;
-    return `${NOTES[isChinese(prompt) ? "zh" : "en"]}\n${prompt}`;
+    if (this.#voice.hasToldNote) return prompt;
+    this.#voice.hasToldNote = true;
+    return `${NOTES[spokenLanguage(prompt)]}\n${prompt}`;
   }
 
   /** Sentence by sentence, so that the first is heard while the others are made; half a second ahead of the ear. */
@@ -179,10 +203,11 @@ export class VoiceSession {
       tts_type: isPrescribed ? "chat_tts_text" : "chat",
       ...(isPrescribed && { question_id: randomUUID() }),
     };
+    const language = spokenLanguage(text);
     let begun = 0;
     let sent = 0;
     for (const sentence of sentences) {
-      const sound = await this.#trouble.speak(sentence);
+      const sound = await this.#trouble.speak(sentence, language);
       if (isOver()) return;
       if (!begun) {
         begun = this.#world.now();

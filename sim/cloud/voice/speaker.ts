@@ -3,18 +3,31 @@ import { readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { randomUUID } from "node:crypto";
+import type { Language } from "#shared/languages.ts";
+import { spokenLanguage } from "./spoken-language.ts";
 
 /** Samples a second of all that the cloud says. */
 export const SPOKEN_RATE = 24_000;
 
-export const isChinese = (text: string): boolean => /\p{Script=Han}/u.test(text);
+/** What the voices are called, on Linux and on macOS, whose first voice speaks English. */
+const VOICES: Record<Language, [linux: string, mac?: string]> = {
+  en: ["en-us"],
+  "zh-CN": ["cmn", "Tingting"],
+  "zh-TW": ["cmn", "Tingting"],
+  de: ["de", "Anna"],
+  es: ["es", "Mónica"],
+  fr: ["fr-fr", "Thomas"],
+  it: ["it", "Alice"],
+  ja: ["ja", "Kyoko"],
+  ko: ["ko", "Yuna"],
+};
 
 /** The speech program of each system. It gets the words on its input and writes a sound file. */
-const programs: Partial<Record<NodeJS.Platform, (file: string, chinese: boolean) => [string, ...string[]]>> = {
-  linux: (file, chinese) => ["espeak-ng", "--stdin", "-v", chinese ? "cmn" : "en-us", "-s", "165", "-w", file],
-  darwin: (file, chinese) => [
+const programs: Partial<Record<NodeJS.Platform, (file: string, language: Language) => [string, ...string[]]>> = {
+  linux: (file, language) => ["espeak-ng", "--stdin", "-v", VOICES[language][0], "-s", "165", "-w", file],
+  darwin: (file, language) => [
     "say",
-    ...(chinese ? ["-v", "Tingting"] : []),
+    ...(VOICES[language][1] ? ["-v", VOICES[language][1]] : []),
     "--file-format=WAVE",
     `--data-format=LEI16@${SPOKEN_RATE}`,
     "-o",
@@ -31,9 +44,9 @@ const programs: Partial<Record<NodeJS.Platform, (file: string, chinese: boolean)
 };
 
 /** The words as sound, from whatever this computer can speak with. Where it can't, each syllable is a tone. */
-export async function speak(words: string): Promise<Int16Array> {
+export async function speak(words: string, language = spokenLanguage(words)): Promise<Int16Array> {
   const file = join(tmpdir(), `simulated-voice-${randomUUID()}.wav`);
-  const command = programs[process.platform]?.(file, isChinese(words));
+  const command = programs[process.platform]?.(file, language);
   try {
     if (command && (await say(command, words))) return readWave(await readFile(file)) ?? tones(words);
   } catch {

@@ -48,19 +48,23 @@ export const onboardingEndpoints: Endpoint[] = [
         return undefined;
       }),
   ),
-  endpoint("POST", `${SESSIONS}/:id/turns`, record({ answer: text(8000), ...KEY }), ({ params, body }, device) =>
-    change(
-      device,
-      params.id,
-      (known) => {
-        const isOld = guideOf(device).trait === "asks two";
-        // It has no questions for names.
-        if (isOld) known.deferred = [...new Set([...known.deferred, "userName" as const, "assistantName" as const])];
-        hear(known, body.answer);
-        return undefined;
-      },
-      body.idempotency_key,
-    ),
+  endpoint(
+    "POST",
+    `${SESSIONS}/:id/turns`,
+    record({ answer: text(8000), step: optional(text(40)), ...KEY }),
+    ({ params, body }, device) =>
+      change(
+        device,
+        params.id,
+        (known) => {
+          const isOld = guideOf(device).trait === "asks two";
+          // It has no questions for names.
+          if (isOld) known.deferred = [...new Set([...known.deferred, "userName" as const, "assistantName" as const])];
+          hear(known, body.answer, body.step);
+          return undefined;
+        },
+        body.idempotency_key,
+      ),
   ),
   endpoint(
     "POST",

@@ -10,13 +10,35 @@ export type Model = {
   downloaded_bytes: number;
 };
 
-const both = (en_us: string, zh_cn: string) => ({ en_us, zh_cn });
+/** Words in all languages of the interface, as the makers of a model or component write them. */
+const LANGUAGES = ["en_us", "zh_cn", "zh_tw", "de", "es", "fr", "it", "ja", "ko"];
+const words = (...texts: string[]) => Object.fromEntries(LANGUAGES.map((key, at) => [key, texts[at] ?? ""]));
 
 export const firstModels = (): Model[] => [
   {
     id: "photo-sense",
-    name: both("Photo search", "照片搜索"),
-    release_notes: both("Finds pictures by what is in them.", "按照片内容查找。"),
+    name: words(
+      "Photo search",
+      "照片搜索",
+      "照片搜尋",
+      "Fotosuche",
+      "Búsqueda de fotos",
+      "Recherche de photos",
+      "Ricerca foto",
+      "写真検索",
+      "사진 검색",
+    ),
+    release_notes: words(
+      "Finds pictures by what is in them.",
+      "按照片内容查找。",
+      "依照片內容尋找。",
+      "Findet Bilder nach dem, was darauf ist.",
+      "Encuentra fotos por lo que se ve en ellas.",
+      "Trouve les photos par ce qu’elles montrent.",
+      "Trova le foto da ciò che mostrano.",
+      "写っているものから写真を探します。",
+      "사진에 담긴 내용으로 사진을 찾아요.",
+    ),
     size: 840e6,
     version: "2.4",
     current_version: "2.3",
@@ -25,8 +47,18 @@ export const firstModels = (): Model[] => [
   },
   {
     id: "speech",
-    name: both("Speech", "语音"),
-    release_notes: both("Writes down what is said in meetings.", "记录会议中的讲话。"),
+    name: words("Speech", "语音", "語音", "Sprache", "Voz", "Parole", "Voce", "音声", "음성"),
+    release_notes: words(
+      "Writes down what is said in meetings.",
+      "记录会议中的讲话。",
+      "記下會議中說的話。",
+      "Schreibt mit, was in Meetings gesagt wird.",
+      "Escribe lo que se dice en las reuniones.",
+      "Écrit ce qui se dit en réunion.",
+      "Scrive ciò che si dice nelle riunioni.",
+      "会議での発言を文字にします。",
+      "회의에서 한 말을 글로 옮겨요.",
+    ),
     size: 1.2e9,
     version: "1.9",
     current_version: "1.8",
@@ -35,8 +67,28 @@ export const firstModels = (): Model[] => [
   },
   {
     id: "faces",
-    name: both("People in photos", "照片中的人物"),
-    release_notes: both("Knows who is in a picture.", "认出照片里的人。"),
+    name: words(
+      "People in photos",
+      "照片中的人物",
+      "照片中的人物",
+      "Personen auf Fotos",
+      "Personas en las fotos",
+      "Personnes sur les photos",
+      "Persone nelle foto",
+      "写真の人物",
+      "사진 속 인물",
+    ),
+    release_notes: words(
+      "Knows who is in a picture.",
+      "认出照片里的人。",
+      "認出照片裡的人。",
+      "Erkennt, wer auf einem Bild ist.",
+      "Reconoce quién sale en una foto.",
+      "Reconnaît qui est sur une photo.",
+      "Riconosce chi c’è in una foto.",
+      "誰が写っているかを見分けます。",
+      "사진에 누가 있는지 알아봐요.",
+    ),
     size: 310e6,
     version: "3.1",
     current_version: "3.1",
@@ -61,7 +113,7 @@ export type Component = {
   fault: string;
 };
 
-const component = (id: string, size: number, name: [string, string], text: [string, string]): Component => ({
+const component = (id: string, size: number, name: string[], text: string[]): Component => ({
   component_id: id,
   kind: "service",
   state: "available",
@@ -70,15 +122,30 @@ const component = (id: string, size: number, name: [string, string], text: [stri
   target_version: "1.0",
   size,
   downloaded_bytes: 0,
-  display_name: both(...name),
-  description: both(...text),
+  display_name: words(...name),
+  description: words(...text),
   error_code: "",
   fault: "",
 });
 
 export const firstComponents = (): Component[] => [
   {
-    ...component("documents", 180e6, ["Documents", "文档"], ["Reads and turns office files.", "读取和转换办公文件。"]),
+    ...component(
+      "documents",
+      180e6,
+      ["Documents", "文档", "文件", "Dokumente", "Documentos", "Documents", "Documenti", "書類", "문서"],
+      [
+        "Reads and turns office files.",
+        "读取和转换办公文件。",
+        "讀取和轉換辦公文件。",
+        "Liest Office-Dateien und wandelt sie um.",
+        "Lee y convierte archivos de Office.",
+        "Lit et convertit les fichiers bureautiques.",
+        "Legge e converte i file di Office.",
+        "Office ファイルを読み取り、変換します。",
+        "오피스 파일을 읽고 변환해요.",
+      ],
+    ),
     state: "installed",
     installed_version: "1.0",
     target_version: "1.1",
@@ -86,14 +153,54 @@ export const firstComponents = (): Component[] => [
   component(
     "media",
     420e6,
-    ["Media converter", "媒体转换"],
-    ["Turns films into a form that every screen plays.", "把影片转换成各种屏幕都能播放的格式。"],
+    [
+      "Media converter",
+      "媒体转换",
+      "媒體轉換",
+      "Medienkonverter",
+      "Conversor multimedia",
+      "Convertisseur multimédia",
+      "Convertitore multimediale",
+      "メディア変換",
+      "미디어 변환",
+    ],
+    [
+      "Turns films into a form that every screen plays.",
+      "把影片转换成各种屏幕都能播放的格式。",
+      "把影片轉換成各種螢幕都能播放的格式。",
+      "Wandelt Videos so um, dass jeder Bildschirm sie abspielt.",
+      "Convierte los vídeos para que se vean en cualquier pantalla.",
+      "Convertit les vidéos pour qu’elles se lisent sur tous les écrans.",
+      "Converte i video perché si vedano su ogni schermo.",
+      "どの画面でも再生できる形式に動画を変換します。",
+      "어느 화면에서나 재생되도록 동영상을 변환해요.",
+    ],
   ),
   component(
     "timemachine",
     96e6,
-    ["Computer backups", "电脑备份"],
-    ["Lets computers at home keep their backups here.", "让家里的电脑把备份存到这里。"],
+    [
+      "Computer backups",
+      "电脑备份",
+      "電腦備份",
+      "Computer-Sicherungen",
+      "Copias de los ordenadores",
+      "Sauvegardes d’ordinateurs",
+      "Backup dei computer",
+      "パソコンのバックアップ",
+      "컴퓨터 백업",
+    ],
+    [
+      "Lets computers at home keep their backups here.",
+      "让家里的电脑把备份存到这里。",
+      "讓家裡的電腦把備份存到這裡。",
+      "Computer zu Hause können ihre Sicherungen hier ablegen.",
+      "Los ordenadores de casa pueden guardar aquí sus copias.",
+      "Les ordinateurs de la maison peuvent garder leurs sauvegardes ici.",
+      "I computer di casa possono conservare qui i loro backup.",
+      "家のパソコンのバックアップをここに保存できます。",
+      "집에 있는 컴퓨터의 백업을 여기에 보관해요.",
+    ],
   ),
 ];
 

@@ -1,6 +1,7 @@
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { languages } from "#shared/languages.ts";
 import { count, isRecord, list, optional, record, text } from "#shared/readers.ts";
 import { seededDevices } from "../../seeds.ts";
 import { chatStateOf, stepsFor } from "../chat/state.ts";
@@ -24,6 +25,17 @@ test("the files that the demo's agents offer lie on their device", async () => {
       expect({ path, size }).toEqual({ path, size: size && found.size });
     }
   }
+});
+
+test.each(languages)("what a new chat suggests in %s is answered in that language", async (language) => {
+  const file = new URL(`../../../src/i18n/locales/${language}/chat.first.json`, import.meta.url);
+  const { landing } = JSON.parse(await readFile(file, "utf8")) as { landing: { starts: Record<string, string> } };
+  const found = Object.values(landing.starts).map((text) => {
+    const chat = chatStateOf(0);
+    stepsFor(chat, text);
+    return text.toLowerCase().includes(chat.scripts.find(({ used }) => used)?.when?.toLowerCase() ?? "none");
+  });
+  expect(found).toEqual([true, true, true]);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
 import { papersSession } from "./demo-papers.ts";
 import { lakePictures } from "./demo-pictures.ts";
+import { startTurnsAbroad } from "./demo-starts-abroad.ts";
 import { startTurns } from "./demo-starts.ts";
 import { askTeam, tripSession } from "./demo-team.ts";
 import { longAnswer } from "./long-answer.ts";
@@ -148,6 +149,8 @@ export const demoScenario: Scenario = {
     },
   ],
   turns: [
+    // In front of the others: Chinese words of one script may stand in a sentence of the other.
+    ...startTurnsAbroad,
     ...startTurns,
     ...cardTurns,
     ...computerTurns,

@@ -4,24 +4,27 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isApiError } from "#src/services/account/index.ts";
-import {
-  CODE_LENGTH,
-  normalizeCloudActivationCode,
-  pasteCloudActivationCode,
-} from "#src/services/cloud-hosts/activation-code.ts";
+import { pasteCloudActivationCode, typeCloudActivationCode } from "#src/services/cloud-hosts/activation-code.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { type CloudHostSpec, redeemCloudHostCode, verifyCloudHostCode } from "#src/services/cloud-hosts/set-up.ts";
 
-type Failure = "codeWrong" | "codeUsed" | "redeemFailed";
+type Failure = "codeWrong" | "codeUsed" | "codeYours" | "redeemFailed";
 
 const failureOf = (error: unknown): Failure => {
   if (!isApiError(error) || error.status >= 500) return "redeemFailed";
   return error.status === 409 ? "codeUsed" : "codeWrong";
 };
 
+type RedeemProps = {
+  /** With the device, as far as the cloud has named it: a code that is typed again gives the same one. */
+  onRedeemed: (instanceId?: string) => void;
+};
+
 /** A code gives a device for a month. It is checked first, and used only when the user says so. */
-export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
+export function RedeemCode({ onRedeemed }: RedeemProps) {
   const { t } = useTranslation("rental");
   const [code, setCode] = useState("");
   const [spec, setSpec] = useState<CloudHostSpec>();
@@ -39,6 +42,10 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
     setCode(next);
     setSpec(undefined);
     setFailure(undefined);
+  };
+  const take = ({ value, selectionStart }: HTMLInputElement) => {
+    const typed = typeCloudActivationCode(value, selectionStart ?? undefined);
+    if (typed.code !== code) change(typed.code, typed.caret);
   };
   const insert = (text: string) => {
     const { selectionStart, selectionEnd } = field.current ?? {};
@@ -63,11 +70,16 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
     work(async () => {
       if (!spec) return setSpec(await verifyCloudHostCode(code));
       try {
-        await redeemCloudHostCode(code);
-      } finally {
+        const { id, deviceSn } = await redeemCloudHostCode(code);
+        if (!bindingOf(useRelayStore.getState().devices, deviceSn)) return onRedeemed(id);
+        setSpec(undefined);
+        setFailure("codeYours");
+      } catch (error) {
         // It may have been used although no answer came; then the device is on its way.
         onRedeemed();
+        throw error;
       }
+      return undefined;
     });
   return (
     <form
@@ -86,11 +98,12 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
           spellCheck={false}
           aria-describedby="rental-code-hint"
           aria-invalid={failure === "codeWrong" || undefined}
-          onChange={({ target }) => {
-            const next = normalizeCloudActivationCode(target.value);
-            const before = normalizeCloudActivationCode(target.value.slice(0, target.selectionStart ?? undefined));
-            if (next.length <= CODE_LENGTH) change(next, before.length);
+          onChange={({ target, nativeEvent }) => {
+            // What an input method is still writing is its own.
+            if ((nativeEvent as InputEvent).isComposing) setCode(target.value);
+            else take(target);
           }}
+          onCompositionEnd={({ currentTarget }) => take(currentTarget)}
           onPaste={(event) => {
             event.preventDefault();
             insert(event.clipboardData.getData("text"));
@@ -112,6 +125,9 @@ export function RedeemCode({ onRedeemed }: { onRedeemed: () => void }) {
             ? t(spec.inStock ? "codeGives" : "soldOut", { device: spec.displayName })
             : t("codeHint")}
       </p>
+      {spec && !failure && (
+        <p className="text-footnote text-secondary">{t("facts", { storage: spec.storageGb, memory: spec.memoryGb })}</p>
+      )}
       {!spec && demoAccount(getRegion()) && (
         <p className="text-footnote text-tertiary">
           {t("demoCodes", { first: `${DEMO_DEVICE_CODE}001`, last: `${DEMO_DEVICE_CODE}999` })}

@@ -119,7 +119,7 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
             ))}
           </InfoPanel>
           {hasCode ? (
-            <RedeemCode onRedeemed={again} />
+            <RedeemCode onRedeemed={(instanceId) => void (instanceId ? run.add({ instanceId }) : run.retry())} />
           ) : (
             <Button variant="ghost" className="-ml-4 justify-self-start" onClick={() => setHasCode(true)}>
               {t("haveCode")}

@@ -259,7 +259,7 @@ function FileTile({ file: { file, kind }, disabled, onRemove }: FileTileProps) {
       <button
         type="button"
         disabled={disabled}
-        aria-label={`${t("remove")} ${file.name}`}
+        aria-label={t("actionOn", { action: t("remove"), name: file.name })}
         className="absolute top-0.5 right-0.5 grid size-5 cursor-pointer place-items-center rounded-full bg-elevated text-primary shadow-control disabled:hidden"
         onClick={onRemove}
       >

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { keepToken } from "#src/services/local-server/auth/device-tokens.ts";
+import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { DevicePicture } from "./device-picture.tsx";
@@ -23,4 +23,20 @@ test.each([
   expect(gone).not.toHaveBeenCalled();
   fireEvent.error(picture);
   expect(gone).toHaveBeenCalledOnce();
+});
+
+test("a picture that a new window asks for before it has a token comes as soon as there is one", async () => {
+  const { client: signedIn, device } = await clientForTest();
+  clearLocalServerTokens(device.sn);
+  const ensureAuth = async () => keepToken(device.sn, "first", Date.now() / 1000 + 3600);
+  const client = { ...signedIn, ensureAuth };
+  const gone = vi.fn();
+  const { container } = render(
+    <DevicePicture src={client.getThumbnailUrl("/lake.png")} client={client} onError={gone} />,
+  );
+  const picture = container.querySelector("img")!;
+  expect(picture.src).not.toContain("token=");
+  fireEvent.error(picture);
+  await waitFor(() => expect(picture.src).toContain("token=first"));
+  expect(gone).not.toHaveBeenCalled();
 });

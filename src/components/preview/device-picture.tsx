@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { toBase64 } from "#shared/base64.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
@@ -79,6 +79,15 @@ export function DevicePicture({ fit = "cover", src, client, onError, ...looks }:
   const picture = { ...looks, src: address, onError: failed };
   if (isDrawing(address)) return <Drawing fit={fit} {...picture} />;
   return <img alt="" decoding="async" {...picture} />;
+}
+
+type PictureOrProps = Omit<DevicePictureProps, "src" | "onError"> & { src: string | undefined; instead: ReactNode };
+
+/** A picture of a device, or what stands in its place while there is none. Another address is tried anew. */
+export function PictureOr({ src, instead, ...picture }: PictureOrProps) {
+  const [broken, setBroken] = useState<string>();
+  if (!src || src === broken) return instead;
+  return <DevicePicture {...picture} src={src} onError={() => setBroken(src)} />;
 }
 
 function Drawing({ src, onLoad, onError, ...looks }: Omit<DevicePictureProps, "client">) {

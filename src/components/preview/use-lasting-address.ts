@@ -4,7 +4,8 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 
 /**
  * The address of a device's picture, and what to do when it fails. A picture far down a list may be asked for long after
- * its address was made, when the token in it has ended; then it gets another one.
+ * its address was made, when the token in it has ended, and a new window makes addresses before it has any token; then
+ * it gets another one.
  */
 export function useLastingAddress(
   src: string,
@@ -34,17 +35,18 @@ export function useLastingAddress(
   }, [ended, address, src, client]);
 
   const failed = () => {
-    const token = client && tokenFor(client, address);
-    if (token && token !== client.getAuthToken()) setEnded(address);
+    const token = client ? tokenFor(client, address) : undefined;
+    if (token !== undefined && token !== client?.getAuthToken()) setEnded(address);
     else onError();
   };
   return { address, failed };
 }
 
-/** The token in an address of that device; null in all others. */
-function tokenFor({ baseUrl }: LocalServerClient, address: string): string | null {
+/** The token in an address of that device, or an empty one; undefined for all other addresses. */
+function tokenFor({ baseUrl }: LocalServerClient, address: string): string | undefined {
   const url = URL.parse(address);
-  return url && url.origin === URL.parse(baseUrl)?.origin ? url.searchParams.get("token") : null;
+  if (url?.origin !== URL.parse(baseUrl)?.origin) return undefined;
+  return url?.searchParams.get("token") ?? "";
 }
 
 function withToken(address: string, token: string): string {

@@ -186,15 +186,18 @@ test("removing a tag doesn't press the tag", async () => {
   expect([onClose.mock.calls.length, onClick.mock.calls.length]).toEqual([1, 0]);
 });
 
-test("clearing a search keeps the focus in it", async () => {
+test("clearing a search keeps the focus in it, and a whole page that is pasted there is cut", async () => {
   function Search() {
     const [text, setText] = useState("boiler");
     return <SearchField value={text} onValueChange={setText} placeholder="Search" />;
   }
   render(<Search />);
   await userEvent.setup().click(screen.getByRole("button", { name: "Clear" }));
-  expect(screen.getByRole("textbox", { name: "Search" })).toBe(document.activeElement);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Search" });
+  expect(field).toBe(document.activeElement);
   expect(screen.queryByRole("button")).toBeNull();
+  await userEvent.paste("A page that was meant for another field. ".repeat(100));
+  expect(field.value).toHaveLength(500);
 });
 
 test("an agent's picture is asked for once; without it the name's first character stands in", async () => {

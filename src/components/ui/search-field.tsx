@@ -29,6 +29,9 @@ type SearchFieldProps = {
 const end =
   "grid size-6 shrink-0 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill hover:text-primary";
 
+/** Whole pages that are pasted by mistake are refused by the device, and hold up every key. */
+const LONGEST_SEARCH = 500;
+
 /** A search line. It handles no keys: Escape and Enter belong to the page. */
 export function SearchField({
   value,
@@ -60,6 +63,7 @@ export function SearchField({
         type="text"
         value={value}
         placeholder={placeholder}
+        maxLength={LONGEST_SEARCH}
         aria-label={ariaLabel ?? placeholder}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- only where a press has just opened the search
         autoFocus={autoFocus}

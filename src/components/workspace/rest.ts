@@ -27,6 +27,7 @@ export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
 export { FirstTalk } from "./layout/gate/first-talk.ts";
 export { CloudNotificationBridge } from "#src/components/cloud-host/notices.tsx";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
+export { LaterHandoffs } from "./layout/handoffs/later-handoffs.ts";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";

@@ -69,5 +69,5 @@ export {
   type ResetChannel,
 } from "./sign-in.ts";
 export { persistLoginBundle, persistVornAuthBundle } from "./token-bundles.ts";
-export { isWechatCallback } from "./social/wechat-authorization.ts";
+export { isWechatCallback } from "./social/wechat-callback.ts";
 export { withAiToken } from "./with-ai-token.ts";

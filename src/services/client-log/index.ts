@@ -15,7 +15,7 @@ const MOST_WAITING = 200;
 
 let scope: ClientLogScope | undefined;
 let waiting: LoggedLine[] = [];
-let onLine = (): void => {};
+let onLine = (_isUrgent: boolean): void => {};
 
 /** Whose log is written now, and which device it is about; nobody's without one. */
 export function setClientLogScope(next: ClientLogScope | undefined): void {
@@ -36,11 +36,12 @@ export function recordCapturedClientLog(
   if (!captured || captured !== scope) return;
   if (waiting.length === MOST_WAITING) waiting.shift();
   waiting.push({ scope: captured, at: Date.now(), level, category, event, data });
-  onLine();
+  // A failure may be followed by the page's end, and no line should be pushed out by later ones.
+  onLine(level === "warn" || level === "error" || waiting.length > MOST_WAITING / 2);
 }
 
-/** Who writes the lines: hears of each, and takes them when there is time. */
-export const followClientLog = (heard: () => void): void => void (onLine = heard);
+/** Who writes the lines: hears of each, and whether it should be written soon, and takes them when there is time. */
+export const followClientLog = (heard: (isUrgent: boolean) => void): void => void (onLine = heard);
 export function takeLoggedLines(): LoggedLine[] {
   const taken = waiting;
   waiting = [];

@@ -10,6 +10,7 @@ import {
   type ClientLogSnapshot,
   emptyBucket,
   joined,
+  type LogRecord,
   ownerOf,
   readLog,
   snapshotOf,
@@ -17,7 +18,9 @@ import {
   withEntries,
 } from "./record.ts";
 
-const WRITE_AFTER_MS = 3000;
+/** An idle page notes a line every few seconds, and each writing takes the whole log to the disk. */
+const WRITE_AFTER_MS = 30_000;
+const WRITE_SOON_MS = 3000;
 const IDLE_MS = 2000;
 const KEY = STORAGE_KEYS.clientLogs;
 
@@ -35,6 +38,13 @@ async function takeOwnKey(): Promise<string> {
 }
 let ownKey: Promise<string> | undefined;
 
+/** What this window has written last. As long as it still stands there, it needn't be read again. */
+let written: { text: string; log: LogRecord } | undefined;
+function ownLog(key: string, owner: string, now: number): LogRecord {
+  const text = storage.getString(key);
+  return written && written.text === text && written.log.owner_id === owner ? written.log : readLog(text, owner, now);
+}
+
 /** Writes down what has been noted since. Nothing of somebody who has signed out meanwhile is written any more. */
 export async function flushClientLog(): Promise<void> {
   const key = await (ownKey ??= takeOwnKey());
@@ -42,14 +52,15 @@ export async function flushClientLog(): Promise<void> {
   const lines = takeLoggedLines().filter(({ scope }) => scope.ownerId === owner);
   if (!owner || !lines.length) return;
   const now = Date.now();
-  let log = readLog(storage.getString(key), owner, now);
+  let log = ownLog(key, owner, now);
   for (const [sn, ofDevice] of Map.groupBy(lines, ({ scope }) => scope.deviceSn)) {
     const entries = ofDevice.flatMap(
       ({ level, category, event, data, at }) => createClientLogEntry(level, category, event, data, at) ?? [],
     );
     log = withEntries(log, sn, entries, now);
   }
-  storage.keep(key, storedLog(log));
+  const text = storedLog(log);
+  written = storage.keep(key, text) ? { text, log } : undefined;
 }
 
 /** Leaves nothing of anybody but the one who is signed in. */
@@ -93,14 +104,18 @@ export async function clientLogSnapshot({ ownerId, deviceSn }: ClientLogScope): 
 /** Writes a while after something was noted, when the page has nothing else to do. */
 export function writeClientLog(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isSoon = false;
   const write = () => {
     timer = undefined;
     void flushClientLog();
   };
   const whenIdle = () =>
     "requestIdleCallback" in globalThis ? requestIdleCallback(write, { timeout: IDLE_MS }) : write();
-  const hear = () => {
-    timer ??= setTimeout(whenIdle, WRITE_AFTER_MS);
+  const hear = (isUrgent: boolean) => {
+    if (timer !== undefined && (isSoon || !isUrgent)) return;
+    clearTimeout(timer);
+    isSoon = isUrgent;
+    timer = setTimeout(whenIdle, isUrgent ? WRITE_SOON_MS : WRITE_AFTER_MS);
   };
   followClientLog(hear);
   return () => {

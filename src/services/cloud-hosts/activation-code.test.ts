@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { pasteCloudActivationCode } from "./activation-code.ts";
+import { pasteCloudActivationCode, typeCloudActivationCode } from "./activation-code.ts";
 
 test.each([
   ["", "tolv-clou dren-t007 and more", undefined, undefined, "TOLVCLOUDRENT007"],
@@ -9,4 +9,14 @@ test.each([
   ["TOLV", " - ", 0, 4, ""],
 ])("%s with %s over %s to %s", (code, pasted, start, end, result) => {
   expect(pasteCloudActivationCode(code, pasted, start, end)).toBe(result);
+});
+
+test.each([
+  ["tolv-cloud|", "TOLVCLOUD|"],
+  ["ＴＯＬＶｃｌｏｕｄｒｅｎｔ００７|", "TOLVCLOUDRENT007|"],
+  ["your code: TOLVCLOUDRENT007|", "YOURCODETOLVCLOU|"],
+  ["TOLVx|CLOUDRENT007", "TOLV|CLOUDRENT007"],
+])("%s in the field becomes %s", (field, becomes) => {
+  const { code, caret } = typeCloudActivationCode(field.replace("|", ""), field.indexOf("|"));
+  expect(`${code.slice(0, caret)}|${code.slice(caret)}`).toBe(becomes);
 });

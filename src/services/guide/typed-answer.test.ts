@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { guideUpdateForQuestion, withGuideActivitySkip } from "./profile-update.ts";
+import { guideHasStartInstruction } from "./start-instruction.ts";
 import { parseResult, typedBridgeReply } from "./typed-answer.ts";
 import { groundedGuideName, legacyGuideName } from "./typed-names.ts";
 
@@ -18,6 +19,16 @@ test.each([
   ["userName", "Sonora", "Sonora"],
   ["userName", "ハナと呼んでください。", "ハナ"],
   ["userName", "저는 민지예요.", "민지"],
+  ["userName", "Noémie", "Noémie"],
+  ["userName", "I'm not Anna, I'm Anne", "Anne"],
+  ["userName", "je m'appelle Zoé et toi ?", "Zoé"],
+  ["userName", "my friends say Bo", "Bo"],
+  ["userName", "我叫小明，你呢？", "小明"],
+  ["userName", "Nein.", undefined],
+  ["userName", "hm", undefined],
+  ["userName", "keine Ahnung", undefined],
+  ["userName", "いいえ", undefined],
+  ["userName", "kate@example.com", undefined],
   ["userName", "我是", undefined],
   ["userName", "你可以叫我小林或者阿林", undefined],
   ["userName", "call me maybe", undefined],
@@ -68,3 +79,10 @@ test("the task is taken only when it was asked for, and goes with an activity th
   expect(withGuideActivitySkip({ skipped: ["occupation"] }, nothing).skipped).toEqual(["occupation", "workFocus"]);
   expect(withGuideActivitySkip({ skipped: ["occupation"] }, { ...nothing, workFocus: "x" }).skipped).toHaveLength(1);
 });
+
+test.each([
+  ["Lovely! You can click the button below to get started.", true],
+  ["都记下了，请点击下方的按钮开始使用吧～", true],
+  ["Which button below do you mean?", false],
+  ["下方的按钮是做什么的？", false],
+])("%s sends somebody into the workspace: %s", (text, isSent) => expect(guideHasStartInstruction(text)).toBe(isSent));

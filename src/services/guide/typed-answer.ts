@@ -1,4 +1,6 @@
+import { plainAnswer } from "#shared/plain-answer.ts";
 import { isOneOf, isRecord, readJson } from "#shared/readers.ts";
+import { givenName, introducedName } from "#shared/said-name.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { resolveCloudBaseForQcap } from "#src/utils/session/index.ts";
 import { getAiAccessToken } from "../account/index.ts";
@@ -118,6 +120,23 @@ export function parseResult(content: string): TypedGuideAnswer | null {
     next: next === "done" || isOneOf(GUIDE_QUESTIONS, next) ? next : "",
     reply: textIn(given["reply"]),
     followUp: textIn(given["follow_up"]),
+  };
+}
+
+/** The same without a model. Undefined for what only the device may judge. */
+export function plainTypedAnswer(text: string, step: GuideQuestion): TypedGuideAnswer | undefined {
+  const plain = plainAnswer(text);
+  const userName = plain ? undefined : introducedName(text, step === "userName");
+  const assistantName = plain ? undefined : givenName(text);
+  if (!plain && !userName && !assistantName) return undefined;
+  return {
+    profile: { ...(userName && { userName }), ...(assistantName && { assistantName }) },
+    skipped: plain === "refused" ? [step] : [],
+    intent: plain ?? "answered",
+    ack: "",
+    next: "",
+    reply: "",
+    followUp: "",
   };
 }
 

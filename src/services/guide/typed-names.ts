@@ -1,9 +1,5 @@
-import { withoutIntroduction } from "#shared/said-name.ts";
+import { couldBeName, introducedName, withoutIntroduction, withoutNaming } from "#shared/said-name.ts";
 
-const TO_ASSISTANT =
-  /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+)/i;
-const NO_NAME = /[我你您叫称稱想还是還或者觉得覺吗嗎吧呢？?]/;
-const NO_NAME_EITHER = /\b(?:i|you|me|my|your|call|name|or|maybe|please|want|like|not|no)\b/i;
 const LONGEST_NAME = 24;
 
 /** The name in an answer, without a model. Nothing when the answer holds none. */
@@ -12,16 +8,12 @@ export function legacyGuideName(input: string, kind: "userName" | "assistantName
     .trim()
     .replace(/[。！!，,.]+$/, "")
     .trim();
-  const bare = kind === "userName" ? withoutIntroduction(said) : said.replace(TO_ASSISTANT, "");
+  const bare = kind === "userName" ? withoutIntroduction(said) : withoutNaming(said);
   const candidate = bare === said ? said : bare.replace(/[吧。！!，,.]+$/, "").trim();
   const quoted = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」)$/.exec(candidate);
   if (quoted) return groundedGuideName(input, quoted[1] ?? quoted[2] ?? quoted[3]);
-  const isName =
-    /^[\p{L}\p{M}\p{N}][\p{L}\p{M}\p{N}.'’·\s-]*$/u.test(candidate) &&
-    candidate.split(/\s+/).length <= 3 &&
-    !NO_NAME.test(candidate) &&
-    !NO_NAME_EITHER.test(candidate);
-  return isName ? groundedGuideName(input, candidate) : undefined;
+  if (couldBeName(candidate)) return groundedGuideName(input, candidate);
+  return kind === "userName" ? groundedGuideName(input, introducedName(input, true)) : undefined;
 }
 
 const folded = (text: string) => text.replace(/\s+/g, " ").toLocaleLowerCase();

@@ -55,17 +55,9 @@ export type {
 } from "./domains/connector-preferences.ts";
 export type { ContextImportListing } from "./domains/context-import.ts";
 export type { DelegationEntry, DelegationTaskLog } from "./domains/delegations.ts";
-export type { DeviceInfo } from "./domains/device.ts";
 export type { FileWindowReport } from "./domains/file-content.ts";
 export type { AIVectorSearchHit } from "./domains/file-index.ts";
-export type {
-  FileDetail,
-  FilePage,
-  NasSpace,
-  ProducedFileSection,
-  ProducedFilesPage,
-  UploadedFile,
-} from "./domains/files.ts";
+export type { FileDetail, NasSpace, ProducedFileSection, UploadedFile } from "./domains/files.ts";
 export type { CameraMonitoringPolicy } from "./domains/camera-policies.ts";
 export type { HardwarePrinter3D } from "./domains/hardware.ts";
 export type { HardwareCamera, ProtocolConnection, ProtocolConnectionSettings } from "./domains/home-things.ts";
@@ -73,4 +65,3 @@ export type { DeviceModel, DeviceModelState } from "./domains/models.ts";
 export type { OnboardingDailyTrace, OnboardingTurn } from "./domains/onboarding.ts";
 export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";
 export type { PipelineFile, PipelineFilesResult, PipelineRetryResult } from "./domains/pipeline.ts";
-export type { LocalSkillsInventory } from "./domains/skills.ts";

@@ -1,3 +1,5 @@
+import { again } from "./again.ts";
+
 /** Hears whenever the user leaves this page or comes back to it. The result ends it. */
 export function onReturn(hear: () => void): () => void {
   document.addEventListener("visibilitychange", hear);
@@ -5,5 +7,25 @@ export function onReturn(hear: () => void): () => void {
   return () => {
     document.removeEventListener("visibilitychange", hear);
     window.removeEventListener("focus", hear);
+  };
+}
+
+/** Hears whenever the user comes back from another window, also from one that lay beside this one. */
+export function onFocus(hear: () => void): () => void {
+  window.addEventListener("focus", hear);
+  return () => window.removeEventListener("focus", hear);
+}
+
+/** Looks whenever the page can be seen again, and on wish at once and again and again, but never while it can't. */
+export function whileSeen(look: () => void, { atOnce = false, everyMs = 0 } = {}): () => void {
+  const lookIfSeen = () => {
+    if (!document.hidden) look();
+  };
+  const end = everyMs ? again(everyMs, lookIfSeen) : undefined;
+  document.addEventListener("visibilitychange", lookIfSeen);
+  if (atOnce) lookIfSeen();
+  return () => {
+    end?.();
+    document.removeEventListener("visibilitychange", lookIfSeen);
   };
 }

@@ -6,6 +6,7 @@ import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./n
 import { installRendererLifecycleGuard, isPageExiting, registerRendererExitCleanup } from "./page-exit.ts";
 import { observePageVisibleMetric } from "./page-visible-metric.ts";
 import { letCaretRest } from "./resting-caret.ts";
+import { keepLongLines } from "./long-lines.ts";
 import { refuseStrayFiles } from "./stray-files.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -151,5 +152,24 @@ test.each<[string, string, string, boolean]>([
   // What something takes is left to it.
   target.addEventListener("dragover", (event) => event.preventDefault());
   expect(drag()).toEqual([true, "copy"]);
+  end();
+});
+
+test("a text field doesn't break a very long line that comes into it, until it is gone", () => {
+  const end = keepLongLines();
+  const field = document.body.appendChild(document.createElement("textarea"));
+  const put = (text: string) => {
+    field.dispatchEvent(new InputEvent("beforeinput", { data: text, bubbles: true }));
+    const seen = field.style.whiteSpace;
+    field.value = text;
+    field.dispatchEvent(new InputEvent("input", { data: text, bubbles: true }));
+    return [seen, field.style.whiteSpace];
+  };
+  const page = "Some words. ".repeat(3000);
+  expect([put(page), put("short"), put(page.replaceAll(" ", "\n"))]).toEqual([
+    ["pre", "pre"],
+    ["pre", ""],
+    ["", ""],
+  ]);
   end();
 });

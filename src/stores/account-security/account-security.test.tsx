@@ -90,7 +90,7 @@ test("a new password holds whatever answer is lost, and nobody else stays signed
     };
   });
   expect(wrong).toEqual([]);
-}, 60_000);
+});
 
 test("a deleted account is gone whatever answer is lost, and the page signs out", async () => {
   const wrong = await eachCut(async () => {
@@ -113,4 +113,4 @@ test("a deleted account is gone whatever answer is lost, and the page signs out"
     };
   });
   expect(wrong).toEqual([]);
-}, 60_000);
+});

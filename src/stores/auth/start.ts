@@ -1,5 +1,6 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import {
   getRegion,
@@ -65,9 +66,8 @@ export function initAuthStore(): () => void {
     const userInfo = key === STORAGE_KEYS.authScopedIdentity ? tokenStorage.getUserInfo() : undefined;
     if (userInfo && userInfo.sub === useAuthStore.getState().userInfo?.sub) useAuthStore.setState({ userInfo });
   });
-  listen(life, window, "focus", refresh);
+  life.add(onReturn(refresh));
   listen(life, window, "online", refresh);
-  listen(life, document, "visibilitychange", refresh);
 
   tokenStorage.recogniseAccount();
   tellHost();

@@ -193,7 +193,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
     });
 
   /** The user wants a device back that runs and isn't the account's any more. */
-  add = ({ instanceId }: ManagedCloudHost): Promise<void> => {
+  add = ({ instanceId }: Pick<ManagedCloudHost, "instanceId">): Promise<void> => {
     this.#wanted = instanceId;
     return this.retry();
   };

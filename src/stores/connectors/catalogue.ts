@@ -8,6 +8,7 @@ import {
   loadConnectorFreshResource,
 } from "#src/services/connectors/freshness/store.ts";
 import type { ConnectorProvider } from "#src/services/connectors/records.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { connectorConfirmationManager } from "./confirmation.ts";
 import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
 
@@ -43,8 +44,7 @@ export function useConnectorCatalogue(): CatalogueSnapshot | undefined {
     if (!identityKey) return undefined;
     const refresh = () => void loadConnectorCatalogue();
     if (read()?.status !== "fresh") refresh();
-    window.addEventListener("focus", refresh);
-    return () => window.removeEventListener("focus", refresh);
+    return onFocus(refresh);
   }, [identityKey]);
   return version >= 0 ? read() : undefined;
 }

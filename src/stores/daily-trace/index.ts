@@ -133,10 +133,6 @@ export function effectiveDailyTraceResult(key: string): DailyTraceResult | "unkn
   return (state?.kind === "ready" ? state.result : null) ?? results[key];
 }
 
-/** Whether this computer knows an answer. */
-export const wasAskedHere = (accountId: string, deviceSn: string): boolean =>
-  readResults()?.[dailyTraceOnboardingKey(accountId, deviceSn)] !== undefined;
-
 /** Whether the user was never asked about this device. One that can't be read isn't asked about. */
 export async function isDailyTraceDue(client: LocalServerClient, accountId: string): Promise<boolean> {
   const { refreshLocal, load } = useDailyTraceOnboardingStore.getState();

@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
@@ -114,8 +115,7 @@ export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () =
     if (!client || deviceSn === undefined) return undefined;
     const look = () => void load(client, entryFor(deviceSn), "normal");
     look();
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
+    return onFocus(look);
   }, [client, deviceSn]);
   return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
 }

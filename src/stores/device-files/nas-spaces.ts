@@ -4,6 +4,7 @@ import { snKey } from "#shared/device-serial.ts";
 import { whileStanding } from "#shared/while-standing.ts";
 import { forgetLiveExternalSpaces } from "#src/services/device-files/live-spaces.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
@@ -67,13 +68,7 @@ export function useNasSpaces({
     if (!client) return;
     void read(client);
     if (!watchDisks) return;
-    const look = () => document.visibilityState === "visible" && void read(client);
-    const timer = setInterval(look, LOOK_FOR_DISKS_MS);
-    document.addEventListener("visibilitychange", look);
-    return () => {
-      clearInterval(timer);
-      document.removeEventListener("visibilitychange", look);
-    };
+    return whileSeen(() => void read(client), { everyMs: LOOK_FOR_DISKS_MS });
   }, [client, watchDisks]);
   return useSpaces((all) => (shown ? all[snKey(shown)] : undefined)) ?? UNKNOWN;
 }

@@ -56,7 +56,7 @@ test("whatever request of an upgrade is lost, each order goes out once, and what
     };
   };
   expect(await eachCut(begin)).toEqual([]);
-}, 120_000);
+});
 
 test.each([
   ["the power fails while it loads", "downloading", "works", { end: "completed", version: "4.3.0" }],
@@ -91,7 +91,7 @@ test("of a device that never comes back the user hears, and the page can go on w
   device.power.back();
   await running;
   expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
-}, 60_000);
+});
 
 test("what happens at the device is heard once and in its order, also across a cut line, and nobody asks meanwhile", async () => {
   const { home, device, sn } = await openPage();
@@ -122,4 +122,4 @@ test("what happens at the device is heard once and in its order, also across a c
   await until(() => seen.length >= 1000);
   expect(seen).toEqual(Array.from({ length: 1000 }, (_, at) => (at + 1) / 10));
   expect(count() - asked).toBeLessThan(5);
-}, 60_000);
+});

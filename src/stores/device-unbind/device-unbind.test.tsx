@@ -41,7 +41,7 @@ test("a device is gone everywhere, whatever request is lost on the way, and noth
     };
   });
   expect(wrong).toEqual([]);
-}, 120_000);
+});
 
 test("what a closed window has left of a removal is finished by the next one", async () => {
   const { device } = await connectedPage();

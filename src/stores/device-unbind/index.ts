@@ -11,6 +11,7 @@ import {
   LocalServerError,
   type LocalServerClient,
   forgetPlannerGrantsForDevice,
+  revokePlannerGrantsForDevice,
 } from "#src/services/local-server/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { clearDeviceConnectionCache, useRelayStore } from "../relay/index.ts";
@@ -65,6 +66,11 @@ async function begin(binding: DeviceBinding, client: LocalServerClient | undefin
   };
   if (isCloudHostDeviceBinding(binding)) {
     await requireExactBinding(binding);
+    // It keeps its owner, and all that it has given out with him. It may stand still, so nothing waits for it.
+    const reachable = client && snMatches(client.deviceSn, sn) ? client.baseUrl : undefined;
+    revokePlannerGrantsForDevice(sn, reachable).catch((error: unknown) =>
+      console.warn("[device-unbind] the device's grants can't be revoked:", error),
+    );
     return saveMarker({ ...marker, phase: "CLOUD_DELETE_PENDING" });
   }
   if (!client || !snMatches(client.deviceSn, sn)) throw new Error("DEVICE_UNBIND_WRONG_CONNECTION");

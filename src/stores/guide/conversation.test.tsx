@@ -23,6 +23,27 @@ test("somebody who answers aloud is heard, and the microphone is open only while
   await until(() => voice.open === 0);
 });
 
+test("who types one answer and says the next is understood, also by a voice that takes leave without saving", async () => {
+  const { talk, voice, said, known, step, answerAloud } = await talkAloud();
+  voice.trouble.closesEarly = true;
+  await talk.open();
+  await until(() => said().includes("What keeps you busy these days?"));
+  await until(() => !talk.voice.store.getState().isSpeaking);
+  await talk.answer("The garden");
+  await until(() => said().includes("What can I take off your hands first?"));
+  await answerAloud();
+  await until(() => step() === "done");
+  expect(known()).toMatchObject({ occupation: "The garden", workFocus: "Plan the dinners" });
+});
+
+test("a question that breaks off with its line is asked once more", async () => {
+  const { talk, voice, said } = await talkAloud();
+  voice.trouble.dropsAfter = 7000;
+  await talk.open();
+  await until(() => said().includes("What keeps you busy these days?"));
+  expect([voice.trouble.dropsAfter, voice.sessions.length]).toEqual([undefined, 2]);
+});
+
 test("the first sentence is heard before the last one is made", async () => {
   const { talk, voice, card } = await talkAloud();
   const { speak } = voice.trouble;
@@ -60,6 +81,19 @@ test("a microphone that is unplugged ends the answer, and says so when nothing w
   card.hear(1, true);
   card.unplug();
   await until(() => step() === "workFocus");
+});
+
+test("who types instead of speaking closes the microphone, unless something was said", async () => {
+  const { card, talk, listen } = await talkAloud();
+  await talk.open();
+  await listen();
+  card.hear(1, false);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["idle", 0]);
+  await listen();
+  card.hear(0.5, true);
+  talk.voice.giveWay();
+  expect([talk.voice.store.getState().status, card.open]).toEqual(["recording", 1]);
 });
 
 test("whoever holds the button may think in between", async () => {
@@ -117,6 +151,12 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
       () => Promise.all([talk.voice.listen(), talk.voice.listen()]),
       () => talk.answer(`typed for ${step()}`),
       () => Promise.resolve(talk.voice.cancel()),
+      () => talk.voice.listen().then(() => card.unplug()),
+      async () => {
+        talk.voice.rest();
+        await pause(20);
+        talk.voice.wake(talk.store.getState().reply?.prompt ?? "");
+      },
     ];
     const expectSilence = async () => {
       if (talk.store.getState().isBusy || talk.voice.store.getState().status !== "idle") return;
@@ -132,6 +172,7 @@ test.each(Array.from({ length: 10 }, (_, at) => at + 1))(
         delay: random(2) * random(150),
         isDeaf: random(8) === 0,
         savesNonsense: random(8) === 0,
+        closesEarly: random(4) === 0,
         dropsAfter: random(6) === 0 ? random(30_000) : undefined,
       });
       if (random(5) === 0) await expectSilence();

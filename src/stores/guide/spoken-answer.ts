@@ -22,8 +22,12 @@ export class SpokenAnswer {
   isCommitted = false;
   /** It was saved, or is about to be: whatever else comes of it doesn't count. */
   isTaken = false;
+  /** The voice took it for the end of the talk and has saved nothing. */
+  isLast = false;
   /** The user holds the button, and so may think in between: long pauses are left out. */
   isHeld = false;
+  /** Nothing was said yet. */
+  isSilent = true;
   level = 0;
   #quiet = 0;
   readonly #frames: string[] = [];
@@ -46,6 +50,7 @@ export class SpokenAnswer {
     const capture = await startPcmCapture(
       (frame) => {
         this.#quiet = this.level < QUIET ? this.#quiet + 1 : 0;
+        this.isSilent &&= this.#quiet > 0;
         if (this.isCommitted || (this.isHeld && this.#quiet > MOST_QUIET)) return;
         this.#frames.push(frame);
         this.#client?.appendAudio(frame);

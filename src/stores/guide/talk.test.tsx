@@ -54,6 +54,62 @@ test("an older device leaves the names to the client, which has it keep them", a
   expect(await again.open()).toMatchObject({ step: "done" });
 });
 
+test.each([
+  ["call me Kate!", "occupation", "Kate", ""],
+  ["I'm not Anna, I'm Anne", "occupation", "Anne", ""],
+  ["我叫小明", "occupation", "小明", ""],
+  ["你叫什么？", "occupation", "Robin", ""],
+  ["rather not", "done", "Robin", ""],
+  ["lieber nicht", "done", "Robin", ""],
+  ["hm", "occupation", "Robin", ""],
+  ["I'm a teacher", "workFocus", "Robin", "I'm a teacher"],
+])(
+  "who is asked what keeps them busy and says %s, with a model and without one",
+  async (said, step, userName, occupation) => {
+    for (const isAway of [false, true]) {
+      const { talk, home, known } = await talkWith("talks");
+      const { prompt } = await talk.open();
+      if (isAway) home.clouds.Global.fail("POST /ai/v1/chat/completions", "reset");
+      const next = await talk.hear(said);
+      expect([next.step, known()]).toEqual([step, { userName, assistantName: "Tolv", occupation, workFocus: "" }]);
+      // Something has come of it.
+      expect(next.prompt).not.toBe(prompt);
+    }
+  },
+);
+
+test("a name that comes late is taken up before the question goes on", async () => {
+  const { talk, known } = await talkWith("talks");
+  await talk.open();
+  await talk.hear("The new house");
+  const { prompt } = await talk.hear("Call me Kate, please");
+  await talk.hear("I'll call you Wren");
+  expect(prompt.split("\n")[0]).toBe("Good to meet you, Kate.");
+  expect(known()).toMatchObject({ userName: "Kate", assistantName: "Wren", workFocus: "" });
+});
+
+test("an answer that the device refuses leads to an easier question", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  device.fail(`POST /api/v1/onboarding/sessions/${talk.id}/realtime-updates`, { status: 400 });
+  expect(await talk.hear("The new house")).toMatchObject({
+    step: "occupation",
+    prompt: "What did you spend most of yesterday on?",
+  });
+  await talk.hear("The new house");
+  expect(known()).toMatchObject({ occupation: "The new house" });
+});
+
+test("of two windows each answers the question that it shows", async () => {
+  const { talk, device, known } = await talkWith("talks");
+  await talk.open();
+  const other = new GuideTalk(device.sn, "Robin");
+  await other.open();
+  await talk.hear("The new house");
+  expect(await other.hear("A lot of work")).toMatchObject({ step: "workFocus" });
+  expect(known()).toMatchObject({ occupation: "A lot of work", workFocus: "" });
+});
+
 test("an answer whose receipt got lost is heard once", async () => {
   const { talk, device, known } = await talkWith("talks");
   const { step } = await talk.open();

@@ -1,3 +1,4 @@
+import { plainAnswer } from "#shared/plain-answer.ts";
 import { i18n, t } from "#src/i18n/onboarding.ts";
 import {
   guideCharacter,
@@ -14,6 +15,7 @@ import {
 import {
   type GuideTurn,
   interpretTypedGuideAnswer,
+  plainTypedAnswer,
   typedBridgeReply,
   type TypedGuideAnswer,
 } from "#src/services/guide/typed-answer.ts";
@@ -25,7 +27,7 @@ import { getCurrentLocalServerClient, makeConnectionGuard } from "../connection/
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { isFirstTalkFinished, noteFirstTalk } from "./finished.ts";
 import { namesIn, nicknameFrom, withNames } from "./names.ts";
-import { olderStep, questionText, readOlderReply } from "./older.ts";
+import { olderStep, readOlderReply } from "./older.ts";
 import { type GuideQuestion, type GuideReply, type GuideStep, readLedReply } from "./reply.ts";
 
 /** The assistant of a device that the user hasn't named. */
@@ -129,10 +131,19 @@ export class GuideTalk {
     let reply = this.#take(await this.#ask(readGuide));
     if (reply.isLed && (reply.step === "userName" || reply.step === "assistantName"))
       reply = await this.#introduce(reply);
-    if (!reply.isLed || reply.step !== "occupation") return reply;
-    const { userName: user, assistantName: name } = reply.profile;
-    const prompt = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
-    return { ...reply, prompt };
+    return this.#greet(reply);
+  }
+
+  /** Says who the two are before the first question, and takes up a name that was told later. */
+  #greet(reply: GuideReply, told?: string): GuideReply {
+    const { step, prompt, profile } = reply;
+    const { userName: user, assistantName: name } = profile;
+    if (reply.isLed && step === "occupation") {
+      const opening = user ? t("onboarding:guide.openingFor", { user, name }) : t("onboarding:guide.opening", { name });
+      return this.#show({ ...reply, prompt: opening });
+    }
+    if (!told || step !== "workFocus") return reply;
+    return this.#show({ ...reply, prompt: `${t("onboarding:guide.pleased", { user })}\n${prompt}` });
   }
 
   /** The device takes what a model has understood. Others want to hear the answer itself. */
@@ -152,13 +163,18 @@ export class GuideTalk {
     const reply = this.#reply;
     if (!reply || reply.step === "done" || reply.options.includes(text)) return this.answer(text);
     const { step } = reply;
-    const understood = await this.#understand(text);
+    const understood = (await this.#understand(text)) ?? plainTypedAnswer(text, step);
     this.#history.push({ role: "user", text });
     if (this.#isOver()) throw new GuideOverError();
     if (!understood) return this.answer(text);
     const update = this.accept({ ...understood.profile, skipped: understood.skipped }, text) ?? this.miss();
     if (!update) return this.#askOnce(reply, understood.followUp);
-    const next = await (this.takesUpdates ? this.save(update) : this.#tell(step, update, text));
+    const saved = this.takesUpdates ? this.save(update) : this.#tell(step, update, text);
+    const next = await saved.catch((error: unknown) => {
+      // The device can't use it, however often it hears it.
+      if (httpStatusOf(error) === 400) return this.#askOnce(reply);
+      throw error;
+    });
     const { reply: words, next: meant } = understood;
     const bridge = typedBridgeReply(words, meant, next.step, guideLanguage());
     return bridge ? this.#show({ ...next, prompt: bridge }) : next;
@@ -206,7 +222,7 @@ export class GuideTalk {
       const next = this.#take(turn);
       const { assistantName } = next.profile;
       if (assistantName && assistantName !== known) this.#rename(assistantName);
-      return next;
+      return profile.userName || profile.assistantName ? this.#greet(next, profile.userName) : next;
     } catch (error) {
       if (!isOnboardingApiUnsupportedError(error)) throw error;
       this.#lacksUpdates = true;
@@ -246,12 +262,19 @@ export class GuideTalk {
   /** A device that takes one answer at a time hears it in words. */
   #tell(step: GuideStep, update: GuideProfileUpdate, text: string): Promise<GuideReply> {
     if (step !== "done" && update.skipped?.includes(step)) return this.answer(t("onboarding:guide.ratherNot"));
-    return this.answer((step !== "done" && update[step]) || text);
+    const own = step === "done" ? undefined : update[step];
+    const reply = this.#reply;
+    // A name answers no other question. Only a device that leaves the names to us can take it now.
+    const name = (["userName", "assistantName"] as const).find((one) => update[one]);
+    if (!own && name && reply)
+      return reply.isLed ? Promise.resolve(this.#askOnce(reply)) : this.#keepName(name, update[name] ?? "");
+    return this.answer(own ?? text);
   }
 
   /** An easier question about the same thing. */
   #askOnce(reply: GuideReply, followUp = ""): GuideReply {
-    const prompt = followUp.trim() || questionText(reply.step as GuideQuestion, reply.profile);
+    const name = reply.profile.assistantName || DEFAULT_ASSISTANT_NAME;
+    const prompt = followUp.trim() || t(`onboarding:guide.easier.${reply.step as GuideQuestion}`, { name });
     return this.#show({ ...reply, prompt });
   }
 
@@ -338,7 +361,7 @@ export class GuideTalk {
   async #keepName(step: "userName" | "assistantName", answer: string): Promise<GuideReply> {
     const turn = this.#turn;
     if (!turn) return this.open();
-    const isPutOff = answer === t("onboarding:guide.ratherNot");
+    const isPutOff = answer === t("onboarding:guide.ratherNot") || plainAnswer(answer) === "refused";
     const given = isPutOff ? undefined : legacyGuideName(answer, step);
     const name = isPutOff && step === "assistantName" ? DEFAULT_ASSISTANT_NAME : given;
     if (!isPutOff && !name) return this.#reply ? this.#askOnce(this.#reply) : this.open();

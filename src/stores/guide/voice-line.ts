@@ -21,6 +21,7 @@ export class VoiceLine {
   #client: OnboardingRealtimeVoice | undefined;
   #connecting: Promise<OnboardingRealtimeVoice> | undefined;
   #refusals = 0;
+  #instructions = "";
 
   constructor(around: Around) {
     this.#around = around;
@@ -35,10 +36,20 @@ export class VoiceLine {
     return this.#client?.ready ? this.#client : undefined;
   }
 
-  connect(): Promise<OnboardingRealtimeVoice> {
-    if (this.#client?.ready) return Promise.resolve(this.#client);
-    this.#connecting ??= this.#open();
-    return this.#connecting;
+  async connect(): Promise<OnboardingRealtimeVoice> {
+    if (!this.client) this.#connecting ??= this.#open();
+    const client = this.client ?? (await this.#connecting!);
+    this.instruct();
+    return client;
+  }
+
+  /** The talk goes on by typing, too. Whoever speaks next answers what is asked then. */
+  instruct(): void {
+    const context = this.#around.context();
+    const instructions = context && buildGuideRealtimeInstructions(context);
+    if (!this.client || !instructions || instructions === this.#instructions) return;
+    this.#instructions = instructions;
+    this.client.instruct(instructions);
   }
 
   hangUp(): void {
@@ -75,8 +86,10 @@ export class VoiceLine {
     let isReady = false;
     this.#client = client;
     const begun = performance.now();
+    const instructions = buildGuideRealtimeInstructions(asked);
+    this.#instructions = instructions;
     try {
-      await client.connect(buildGuideRealtimeInstructions(asked), [SAVE_TOOL]);
+      await client.connect(instructions, [SAVE_TOOL]);
     } catch (error) {
       // Whoever has hung up meanwhile was refused nothing.
       if (this.#client === client) {

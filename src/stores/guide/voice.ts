@@ -1,7 +1,8 @@
 import { createStore } from "zustand";
-import { buildGuideRealtimeInstructions, type GuideContext, SAVE_TOOL_NAME } from "#src/services/guide/instructions.ts";
+import { type GuideContext, SAVE_TOOL_NAME } from "#src/services/guide/instructions.ts";
 import { type GuideProfileUpdate, parseUpdate, questionsIn } from "#src/services/guide/profile-update.ts";
 import type { VoiceCloseReason, VoiceToolCall } from "#src/services/guide/realtime-voice.ts";
+import { guideHasStartInstruction } from "#src/services/guide/start-instruction.ts";
 import { GuideSpeechQueue } from "#src/services/guide/speech-queue.ts";
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -198,6 +199,11 @@ export class GuideVoice {
     if (this.#answer && !this.#answer.isTaken) this.#drop();
   }
 
+  /** Somebody types instead of speaking. What was said already stays. */
+  giveWay(): void {
+    if (this.#answer?.isSilent) this.cancel();
+  }
+
   /** An answer came without the microphone, so what was wrong with that doesn't matter any more. */
   forgive(): void {
     this.#unwritten = undefined;
@@ -383,7 +389,7 @@ export class GuideVoice {
     if (!client || client !== this.#line.client) return this.say(prompt);
     this.#sound.stop();
     this.#expect(prompt);
-    client.instruct(buildGuideRealtimeInstructions(context));
+    this.#line.instruct();
     client.answerTool(last.callId, { question, prompt });
     return undefined;
   }
@@ -397,8 +403,10 @@ export class GuideVoice {
   /** In its own words. Those that leave out the question don't replace it. */
   #describe(text: string, isFinal: boolean): void {
     if (!this.#isOwed) return;
+    const answer = this.#answer;
+    if (answer && !answer.isTaken && answer.step === "workFocus") answer.isLast ||= guideHasStartInstruction(text);
     const isWhole = !isFinal || /[?？]/.test(text) || this.#talk.context()?.question === "done";
-    this.#set({ caption: isWhole ? text : undefined });
+    this.#set({ caption: isWhole && !answer?.isLast ? text : undefined });
   }
 
   #endResponse(): void {
@@ -406,7 +414,8 @@ export class GuideVoice {
     this.#line.trust();
     const answer = this.#answer;
     if (!answer) this.#isOwed = false;
-    else if (answer.words && !answer.isTaken) void this.#miss(answer);
+    else if (answer.words && !answer.isTaken)
+      void (answer.isLast ? this.#judge(answer, answer.words) : this.#miss(answer));
   }
 
   /** It has spoken without saving anything, so it has asked once more. The second time the question is let go. */
@@ -419,6 +428,7 @@ export class GuideVoice {
 
   /** The line has died. What the user has said goes over the next one, or is judged without it. */
   #lose(reason: VoiceCloseReason): void {
+    const isCutShort = this.#now.isSpeaking && !this.#sound.isWhole;
     this.#isOwed = false;
     this.#sound.stop();
     this.#set({ caption: undefined });
@@ -430,6 +440,7 @@ export class GuideVoice {
       if (answer.words) this.#rescue(answer);
       else void this.#deliver(answer);
     } else if (wish) void this.say(wish.text);
+    else if (isCutShort && !answer) void this.say(this.#talk.context()?.prompt ?? "");
     return undefined;
   }
 }

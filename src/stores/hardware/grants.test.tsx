@@ -39,7 +39,7 @@ test("whatever request of a grant is lost, it stands if it is said to", async ()
     };
   };
   expect(await eachCut(begin)).toEqual([]);
-}, 60_000);
+});
 
 const changes = {
   agent: () => useWorkspaceStore.setState({ currentAgentId: "other" }),

@@ -3,6 +3,7 @@ import { currentCLIAuthAttemptToken, nextCLIAuthAttemptToken } from "#src/servic
 import { giveOutsideAnswer } from "#sim/outside-answers.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { pause } from "#src/utils/pause.ts";
+import { consumeAgentNewSessionMark } from "#src/utils/storage/skill-install-mark.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
@@ -68,6 +69,7 @@ test.each([
   await setup.check();
   await settled("done");
   expect([device.messengers.find(id)?.["data_access_status"], access.running]).toEqual(["on", []]);
+  expect(consumeAgentNewSessionMark(setup.target.channel.agent_id)).toBe(true);
 });
 
 test("whatever is lost, nothing runs on that the user believes stopped", async () => {
@@ -97,7 +99,7 @@ test("whatever is lost, nothing runs on that the user believes stopped", async (
     };
   });
   expect(wrong).toEqual([]);
-}, 60_000);
+});
 
 test("a window whose attempt was replaced by another ends nothing of the other's", async () => {
   const { begin, access } = await readingPage();

@@ -18,6 +18,7 @@ import {
   presentDataAccessError,
 } from "#src/utils/im-channel/data-access.ts";
 import { feishuStoredDomainMatches, normalizeFeishuDomain } from "#src/utils/im-channel/platforms.ts";
+import { markAgentNewSession } from "#src/utils/storage/skill-install-mark.ts";
 import { currentIMLists, loadIMChannels } from "./channels.ts";
 import { SetupSteps, Told, type Work } from "./steps.ts";
 
@@ -210,6 +211,8 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
       this.view.setState({ ...next, isBusy }, true);
     };
     if (status === "on") {
+      // The device has given the agent the skills for it.
+      if (this.view.getState().step !== "done") markAgentNewSession(own.agent_id);
       change({ step: "done" });
       loadIMChannels(true).catch(() => {});
     } else if (status === "binding" || status === "preparing") {

@@ -1,10 +1,11 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
-import { type LocalServerClient, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { captureIMIdentity } from "./channels.ts";
 
-type Shown = { isBusy: boolean; failure?: string | undefined };
+/** A failure of a set-up is its sentence with the error behind it. */
+export type Shown = { isBusy: boolean; failure?: string | undefined; cause?: unknown };
 export type Work = (client: LocalServerClient, isOver: () => boolean) => Promise<void>;
 
 /** A failure that has its sentence already. */
@@ -44,16 +45,14 @@ export class SetupSteps<View extends Shown> {
     const client = getCurrentLocalServerClient();
     const isOver = this.standing();
     const change = (next: Shown) => this.view.setState(next as Partial<View>);
-    if (!client) return change({ failure: t("imChannel:error.connectFirst"), isBusy: false });
-    change({ isBusy: true, failure: undefined });
+    if (!client) return change({ failure: t("imChannel:error.connectFirst"), cause: undefined, isBusy: false });
+    change({ isBusy: true, failure: undefined, cause: undefined });
     try {
       await work(client, isOver);
     } catch (error) {
       console.warn("[im-connect] a step failed:", error instanceof Error ? error.name : "");
-      // While the device installs its firmware, that explains everything else.
-      const feedback = resolveDeviceErrorFeedback(error);
-      const known = feedback.kind === "upgrade" ? feedback.message : error instanceof Told ? error.message : undefined;
-      if (!isOver()) change({ failure: known ?? explain(error), isBusy: false });
+      const failure = error instanceof Told ? error.message : explain(error);
+      if (!isOver()) change({ failure, cause: error, isBusy: false });
     } finally {
       if (!isOver()) this.view.setState({ isBusy: false } as Partial<View>);
     }

@@ -32,7 +32,7 @@ test("5,000 notices come page by page, each once, though others arrive and go me
     true,
     5000,
   ]);
-}, 60_000);
+});
 
 test("reading, deleting and clearing survive a lost answer; what the cloud refuses comes back", async () => {
   const cloud = await open(150);

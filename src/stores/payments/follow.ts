@@ -1,5 +1,5 @@
 import { Scope } from "#shared/scope.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 
 /** What happens together, as when a window comes back and gets the keyboard, asks once. */
 const TOGETHER_MS = 1000;
@@ -34,7 +34,6 @@ export function followWhileVisible(life: Scope, { look, wait }: Follow): void {
     if (document.visibilityState === "visible" && performance.now() - begunAt >= TOGETHER_MS) void act();
   };
   life.add(() => clearTimeout(timer));
-  listen(life, document, "visibilitychange", show);
-  listen(life, window, "focus", show);
+  life.add(onReturn(show));
   next();
 }

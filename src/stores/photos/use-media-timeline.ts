@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { MediaTimeline, type TimelineState } from "./media-timeline.ts";
 
 /** All pictures of the client's device. `refreshKey` counts them anew; so does coming back to the window. */
@@ -11,10 +12,9 @@ export function useMediaTimeline(
   const [timeline] = useState(() => new MediaTimeline(client, types));
   useEffect(() => timeline.goOnWith(client), [timeline, client]);
   useEffect(() => {
-    const whenSeen = () => !document.hidden && void timeline.refresh();
-    document.addEventListener("visibilitychange", whenSeen);
+    const unwatch = whileSeen(() => void timeline.refresh());
     return () => {
-      document.removeEventListener("visibilitychange", whenSeen);
+      unwatch();
       timeline.end();
     };
   }, [timeline]);

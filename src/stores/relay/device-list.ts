@@ -111,7 +111,9 @@ export class DeviceList {
     const serials = bindings.map(({ device_sn }) => device_sn);
     purgeCachedPeerIdsExcept(serials);
 
-    const devices = this.renames.merge(bindings, this.devices, asked);
+    const merged = this.renames.merge(bindings, before, asked);
+    // The cloud mostly tells what is known; then nothing is drawn anew.
+    const devices = JSON.stringify(merged) === JSON.stringify(before) ? before : merged;
     this.#store.setState({ devices, devicesResolved: true, devicesError: null });
     persistResolvedDeviceNameToCache(devices, this.renames);
     useDeviceTelemetryStore.getState().syncBoundDevices(serials);

@@ -3,6 +3,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { vornAuthedQcapJSON } from "#src/services/account/index.ts";
 import { captureDeviceNameCache, type DeviceBinding, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { names, useRelayStore } from "./store.ts";
@@ -135,19 +136,13 @@ export function deviceNameSession(
 
 /** Keeps the name of the connected device the same everywhere. The result ends that. */
 export function keepDeviceName(client: LocalServerClient, bindingId: string): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let isOver = false;
-  const pass = async () => {
+  const pass = () => {
     const binding = useRelayStore.getState().devices.find(({ id }) => id === bindingId);
-    if (isOver || !binding) return;
-    await deviceNameSession(binding, client)
-      .sync()
-      .catch(() => {});
-    if (!isOver) timer = setTimeout(() => void pass(), AGAIN_MS);
+    if (binding)
+      deviceNameSession(binding, client)
+        .sync()
+        .catch(() => {});
   };
-  void pass();
-  return () => {
-    isOver = true;
-    clearTimeout(timer);
-  };
+  pass();
+  return again(AGAIN_MS, pass);
 }

@@ -1,7 +1,9 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { bindingOf, type DeviceBinding, getMostRecentLanEndpoint } from "#src/services/devices/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { registerDeviceUnboundHandler } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
@@ -107,16 +109,12 @@ function followCloud(scope: Scope): void {
       console.info("[relay] the cloud tells no devices now:", error);
     });
   };
-  const timers = [
-    setInterval(lookAfter, EVERY_MS, 0),
-    setInterval(() => (!start || isMissed || isLost()) && lookAfter(0), AGAIN_MS),
-  ];
-  scope.add(() => timers.forEach(clearInterval));
+  scope.add(again(EVERY_MS, () => lookAfter(0)));
+  scope.add(again(AGAIN_MS, () => (!start || isMissed || isLost()) && lookAfter(0)));
   // It may have got another address, which nobody but the cloud can tell a plain browser.
   scope.add(useConnectionStore.subscribe((now, before) => now.phase !== before.phase && isLost() && lookAfter(1000)));
-  listen(scope, window, "focus", () => lookAfter(AGAIN_MS));
+  scope.add(onReturn(() => lookAfter(AGAIN_MS)));
   listen(scope, window, "online", () => lookAfter(0));
-  listen(scope, document, "visibilitychange", () => lookAfter(AGAIN_MS));
 }
 
 /** Keeps the page connected to a device of whoever is signed in. */

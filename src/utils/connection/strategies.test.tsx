@@ -221,7 +221,8 @@ test("an attempt that is given up ends at once", async () => {
   const { device, home } = await twoOnTheNetwork();
   device.fail("GET /health", { hold: "slow" });
   const manager = new ConnectionManager();
-  const connecting = manager.connect(device.sn);
+  // A busy computer may not hear a device that only calls out.
+  const connecting = manager.connect(device.sn, { manualHint: { host: device.host, port: device.port } });
   await home.world.holds.held("slow");
   manager.abort();
   await expect(connecting).rejects.toThrow("connection cancelled");

@@ -1,3 +1,4 @@
+import { compareNames } from "../name-order.ts";
 import { feishuStoredDomainMatches, isFeishuFamily, type PlatformConfig } from "./platforms.ts";
 import type { AvailablePlatform, ConnectedChannel } from "./states.ts";
 
@@ -18,7 +19,7 @@ function inOrder(a: ConnectedChannel, b: ConnectedChannel): number {
   return (
     Number(!a.agent) - Number(!b.agent) ||
     isMain(b) - isMain(a) ||
-    (a.agent?.name ?? "").localeCompare(b.agent?.name ?? "") ||
+    compareNames(a.agent?.name ?? "", b.agent?.name ?? "") ||
     a.rowKey.localeCompare(b.rowKey, undefined, { numeric: true })
   );
 }

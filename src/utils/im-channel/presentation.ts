@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/imChannel.ts";
+import { inOneText } from "../sentences.ts";
 import { feishuDataAccessUnifiedState, feishuReconnectRevision } from "./answers.ts";
 import { isHostedChannel } from "./channel.ts";
 import { canReauthorize, failureInBrief, verdictHappened, verdictTodo } from "./failure-classes.ts";
@@ -104,13 +105,11 @@ export function messagingStatus(state: ConnectedChannel): CapabilityStatus {
 function messagingReason({ channel }: ConnectedChannel): string {
   const failure = channel?.last_error_class;
   const isReplaced = isHostedChannel(channel) && canReauthorize(failure);
-  return [
+  return inOneText(
     verdictHappened(failure),
     verdictTodo(channel?.last_error_retry),
-    isReplaced ? t("imChannel:capability.hostedUseReplace") : "",
-  ]
-    .filter(Boolean)
-    .join(" ");
+    isReplaced && t("imChannel:capability.hostedUseReplace"),
+  );
 }
 
 const PENDING: readonly unknown[] = ["pending", "binding", "preparing", "pending_result"];

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { ensureLocaleLoaded, i18n } from "#src/i18n/schedule.ts";
 import { shiftCronExprToZone } from "./cron-fields.ts";
 import {
   formatCronDayWindow,
@@ -48,6 +49,7 @@ test.for([
   ["0 9 * * *", { timezone: "Mars/Olympus", displayTimezone: DUBAI }, "0 9 * * *"],
   ["0 9 * * *", { nextRunAt: "2026-01-01T01:00:00Z", displayTimezone: DUBAI }, "Every day at 05:00"],
   ["30 18 * * 3,1", {}, "Every Monday and Wednesday at 18:30"],
+  ["30 18 * * 1,3,5", {}, "Every Monday, Wednesday and Friday at 18:30"],
   ["0 9 * * 1-5", {}, "On weekdays at 09:00"],
   ["0 9 1,15 * *", {}, "Each month on day 1 and 15 at 09:00"],
   ["0 9 1 * *", { timezone: SHANGHAI, displayTimezone: DUBAI, displayOverride: "the first" }, "the first"],
@@ -63,6 +65,15 @@ test.for([
   ["", { displayOverride: " now " }, "now"],
 ] as const)("%j (%j) reads %j", ([text, options, words]) => {
   expect(formatScheduleString(text, options)).toBe(words);
+});
+
+test("rules for some months are told in the user's language, where devices write English", async () => {
+  await ensureLocaleLoaded("de");
+  await i18n.changeLanguage("de");
+  const displayOverride = "On the first day of each quarter at 09:00";
+  const texts = ["0 9 1 1,4,7,10 *", "0 9 1 1-6 *"].map((rule) => formatScheduleString(rule, { displayOverride }));
+  await i18n.changeLanguage("en");
+  expect(texts).toEqual(["Jedes Jahr am 1. Januar, 1. April, 1. Juli und 1. Oktober um 09:00", displayOverride]);
 });
 
 test("what happens once says whose clock it means, where the device has another one", () => {

@@ -1,4 +1,4 @@
-import { t, uiLocale } from "#src/i18n/schedule.ts";
+import { getCurrentResolvedLanguage, t, uiLocale } from "#src/i18n/schedule.ts";
 import {
   type Clock,
   clockText,
@@ -62,7 +62,11 @@ export function formatCronDayWindow(dow: string, window: string): string | null 
   if (days.length === 7) return t("schedule:rule.dailyWindow", { window });
   if (days.join("") === "12345") return t("schedule:rule.weekdaysWindow", { window });
   if (days.join("") === "06") return t("schedule:rule.weekendsWindow", { window });
-  const labels = days.map((day) => t(`schedule:rule.weekday_${day as 0}`)).join(t("schedule:rule.weekdaySeparator"));
+  const names = days.map((day) => t(`schedule:rule.weekday_${day as 0}`));
+  const separator = t("schedule:rule.weekdaySeparator");
+  // "Monday, Wednesday and Friday": a word stands only before the last one.
+  const first = names.slice(0, -1).join(/^\s/.test(separator) ? ", " : separator);
+  const labels = [first, ...names.slice(-1)].filter(Boolean).join(separator);
   return t("schedule:rule.weeklyWindow", { labels, window });
 }
 
@@ -132,13 +136,27 @@ export function formatScheduleHuman(schedule: CronSchedule | null | undefined, o
   return formatCronExpr(expr, timezone ? undefined : instant, displayTimezone);
 }
 
+const MOST_DATES = 4;
+/** "1. Januar", "1. April". Devices write English, and shorter than a list of dates: "On the first day of each quarter". */
+function datesOf(days: readonly number[], months: readonly number[]): string[] | null {
+  const count = days.length * months.length;
+  if (getCurrentResolvedLanguage() === "en" || count === 0 || count > MOST_DATES) return null;
+  const format = new Intl.DateTimeFormat(uiLocale(), { month: "long", day: "numeric", timeZone: "UTC" });
+  return months.flatMap((month) => days.map((day) => format.format(Date.UTC(2028, month - 1, day))));
+}
+
 /** Days of the month, which have a sentence where no clock has to be moved. */
 function formatMonthly(expr: string | undefined, timezone: string | null | undefined, displayTimezone?: string) {
   const [minute = "", hour = "", date = "", month, weekdays] = cronFields(expr ?? "") ?? [];
-  const days = month === "*" && weekdays === "*" ? parseCronDayList(date, 1, 31) : null;
+  const days = weekdays === "*" ? parseCronDayList(date, 1, 31) : null;
   const clock = cronClock(minute, hour);
   if (!days || !clock || (timezone && displayTimezone && !isSameClock(timezone, displayTimezone))) return null;
-  const list = new Intl.ListFormat(uiLocale()).format(days.map((day) => t("schedule:rule.dayOfMonth", { day })));
+  const names = new Intl.ListFormat(uiLocale());
+  if (month !== "*") {
+    const dates = datesOf(days, parseCronDayList(month ?? "", 1, 12) ?? []);
+    return dates && t("schedule:rule.yearlyWindow", { dates: names.format(dates), window: atClock(clock) });
+  }
+  const list = names.format(days.map((day) => t("schedule:rule.dayOfMonth", { day })));
   return t("schedule:rule.monthlyWindow", { days: list, window: atClock(clock) });
 }
 

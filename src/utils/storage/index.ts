@@ -2,6 +2,12 @@ export { STORAGE_KEYS } from "./keys.ts";
 
 export type StoredObject = { kind: "absent" } | { kind: "ok"; value: unknown } | { kind: "corrupt" };
 
+function jsonOf(key: string, value: unknown): string {
+  const text = JSON.stringify(value) as string | undefined;
+  if (text === undefined) throw new TypeError(`The value for "${key}" has no JSON form`);
+  return text;
+}
+
 /**
  * Small persistent state of the pages: text under text keys, shared by all windows. Damaged JSON is reported and
  * stays; every other failure (no storage, quota, a value without a JSON form) reaches the caller.
@@ -28,20 +34,21 @@ export const storage = {
   },
 
   setObject(key: string, value: unknown): void {
-    const text = JSON.stringify(value) as string | undefined;
-    if (text === undefined) throw new TypeError(`The value for "${key}" has no JSON form`);
-    localStorage.setItem(key, text);
+    localStorage.setItem(key, jsonOf(key, value));
   },
 
   /**
    * For what the next page can do without: keeps texts as they are and all else as JSON; undefined deletes. A storage that
-   * is full or closed stops nothing that the user does. False when it couldn't be kept.
+   * is full or closed stops nothing that the user does. False when it couldn't be kept. What stands there already, as most
+   * of what is told again and again, isn't written again.
    */
   keep(key: string, value: unknown): boolean {
     try {
       if (value === undefined) storage.delete(key);
-      else if (typeof value === "string") storage.setString(key, value);
-      else storage.setObject(key, value);
+      else {
+        const text = typeof value === "string" ? value : jsonOf(key, value);
+        if (text !== localStorage.getItem(key)) localStorage.setItem(key, text);
+      }
       return true;
     } catch (error) {
       console.warn(`[storage] "${key}" can't be kept:`, error);

@@ -21,7 +21,13 @@ const said = (text: string): Trace =>
         .length ?? 0,
   );
 
-const isQuiet = (page: Page) => page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+/** Who leaves before a first message was sent finds it in the composer again, so they wait for that, and for the answer. */
+async function isAnswered(life: Life, text: string): Promise<Trace[]> {
+  const message = said(text);
+  await life.until(() => message.count(life.held()) > 0, `${message.what} is on the device`);
+  await life.page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+  return [message];
+}
 
 /** A name of letters alone, as the device leaves out the others. */
 const spelled = (mark: number) => String(mark).replaceAll(/\d/g, (digit) => "abcdefghij".charAt(Number(digit)));
@@ -38,8 +44,7 @@ async function talk(life: Life): Promise<Trace[]> {
   await composerOf(page).waitFor();
   await ask(page, question);
   await page.getByRole("article", { name: "You" }).getByText(question).waitFor();
-  await isQuiet(page);
-  return [said(question)];
+  return isAnswered(life, question);
 }
 
 async function record(life: Life): Promise<Trace[]> {
@@ -71,8 +76,7 @@ async function paper(life: Life): Promise<Trace[]> {
   await beside.locator("[data-chat-composer]").fill(question);
   await page.keyboard.press("Enter");
   await beside.getByRole("article", { name: "You" }).getByText(question).waitFor();
-  await isQuiet(page);
-  return [said(question)];
+  return isAnswered(life, question);
 }
 
 async function album(life: Life): Promise<Trace[]> {
@@ -249,6 +253,57 @@ async function guest(life: Life): Promise<Trace[]> {
   return [];
 }
 
+/** What somebody types in another program stands in the journal of that computer, and its copy on the device. */
+async function journal(life: Life): Promise<Trace[]> {
+  const { page, computer } = life;
+  const line = `tide ${spelled(life.mark())} came in`;
+  await life.openAt("#/workspace/chat?settings=memory");
+  const [begin, notes] = [
+    page.getByRole("button", { name: "Start noting" }),
+    page.getByRole("switch", { name: "Remember what I do on this computer" }),
+  ];
+  await begin.or(notes).first().waitFor();
+  if (await begin.isVisible()) await begin.click();
+  await notes.waitFor();
+  await computer.typeElsewhere("Letter", line);
+  await life.until(() => computer.journal(line).length > 0, "the journal has what was typed");
+  await page.getByRole("button", { name: "Read and delete your days" }).click();
+  await page.getByText(line).first().waitFor();
+  await page.getByRole("button", { name: "Memory" }).first().click();
+  await page.getByRole("button", { name: "Copy now" }).click();
+  const copies = ({ notes: days }: Held) => (days.some((day) => day.includes(line)) ? 1 : 0);
+  await life.until(() => copies(life.held()) === 1, "the device has a copy of the journal");
+  await leaveSettings(page);
+  return [once(`“${line}” in the journal`, () => computer.journal(line).length), once(`a copy of “${line}”`, copies)];
+}
+
+async function credits(life: Life): Promise<Trace[]> {
+  const { page, home } = life;
+  const cloud = home.clouds.Global;
+  const { purchases } = cloud;
+  const before = new Set(purchases.all);
+  const made = () => purchases.all.filter((order) => !before.has(order) && order.state !== "quoted");
+  await life.openAt("#/workspace/chat?settings=credits&creditsView=booster");
+  await page
+    .getByRole("button", { name: /^Buy .* credits$/ })
+    .first()
+    .click();
+  await page.getByRole("button", { name: /^Pay .* by Card$/ }).click();
+  await life.until(() => made().length > 0, "the order is with the cloud");
+  for (const order of made()) purchases.pay(order);
+  cloud.changed();
+  await page.getByText("All done").waitFor();
+  await page.getByRole("button", { name: "Close" }).last().click();
+  await leaveSettings(page);
+  const ids = made().map(({ id }) => id);
+  return [
+    once(
+      `the payment for the credits of order ${ids[0]}`,
+      (held) => held.cloud?.paymentOrders.flatMap(({ id, charges }) => (ids.includes(id) ? charges : [])).length ?? 0,
+    ),
+  ];
+}
+
 export const errands = {
   talk,
   record,
@@ -262,4 +317,6 @@ export const errands = {
   stolenLaptop,
   guest,
   agent,
+  journal,
+  credits,
 } satisfies Record<string, Errand>;

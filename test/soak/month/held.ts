@@ -11,7 +11,7 @@ type Device = {
 };
 type Albums = { albums: { title: string; members: Record<string, number> }[] };
 type Cloud = {
-  paymentOrders: { state: string; charges: unknown[] }[];
+  paymentOrders: { id: string; state: string; charges: unknown[] }[];
   sessions: { details: { device_name?: string } }[];
 };
 
@@ -31,6 +31,10 @@ export function heldIn(folder: string) {
     albums:
       (read(join(folder, globSync("files/*1/.albums*", { cwd: folder })[0] ?? "none")) as Albums | undefined)?.albums ??
       [],
+    /** What the device has of the journals. */
+    notes: globSync("**/daily-trace/*/*/*/*.md", { cwd: folder }).map((path) =>
+      readFileSync(join(folder, path), "utf8"),
+    ),
     file: (path: string): string | undefined => {
       const [found] = globSync(`files/*1/${path}`, { cwd: folder });
       return found && readFileSync(join(folder, found), "utf8");

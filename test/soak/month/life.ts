@@ -39,9 +39,9 @@ export class Life {
     const folder = mkdtempSync(join(tmpdir(), "month-"));
     const life = new Life(await startHome({ pace: 0, keep: join(folder, "home") }), folder);
     const [study, kitchen] = life.computers;
-    await study.start();
+    await study.begin();
     await signIn(study.page);
-    await kitchen.start();
+    await kitchen.begin();
     await signInByPassword(kitchen.page);
     return life;
   }
@@ -98,7 +98,7 @@ export class Life {
   }
 
   async end(): Promise<void> {
-    for (const { application } of this.computers) await application?.end();
+    for (const computer of this.computers) await computer.end();
     await this.home.close();
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }

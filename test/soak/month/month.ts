@@ -3,18 +3,38 @@ import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { randomFrom } from "../../support/random.ts";
 import { check, checkNone, isAllRight, say } from "../report.ts";
+import { missingForOthers } from "./computer.ts";
 import { errands, type Trace } from "./errands.ts";
 import { Life } from "./life.ts";
 import { nights, troubles } from "./troubles.ts";
+
+type Errand = keyof typeof errands;
 
 const ERRANDS_A_DAY = 2;
 const MOST_GROWTH = 1.3;
 const LONGEST_LOG = 1_000_000;
 /** Nobody does these twice a month. */
-const RARE = ["messenger", "upgrade", "stolenLaptop", "guest", "snapshot", "agent", "agent", "agent"] as const;
-const EVERY_WEEK = ["talk", "record", "paper", "album", "app", "task"] as const;
-
-type Errand = keyof typeof errands;
+const RARE: readonly Errand[] = [
+  "messenger",
+  "upgrade",
+  "stolenLaptop",
+  "guest",
+  "snapshot",
+  "agent",
+  "agent",
+  "agent",
+  "credits",
+  "credits",
+];
+const EVERY_WEEK: readonly Errand[] = [
+  "talk",
+  "record",
+  "paper",
+  "album",
+  "app",
+  "task",
+  ...(missingForOthers ? [] : (["journal"] as const)),
+];
 
 /** Everything comes, in an order of its own for each seed. */
 function planMonth(days: number, seed: number): Errand[][] {
@@ -27,7 +47,7 @@ function planMonth(days: number, seed: number): Errand[][] {
   const all: Errand[] = [];
   const rare = shuffled(RARE);
   while (all.length < days * ERRANDS_A_DAY)
-    all.push(...shuffled<Errand>([...EVERY_WEEK, ...rare.splice(0, Math.ceil(RARE.length / 4))]));
+    all.push(...shuffled([...EVERY_WEEK, ...rare.splice(0, Math.ceil(RARE.length / 4))]));
   return Array.from({ length: days }, (_, day) => all.slice(day * ERRANDS_A_DAY, (day + 1) * ERRANDS_A_DAY));
 }
 
@@ -45,6 +65,7 @@ const missing = (life: Life, traces: readonly Trace[]): string[] => {
  * restarts and a guest. Tells what was lost or doubled.
  */
 async function playMonth(days: number, seed: number): Promise<void> {
+  if (missingForOthers) say(`The journal is left out: ${missingForOthers} is missing here.`);
   const life = await Life.begin();
   const random = randomFrom(seed + 1);
   const oneOf = <T extends object>(all: T): [string, T[keyof T]] => {

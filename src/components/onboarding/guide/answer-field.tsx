@@ -70,7 +70,8 @@ export function AnswerField({ voice, isWaiting, onSend }: AnswerFieldProps) {
           value={draft}
           className="h-full min-w-0 flex-1 bg-transparent text-body text-ellipsis outline-none placeholder:text-dusk-text-quiet"
           onChange={({ target }) => {
-            // Whoever begins to answer has heard enough.
+            // Whoever begins to type has heard enough.
+            voice.giveWay();
             voice.silence();
             setCancelled(false);
             setComposerText(GUIDE_DRAFT, target.value, true);

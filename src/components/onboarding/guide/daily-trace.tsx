@@ -4,6 +4,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { DailyTraceSetupPanel } from "#src/components/profile/devices/memory/enable/daily-trace-setup-panel.tsx";
 import { DeviceMemorySetupDialog } from "#src/components/profile/devices/memory/enable/device-memory-setup-dialog.tsx";
 import { useDeviceMemoryEnable } from "#src/components/profile/devices/memory/enable/use-device-memory-enable.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DailyTraceResult, isDailyTraceDue, useDailyTraceOnboardingStore } from "#src/stores/daily-trace/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -21,6 +22,7 @@ const accountId = () => tokenStorage.getUserSub() ?? "";
 
 /** Offers the memory once for each account and device, where this computer can have one; then it goes on. */
 export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver: () => void }) {
+  const { t } = useTranslation();
   const memory = useDeviceMemoryEnable();
   const [isOpen, setOpen] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -62,7 +64,14 @@ export function DailyTraceStep({ deviceSn, onOver }: { deviceSn: string; onOver:
     await memory.onCheckedChange(true);
     setBusy(false);
   };
-  if (!isOpen || isAnswered) return null;
+  if (isAnswered) return null;
+  if (!isOpen) {
+    return (
+      <p role="status" className="motion-wait mt-7 text-small text-secondary">
+        {t("loading")}
+      </p>
+    );
+  }
   return (
     <div className="mt-7">
       <DailyTraceSetupPanel

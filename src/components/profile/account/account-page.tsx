@@ -5,6 +5,7 @@ import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/ro
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { t as say, useTranslation } from "#src/i18n/profile.ts";
 import { uploadVornProfileAvatar } from "#src/services/account/index.ts";
+import { prefetchChangePassword } from "#src/services/account/security/index.ts";
 import { changeProfile, UnconfirmedError } from "#src/stores/account-security/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { formatAccountPhoneNumber, maskedEmail } from "#src/utils/account-phone.ts";
@@ -71,7 +72,12 @@ export function AccountPage() {
           onClick={() => gotoSection("account-identifier", { channel: "email" })}
         />
         {region === "CN" && <WechatAccountRow />}
-        <SettingsNavigationRow label={t("account.passwordManagement.title")} onClick={() => gotoSection("password")} />
+        <SettingsNavigationRow
+          label={t("account.passwordManagement.title")}
+          // The page asks again, and tells what went wrong.
+          onIntent={() => void prefetchChangePassword().catch(() => {})}
+          onClick={() => gotoSection("password")}
+        />
         <SettingsNavigationRow label={t("security.title")} onClick={() => gotoSection("account-security")} />
       </InfoPanel>
       <InfoPanel>

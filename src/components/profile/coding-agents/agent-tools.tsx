@@ -4,6 +4,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 const NAMES: Record<AiHost, string> = { codex: "Codex", "claude-code": "Claude Code", workbuddy: "WorkBuddy" };
@@ -18,8 +19,7 @@ function useAgentTools() {
   useEffect(() => {
     const again = () => void onLook();
     again();
-    window.addEventListener("focus", again);
-    return () => window.removeEventListener("focus", again);
+    return onFocus(again);
   }, []);
   const change = async (id: AiHost, wanted: boolean) => {
     setPending((others) => [...others, id]);

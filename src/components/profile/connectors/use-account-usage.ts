@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import {
@@ -29,8 +30,7 @@ export function useConnectorAccountUsage(accountIds: string) {
   useEffect(() => {
     const refresh = () => look(key, accountIds);
     refresh();
-    window.addEventListener("focus", refresh);
-    return () => window.removeEventListener("focus", refresh);
+    return onFocus(refresh);
   }, [key, accountIds]);
   const { status, accounts, pending, errors } = scope?.isCurrent() && state.scopeKey === key ? state : NOTHING;
   return {

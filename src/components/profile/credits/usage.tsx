@@ -73,9 +73,10 @@ function UsageTiles({ days }: { days: readonly UsageDay[] }) {
   const limits = [0.25, 0.5, 0.75].map((part) => used[Math.floor(used.length * part)] ?? 0);
   const shadeOf = (total: number) => (total <= 0 ? 0 : 1 + limits.filter((limit) => total >= limit).length);
   const weeks = Array.from({ length: Math.ceil(days.length / 7) }, (_, week) => days.slice(week * 7, week * 7 + 7));
-  const total = formatCredits(sumCredits(days.map((day) => day.total)));
+  const total = sumCredits(days.map((day) => day.total));
+  const inAll = t("usage.credits", { count: total, amount: formatCredits(total) });
   return (
-    <div role="img" aria-label={t("usage.total", { amount: t("usage.credits", { amount: total }) })}>
+    <div role="img" aria-label={t("usage.total", { amount: inAll })}>
       <div className="flex justify-between">
         {weeks.map((week, at) => {
           const first = week.find(({ date }) => date.endsWith("-01"));
@@ -84,7 +85,9 @@ function UsageTiles({ days }: { days: readonly UsageDay[] }) {
               <div className="grid gap-[3px]">
                 {week.map((day) => {
                   const amount =
-                    day.total > 0 ? t("usage.credits", { amount: formatCredits(day.total) }) : t("usage.none");
+                    day.total > 0
+                      ? t("usage.credits", { count: day.total, amount: formatCredits(day.total) })
+                      : t("usage.none");
                   return (
                     <i
                       key={day.date}

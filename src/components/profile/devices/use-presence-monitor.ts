@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
@@ -44,8 +45,8 @@ export function useDevicePresenceMonitor(devices: readonly DeviceBinding[], acti
       for (const sn of candidates.split("\n")) if (!running.has(sn)) waiting.add(sn);
       drain();
     };
-    for (const event of ["focus", "online", "offline"] as const) listen(life, window, event, refresh);
-    listen(life, document, "visibilitychange", refresh);
+    for (const event of ["online", "offline"] as const) listen(life, window, event, refresh);
+    life.add(onReturn(refresh));
     const timer = setInterval(refresh, REFRESH_MS);
     life.add(() => clearInterval(timer));
     refresh();

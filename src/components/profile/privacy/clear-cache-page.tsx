@@ -33,6 +33,7 @@ type CacheActionRowProps = {
 /** One thing that can be cleared. */
 function CacheActionRow(props: CacheActionRowProps) {
   const { title, description, value, actionLabel, onAction, disabled = false } = props;
+  const { t } = useTranslation();
   return (
     <div className="flex min-h-[54px] items-center gap-6 border-b border-line py-2.5 last:border-b-0">
       <div className="min-w-0 flex-1">
@@ -43,7 +44,7 @@ function CacheActionRow(props: CacheActionRowProps) {
         {value && <span className="text-small text-secondary tabular-nums">{value}</span>}
         <button
           type="button"
-          aria-label={`${actionLabel} ${title}`}
+          aria-label={t("actionOn", { action: actionLabel, name: title })}
           disabled={disabled}
           className="h-[30px] min-w-15 cursor-pointer rounded-control bg-fill px-3 text-footnote font-medium transition-colors hover:bg-fill-active disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:bg-fill"
           onClick={onAction}

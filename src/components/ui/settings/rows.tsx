@@ -44,11 +44,19 @@ type NavigationRowProps = {
   icon?: ReactNode;
   disabled?: boolean | undefined;
   compact?: boolean;
+  /** The user is about to press it: what its page begins with can be fetched. */
+  onIntent?: () => void;
   onClick: () => void;
 };
 
 /** Leads to a page of its own. */
-export const SettingsNavigationRow = ({ compact = false, disabled, onClick, ...props }: NavigationRowProps) => (
+export const SettingsNavigationRow = ({
+  compact = false,
+  disabled,
+  onIntent,
+  onClick,
+  ...props
+}: NavigationRowProps) => (
   <div className={divided}>
     <button
       type="button"
@@ -57,6 +65,8 @@ export const SettingsNavigationRow = ({ compact = false, disabled, onClick, ...p
         "-mx-2 my-0.5 flex w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 py-1.5 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill disabled:pointer-events-none disabled:opacity-50",
         compact ? "min-h-[35px] gap-2" : "min-h-12",
       )}
+      onPointerEnter={onIntent}
+      onFocus={onIntent}
       onClick={onClick}
     >
       {props.icon && <span className="shrink-0 text-rest">{props.icon}</span>}

@@ -4,6 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { type HardwareCameraRecording, stopCameraRecording } from "#src/services/hardware/camera-recordings.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { doubtRecordings, lookForRecordings, useRecordings } from "#src/stores/hardware/recordings.ts";
 
@@ -20,16 +21,7 @@ function Banner({ client }: { client: LocalServerClient }) {
   const { rows, isUncertain, deviceSn } = useRecordings();
   const isOwn = deviceSn === client.deviceSn;
   const shown = isOwn ? rows : [];
-  useEffect(() => {
-    const look = () => void (document.visibilityState === "visible" && lookForRecordings(client));
-    look();
-    const timer = setInterval(look, LOOK_MS);
-    document.addEventListener("visibilitychange", look);
-    return () => {
-      clearInterval(timer);
-      document.removeEventListener("visibilitychange", look);
-    };
-  }, [client]);
+  useEffect(() => whileSeen(() => void lookForRecordings(client), { atOnce: true, everyMs: LOOK_MS }), [client]);
   const [cameras, setCameras] = useState<HardwareCamera[]>();
   const isNeeded = shown.length > 0 && !cameras;
   useEffect(() => {

@@ -6,6 +6,7 @@ import {
   type ChatConnectorAccountRow,
   isDeviceLocal,
 } from "#src/services/connectors/policies/chat-rows.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { chooseConnectors, connectorChoiceKey, refreshConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { restoreDraftChoice } from "#src/stores/chat/connectors/new-chat.ts";
 import { overrideOf } from "#src/stores/chat/connectors/selection.ts";
@@ -26,8 +27,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
     void loadChatConnectorAccountSources();
     // Accounts come and go elsewhere, too.
     const refresh = () => void loadChatConnectorAccountSources(true);
-    window.addEventListener("focus", refresh);
-    return () => window.removeEventListener("focus", refresh);
+    return onFocus(refresh);
   }, [identityKey]);
   const sources = useMemo(() => (version >= 0 ? knownConnectorSources() : knownConnectorSources()), [version]);
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");

@@ -2,13 +2,13 @@ import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from 
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
+import { openNativeMediaPreview } from "#src/components/preview/native-preview.ts";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { lineOfRowKey, withRowKeys } from "#src/components/ui/menu/row-keys.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
@@ -112,23 +112,14 @@ export function PhotoGrid(props: PhotoGridProps) {
   /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);
-    const { baseUrl, deviceSn } = client;
-    const media = {
-      mode: "media" as const,
-      baseUrl,
-      deviceSn,
+    const isOpen = await openNativeMediaPreview(client, {
       items,
       initialIndex,
       sourceId,
+      hasMore: items.length < source.total,
       canDelete: true,
       allowAddToAlbum: true,
-    };
-    const isOpen = await desktop()
-      ?.previewWindow?.open?.({ ...media, hasMore: items.length < source.total })
-      .then(
-        () => true,
-        () => false,
-      );
+    });
     if (!isOpen) setOpened(place);
   };
 

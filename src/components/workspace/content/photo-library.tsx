@@ -4,6 +4,8 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Slider } from "#src/components/ui/slider.tsx";
 import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
+import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
@@ -28,6 +30,8 @@ const VIEWS = [
   ["year", "photoAlbum.views.years"],
 ] as const satisfies [PhotoViewMode, string][];
 const USUAL_ZOOM = 3;
+/** Below it the search has no room in the middle, beside the views. */
+const WIDE_HEADER = 700;
 
 type PhotoLibraryProps = Omit<PhotoAlbumPanelProps, "client"> & { client: LocalServerClient };
 
@@ -38,6 +42,8 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const { phase, source, months } = timeline;
   const [zoom, setZoom] = useState(USUAL_ZOOM);
   const [query, setQuery] = useState("");
+  const [library, setLibrary] = useState<HTMLElement | null>(null);
+  const isNarrow = (useElementWidth(library) ?? WIDE_HEADER) < WIDE_HEADER;
   const [grid, setGrid] = useState<GridHandle>();
   /** Where the pictures go on when one comes back from the years or from a search. */
   const [start, setStart] = useState(0);
@@ -126,6 +132,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     );
   return (
     <section
+      ref={setLibrary}
       aria-label={t("photoAlbum.title")}
       className="@container relative flex min-h-0 flex-1 flex-col after:pointer-events-none after:absolute after:inset-0 after:z-50 data-dropping:after:rounded-card data-dropping:after:inset-ring-2 data-dropping:after:inset-ring-accent"
       {...upload.area}
@@ -156,9 +163,18 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
             </div>
           </>
         }
-        center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
+        center={!isNarrow && <PhotoAlbumSearchField query={query} onQueryChange={find} />}
         end={
           <>
+            {isNarrow && (
+              <ModuleSearch
+                value={query}
+                onValueChange={find}
+                ariaLabel={t("photoAlbum.search")}
+                placeholder={t("photoAlbum.searchPlaceholder")}
+                clearLabel={t("photos.clearSearch")}
+              />
+            )}
             {!screen && viewMode !== "year" && <SizeControl zoom={zoom} onChange={setZoom} />}
             {
               <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.upload.add")} onClick={upload.choose}>

@@ -3,6 +3,7 @@ import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { buildTreeRoots, type TreeRoot } from "#src/services/device-files/roots.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { useDisks } from "./use-disks.ts";
@@ -32,10 +33,7 @@ export function useLibrary(client: LocalServerClient | null, deviceSn: string | 
   useEffect(() => {
     if (!isRestored || !client) return;
     // Others have worked with the files while nobody was looking.
-    const look = () => document.visibilityState === "visible" && useContextTreeStore.getState().revalidate();
-    look();
-    document.addEventListener("visibilitychange", look);
-    return () => document.removeEventListener("visibilitychange", look);
+    return whileSeen(() => useContextTreeStore.getState().revalidate(), { atOnce: true });
   }, [isRestored, client]);
   return {
     sections,

@@ -3,6 +3,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError, isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { toNasFileItem } from "#src/stores/context-library/file-detail.ts";
 import { selectionKeyOf } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
@@ -33,11 +34,7 @@ export function useShownFile(
   const key = path === null || !selected ? null : selectionKeyOf(selected);
   const retry = useCallback(() => setAttempt((number) => number + 1), []);
 
-  useEffect(() => {
-    const look = () => document.visibilityState === "visible" && retry();
-    document.addEventListener("visibilitychange", look);
-    return () => document.removeEventListener("visibilitychange", look);
-  }, [retry]);
+  useEffect(() => whileSeen(retry), [retry]);
 
   useEffect(() => {
     if (!client || path === null || key === null) return;

@@ -1,17 +1,9 @@
+import { deviceForWindow } from "#src/components/preview/native-preview.ts";
 import { primeSourceGatewaySession } from "#src/services/apps/source-gateway.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-
-const deviceOf = (client: LocalServerClient) => {
-  const localAccessToken = client.getAuthToken();
-  return {
-    baseUrl: client.baseUrl,
-    deviceSn: client.deviceSn,
-    ...(localAccessToken !== undefined && { localAccessToken }),
-  };
-};
 
 /** Answers whether the app has a window now. One that stands comes to the front. */
 export async function openAppInWindow(
@@ -22,7 +14,7 @@ export async function openAppInWindow(
   const openApp = desktop()?.previewWindow?.openApp;
   if (!client || !openApp) return false;
   await primeSourceGatewaySession(client, app);
-  return openApp({ mode: "app", appName: app.name, title, ...deviceOf(client) }).catch(() => false);
+  return openApp({ mode: "app", appName: app.name, title, ...deviceForWindow(client) }).catch(() => false);
 }
 
 /** The same for the photos of the device. */
@@ -31,7 +23,7 @@ export async function openPhotosInWindow(client: LocalServerClient | undefined, 
   if (!client || !openPhotos) return false;
   const { result } = useConnectionStore.getState();
   const mode = result?.deviceSn === client.deviceSn ? result.mode : undefined;
-  return openPhotos({ mode: "photos", title, ...deviceOf(client), ...(mode && { connectionMode: mode }) }).catch(
+  return openPhotos({ mode: "photos", title, ...deviceForWindow(client), ...(mode && { connectionMode: mode }) }).catch(
     () => false,
   );
 }

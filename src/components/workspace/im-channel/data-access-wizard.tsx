@@ -9,6 +9,7 @@ import { DataAccessSetup, type DataAccessTarget, type DataAccessView } from "#sr
 import { prepareStepKey } from "#src/utils/im-channel/data-access.ts";
 import { SuccessMark } from "./scan/success-mark.tsx";
 import { IMChannelSetupDialog } from "./setup-dialog.tsx";
+import { StepFailure } from "./step-failure.tsx";
 
 const STEPS = ["prepare", "allow", "done"] as const;
 const PLACES: Record<DataAccessView["step"], number> = { ask: 1, preparing: 1, authorize: 2, failed: 2, done: 3 };
@@ -39,12 +40,8 @@ type StepProps = { setup: DataAccessSetup; view: DataAccessView; onClose: () => 
 function Step({ setup, view, onClose }: StepProps) {
   const { t } = useTranslation("imChannel");
   const { agentName: agent, service } = setup.target;
-  const { step, isBusy, failure, end, prepares } = view;
-  const alert = failure && (
-    <p role="alert" className="mt-3 text-small text-error">
-      {failure}
-    </p>
-  );
+  const { step, isBusy, end, prepares } = view;
+  const alert = <StepFailure view={view} />;
   const stop = (
     <Button variant="outline" disabled={isBusy} onClick={() => void setup.pause()}>
       {t("dataAccess.stop")}

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { Scope } from "#shared/scope.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import {
   currentIMLists,
@@ -22,15 +22,9 @@ export function useIMChannels(wantedAgentId?: string) {
   const key = imInteractionKey();
   useEffect(() => {
     if (!key || !isConnected) return undefined;
-    const look = () => {
-      // What went wrong stands in the store.
-      if (!document.hidden) loadIMChannels().catch(() => {});
-    };
-    look();
     const scope = new Scope();
-    listen(scope, document, "visibilitychange", look);
-    const timer = setInterval(look, POLL_MS);
-    scope.add(() => clearInterval(timer));
+    // What went wrong stands in the store.
+    scope.add(whileSeen(() => void loadIMChannels().catch(() => {}), { atOnce: true, everyMs: POLL_MS }));
     scope.add(watchDisconnects());
     return () => scope.end();
   }, [key, isConnected]);

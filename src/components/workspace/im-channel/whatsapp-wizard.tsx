@@ -11,6 +11,7 @@ import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { SuccessMark } from "./scan/success-mark.tsx";
 import { SecretField } from "./secret-field.tsx";
 import { IMChannelSetupDialog } from "./setup-dialog.tsx";
+import { StepFailure } from "./step-failure.tsx";
 
 const STEPS = ["keys", "console", "owner", "done"] as const;
 const CONSOLE = "https://developers.facebook.com/apps";
@@ -20,13 +21,10 @@ export function WhatsAppCloudWizard({ target, onClose }: { target: WhatsAppTarge
   const { t } = useTranslation("imChannel");
   const [setup] = useState(() => new WhatsAppSetup(target));
   useEffect(() => setup.enter(), [setup]);
-  const { step, failure, status, isBusy } = useStore(setup.view);
+  const view = useStore(setup.view);
+  const { step, status, isBusy } = view;
   const agent = target.agentName;
-  const alert = failure && (
-    <p role="alert" className="mt-3 text-small text-error">
-      {failure}
-    </p>
-  );
+  const alert = <StepFailure view={view} />;
   return (
     <IMChannelSetupDialog
       title={t("keys.title", { platform: t("platform.name.whatsapp_cloud") })}

@@ -13,8 +13,6 @@ import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
-import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settings-handoff.ts";
-import { usePhotoContextNavigation } from "./handoffs/use-photo-context-navigation.ts";
 import { useTrayRequests } from "./handoffs/use-tray-requests.ts";
 import { useWorkspaceShortcuts } from "./handoffs/use-workspace-shortcuts.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
@@ -94,14 +92,13 @@ function DeviceLookup({ children }: { children: ReactNode }) {
 
 /** What listens for the whole workspace. By itself, so that what it hears draws nothing else anew. */
 function Handoffs() {
-  usePhotoContextNavigation();
-  useIntegrationSettingsHandoff();
   useTrayRequests();
   useWorkspaceShortcuts();
   const rest = useRest();
   return (
     rest && (
       <>
+        <rest.LaterHandoffs />
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
         <rest.FileQuestions />

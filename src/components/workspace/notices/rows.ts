@@ -5,9 +5,7 @@ import { startOfDay } from "#src/utils/start-of-day.ts";
 /** "13:05" */
 export function formatNotificationTime(createdAt: string | undefined): string {
   const time = Date.parse(createdAt ?? "");
-  return Number.isNaN(time)
-    ? ""
-    : new Date(time).toLocaleTimeString(uiLocale(), { hour: "numeric", minute: "2-digit" });
+  return Number.isNaN(time) ? "" : new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" });
 }
 
 function dayOf(time: number, today: number): string {

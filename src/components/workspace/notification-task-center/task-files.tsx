@@ -7,6 +7,7 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/transfer.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { percentText } from "#src/utils/percent-text.ts";
 import { failureReason } from "./task-texts.ts";
 import { useTaskFiles } from "./use-task-files.ts";
 
@@ -41,7 +42,7 @@ function FileRow({ at, file, type, watch }: FileRowProps): ReactElement {
     ? failureReason(errorCode, type, t)
     : skipped
       ? t("status.skipped")
-      : status === "running" && `${progress} %`;
+      : status === "running" && percentText(progress);
   return (
     <div className="flex h-9.25 items-center gap-2.5 border-b border-line text-small">
       <FileTypeIcon name={name} />

@@ -14,7 +14,7 @@ const sign = "size-4 shrink-0";
 
 /** As short as a column allows: "20:47", "Yesterday", "29 Dec". */
 function timeText(time: number, today: number): string {
-  if (time >= today) return new Intl.DateTimeFormat(uiLocale(), { hour: "numeric", minute: "2-digit" }).format(time);
+  if (time >= today) return new Intl.DateTimeFormat(uiLocale(), { timeStyle: "short" }).format(time);
   if (time >= startOfDay(today, -1)) {
     const words = new Intl.RelativeTimeFormat(uiLocale(), { numeric: "auto" }).format(-1, "day");
     return words.charAt(0).toLocaleUpperCase(uiLocale()) + words.slice(1);

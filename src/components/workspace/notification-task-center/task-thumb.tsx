@@ -1,7 +1,6 @@
-import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { snMatches } from "#shared/device-serial.ts";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -27,19 +26,14 @@ export function TaskThumb({ task }: { task: CenterTask }) {
   const isItsDevice = client !== undefined && snMatches(client.deviceSn, task.deviceSn);
   const path = isSingle && isItsDevice && isPicture(name) ? pathOf(task) : undefined;
   const address = useDeviceThumbnail(client, path, SMALL);
-  const [broken, setBroken] = useState<string>();
   return (
     <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill group-aria-selected/task:bg-surface">
-      {address && address !== broken ? (
-        <DevicePicture
-          src={address}
-          loading="lazy"
-          className="size-full object-cover"
-          onError={() => setBroken(address)}
-        />
-      ) : (
-        <FileTypeIcon name={name} fileType={isSingle ? FileType.Other : FileType.Dir} size={18} />
-      )}
+      <PictureOr
+        src={address}
+        loading="lazy"
+        className="size-full object-cover"
+        instead={<FileTypeIcon name={name} fileType={isSingle ? FileType.Other : FileType.Dir} size={18} />}
+      />
     </span>
   );
 }

@@ -86,7 +86,7 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
         type="button"
         data-titlebar-control=""
         data-tooltip-disabled="true"
-        aria-label={`${t("close")} ${label}`}
+        aria-label={t("actionOn", { action: t("close"), name: label })}
         className={cn(
           "absolute right-1 grid size-6 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-active hover:text-primary",
           // Lies over the end of the name, which needs the room until somebody wants to close.

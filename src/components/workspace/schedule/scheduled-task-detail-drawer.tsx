@@ -13,6 +13,7 @@ import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
 import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { DetailPane } from "./detail/detail-pane.tsx";
 import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
 import { TaskRuns } from "./runs/task-runs.tsx";
@@ -79,7 +80,7 @@ function DetailFallback({ error, offline = false, onRetry }: DetailFallbackProps
       <DataUnavailableState
         availability="failed"
         className="flex-1"
-        message={[t("errors.loadFailed"), deviceFailureText(error)].filter(Boolean).join(" ")}
+        message={inOneText(t("errors.loadFailed"), deviceFailureText(error))}
         onAction={onRetry}
       />
     );

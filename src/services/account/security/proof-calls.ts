@@ -3,8 +3,8 @@ import { badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
 import {
   applyChangedPassword,
-  initChangePassword,
   sendChangePasswordCode,
+  takePrefetchedChangePassword,
   verifyChangePassword,
 } from "./change-password.ts";
 
@@ -86,7 +86,7 @@ export const recoveryEmailCalls = (action: "set" | "remove"): AddressCalls =>
   addressCalls(`${account}/recovery-email`, { action });
 export const deregisterCalls = proofCalls(`${account}/deregister`, {}, "");
 export const passwordCalls: ProofCalls & { apply: typeof applyChangedPassword } = {
-  begin: initChangePassword,
+  begin: takePrefetchedChangePassword,
   sendCode: sendChangePasswordCode,
   verify: verifyChangePassword,
   apply: applyChangedPassword,

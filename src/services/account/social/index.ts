@@ -1,5 +1,6 @@
 export { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "./google.ts";
-export { authorizeWechat, cancelWechatAuthorization, reportWechatCallback } from "./wechat-authorization.ts";
+export { authorizeWechat, cancelWechatAuthorization } from "./wechat-authorization.ts";
+export { reportWechatCallback } from "./wechat-callback.ts";
 export {
   beginWechatSignIn,
   cancelWechatSignIn,

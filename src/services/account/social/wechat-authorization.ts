@@ -9,8 +9,8 @@ import { desktop } from "#src/utils/desktop.ts";
 import { hexNonce } from "#src/utils/qcap/index.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
 import { listen } from "../../page/listen.ts";
+import { CALLBACK_MESSAGE } from "./wechat-callback.ts";
 
-const CALLBACK_MESSAGE = "morvane:wechat-callback";
 const WINDOW = "popup,width=520,height=640";
 /** A browser doesn't tell when a window closes. */
 const LOOK_EVERY = 500;
@@ -57,17 +57,4 @@ async function authorizeInPopup(): Promise<string> {
   life.add(() => clearInterval(look));
   life.add(() => opened.close());
   return promise.finally(() => life.end());
-}
-
-/** Whether this page is the one that WeChat has called. */
-export const isWechatCallback = (search = location.search): boolean => {
-  const query = new URLSearchParams(search);
-  return window.opener !== null && query.has("state") && (query.has("code") || query.has("error"));
-};
-
-/** Hands the address of this page to the window that opened it. The code stays in no history. */
-export function reportWechatCallback(): void {
-  const url = location.origin + location.pathname + location.search;
-  history.replaceState(null, "", location.pathname);
-  (window.opener as Window | null)?.postMessage({ type: CALLBACK_MESSAGE, url }, location.origin);
 }

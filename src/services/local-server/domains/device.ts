@@ -1,4 +1,4 @@
-import { finite, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import { finite, openRecord, optional, or, text } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { whenMissing } from "../missing-route.ts";
 import { type AmbientLightSettings, ambientLight } from "./ambient-light.ts";
@@ -11,7 +11,6 @@ const deviceInfo = openRecord({
   ip_address1: optional(text(64)),
   ip_address2: optional(text(64)),
 });
-export type DeviceInfo = ReadBy<typeof deviceInfo>;
 
 const open = openRecord({});
 const overview = openRecord({ device: optional(deviceInfo) });

@@ -41,7 +41,6 @@ import { probe } from "./probe.ts";
 const MOST_FILES = 100_000;
 
 const filePage = openRecord({ content: or(list(nasFileItem, MOST_FILES), []), total: or(finite, 0) });
-export type FilePage = ReadBy<typeof filePage>;
 
 const fileDetail = openRecord({
   path: filledText(8192),
@@ -104,7 +103,6 @@ const producedFileSection = record({
 });
 export type ProducedFileSection = ReadBy<typeof producedFileSection>;
 const producedFiles = record({ sessions: or(list(producedFileSection), []), next_cursor: or(text(4096), "") });
-export type ProducedFilesPage = ReadBy<typeof producedFiles>;
 
 const anyRecord = or(openRecord({}), {});
 

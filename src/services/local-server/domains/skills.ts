@@ -1,4 +1,4 @@
-import { list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import { list, openRecord, optional, or, text } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { cloudAuthorization } from "../auth/cloud-forward-token.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
@@ -8,7 +8,6 @@ export const SKILL_INVENTORY_TIMEOUT_MS = 15_000;
 
 const open = openRecord({});
 const inventory = openRecord({ items: or(list(open), []) });
-export type LocalSkillsInventory = ReadBy<typeof inventory>;
 const skillFile = openRecord({ content: or(text(16_000_000), ""), encoding: optional(text(32)) });
 const words = or(list(text(256)), []);
 const storeCapabilities = openRecord({ arch: optional(text(64)), features: words, methods: words });

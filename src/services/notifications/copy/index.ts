@@ -8,6 +8,7 @@ import {
   type Parameters,
   REQUIRED_TEMPLATE_PARAMS,
 } from "./catalogue.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { sanitizeParams, timeText } from "./parameters.ts";
 import { englishTranslator, ownTranslator, translated, type Translator } from "./translate.ts";
 
@@ -84,5 +85,5 @@ export function localizedNotificationCopy(notification: ServerNotification, t?: 
     translated(t ?? ownTranslator, name, values) || translated(englishTranslator, name, values);
   const time = Number.isNaN(occurredAt) ? say("notifications.camera.unknown") : timeText(occurredAt);
   const seen = say(payload?.delayed ? "notifications.camera.delayed" : "notifications.camera.occurred", { time });
-  return { ...copy, body: `${copy.body} ${seen}`.trim() };
+  return { ...copy, body: inOneText(copy.body, seen) };
 }

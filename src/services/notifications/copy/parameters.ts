@@ -31,7 +31,7 @@ export const momentText = (time: number): string =>
 /** The same, without the day when it is today. */
 export const timeText = (time: number, now = new Date()): string =>
   new Date(time).toDateString() === now.toDateString()
-    ? new Date(time).toLocaleTimeString(uiLocale(), { hour: "numeric", minute: "2-digit" })
+    ? new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" })
     : momentText(time);
 
 /** Of what the cloud sent, only what a template knows and what may be shown to anybody. */

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
+import { markAgentNewSession } from "#src/utils/storage/skill-install-mark.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../../connection/index.ts";
@@ -104,6 +105,22 @@ test("what an agent is told doesn't go into its last conversation when that is g
   await chat().loadChatSessionHistory("main", B, { preserveActiveConversation: true });
   const sent = await chat().sendToAgent("main", { text: "Hello" });
   await until(() => sent.ok && replyIn(sent.conversationId)?.content === "You said: Hello");
+});
+
+test("an agent that has learned something is told the next thing in a new conversation, and goes on there", async () => {
+  await openChat();
+  chat().rememberAgentConversation("main", B);
+  markAgentNewSession("main");
+  const sent: string[] = [];
+  for (const text of ["One", "Two"]) {
+    // oxlint-disable-next-line no-await-in-loop -- one after the other
+    const { conversationId = "" } = { conversationId: undefined, ...(await chat().sendToAgent("main", { text })) };
+    sent.push(conversationId);
+    // oxlint-disable-next-line no-await-in-loop
+    await until(() => replyIn(conversationId)?.content === `You said: ${text}`);
+  }
+  expect([A, B, ""]).not.toContain(sent[0]);
+  expect(sent[1]).toBe(sent[0]);
 });
 
 /** Tells of a message what its observer hears. */

@@ -1,5 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { consumeAgentNewSessionMark } from "#src/utils/storage/skill-install-mark.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
@@ -59,11 +60,13 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
   const belongs = (id: string | undefined): id is string => sessionBelongsToAgent(id, agentId, listed);
   if (payload.conversationId !== undefined && !belongs(payload.conversationId)) return failure("invalid-conversation");
   try {
-    const known = [lastConversationIdByAgent[agentId], listed[0]?.id];
+    // Conversations that were there before don't know it.
+    const hasNewSkill = payload.conversationId === undefined && consumeAgentNewSessionMark(agentId);
+    const known = hasNewSkill ? [] : [lastConversationIdByAgent[agentId], listed[0]?.id];
     const wanted = payload.conversationId ?? known.find((id) => id !== undefined && !isChatSessionUnavailable(id));
     const targetConversationId = belongs(wanted)
       ? wanted
-      : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: true });
+      : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: !hasNewSkill });
     const { attachments, turnObserver, onAccepted } = payload;
     const answer = attachments?.length ? undefined : answerIn(targetConversationId);
     const outcome = outcomeOf(

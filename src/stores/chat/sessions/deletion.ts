@@ -14,6 +14,7 @@ import { useChatStore } from "../store.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { clearChatSessionScrollMemory } from "../view-state/scroll-memory.ts";
 import { without } from "../without.ts";
 import { beingDeleted, isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
@@ -53,7 +54,9 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
 
 function letGo(sessionId: string): void {
   const { messagesByConv, turnIdBySession } = useChatStore.getState();
+  const { result, targetSn } = useConnectionStore.getState();
   useChatStore.setState((state) => deletionPatch(state, sessionId));
+  clearChatSessionScrollMemory(currentChatPrincipal()?.sub ?? "", result?.deviceSn ?? targetSn ?? "", sessionId);
   for (const { id } of messagesByConv[sessionId] ?? [])
     chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
   detachActiveTurnObserver(turnIdBySession.get(sessionId) ?? "", "interrupted");

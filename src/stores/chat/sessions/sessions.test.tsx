@@ -6,8 +6,10 @@ import { useWorkspaceStore } from "../../workspace/index.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
 import { syncDraftScope, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
+import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
+import { readChatScrollMemory, writeChatScrollMemory } from "../view-state/scroll-memory.ts";
 import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
 import { prepareNextChats } from "./next-chat.ts";
 
@@ -146,12 +148,15 @@ test("a deleted conversation stays away, also when another client was faster", a
   const late = chat().fetchSessions("main");
   await world.holds.held("list");
   useTurnStateStore.getState().applyTurnStart({ session_id: id("a"), turn_id: "t" });
+  const view = { accountId: currentChatPrincipal()?.sub ?? "", deviceSn: client.deviceSn, sessionId: id("a") };
+  writeChatScrollMemory(view, { following: true, anchor: null });
   await client.deleteChatSession("main", id("b"));
   expect(await chat().deleteChatSession("main", id("b"))).toBe(true);
   device.fail(`DELETE ${path("a")}`, { status: 200, json: { code: 20007, msg: "not found" } });
   expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
   expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
   expect(useTurnStateStore.getState().turnStateBySession.size).toBe(0);
+  expect(readChatScrollMemory(view)).toBeUndefined();
   world.holds.release("list");
   await late;
   chatFlows.markConversationActivity("main", id("a"), "Last words");

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { constant, finite, flag, list, nullable, optional, record, text, whole } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { ChatReadingAnchor } from "./reading-anchor.ts";
@@ -48,6 +49,13 @@ function changeStored(change: (entries: Positions) => Positions): void {
   storage.keep(KEY, { version: 1, entries: entries.slice(oldest) });
 }
 
+/** What began to be watched in an earlier generation than this can't be written any more; and that of all. */
+const clearedAt = new BoundedMap<string, number>(MAX_CONVERSATIONS);
+let allClearedAt = 0;
+
+const sessionKeyOf = ({ accountId, deviceSn, sessionId }: ChatViewScope) =>
+  chatViewKey({ accountId, deviceSn, sessionId });
+
 /** Positions by conversation, the oldest first. Clearing raises the generation, which bars late writes. */
 export const useChatScrollMemoryStore = create<{ positions: Positions; generation: number }>(() => ({
   positions: readStored(),
@@ -64,7 +72,8 @@ export function writeChatScrollMemory(
   generation?: number,
 ): void {
   const memory = useChatScrollMemoryStore.getState();
-  if (!scope || (generation !== undefined && generation !== memory.generation)) return;
+  if (!scope) return;
+  if (generation !== undefined && generation < Math.max(allClearedAt, clearedAt.get(sessionKeyOf(scope)) ?? 0)) return;
   const { accountId, deviceSn, sessionId, place } = scope;
   const key = chatViewKey(scope);
   const entry: Entry = {
@@ -78,17 +87,17 @@ export function writeChatScrollMemory(
 }
 
 export function clearChatSessionScrollMemory(accountId: string, deviceSn: string, sessionId: string): void {
-  const key = chatViewKey({ accountId, deviceSn, sessionId });
-  const keyOf = ({ scope: { place: _everywhere, ...scope } }: Entry) => chatViewKey(scope);
-  const without = (positions: Positions) => new Map([...positions].filter(([, entry]) => keyOf(entry) !== key));
-  useChatScrollMemoryStore.setState(({ positions, generation }) => ({
-    positions: without(positions),
-    generation: generation + 1,
-  }));
+  const key = sessionKeyOf({ accountId, deviceSn, sessionId });
+  const without = (positions: Positions) =>
+    new Map([...positions].filter(([, { scope }]) => sessionKeyOf(scope) !== key));
+  const { positions, generation } = useChatScrollMemoryStore.getState();
+  clearedAt.set(key, generation + 1);
+  useChatScrollMemoryStore.setState({ positions: without(positions), generation: generation + 1 });
   changeStored(without);
 }
 
 export function clearChatScrollMemory(): void {
-  useChatScrollMemoryStore.setState(({ generation }) => ({ positions: new Map(), generation: generation + 1 }));
+  allClearedAt = useChatScrollMemoryStore.getState().generation + 1;
+  useChatScrollMemoryStore.setState({ positions: new Map(), generation: allClearedAt });
   storage.keep(KEY, undefined);
 }

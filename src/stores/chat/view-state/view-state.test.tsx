@@ -77,6 +77,9 @@ test("two windows keep each other's positions; a cleared session doesn't come ba
   const restarted = await afterRestart();
   expect([readChatScrollMemory(scope), restarted.readChatScrollMemory(scope)]).toEqual([undefined, undefined]);
   expect(restarted.readChatScrollMemory(scopeOf("other"))).toEqual(at(2));
+  // One that is open meanwhile goes on being remembered.
+  writeChatScrollMemory(scopeOf("other"), at(4), generation);
+  expect(readChatScrollMemory(scopeOf("other"))).toEqual(at(4));
 });
 
 test("damaged and full storage cost no position of this window", async () => {

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
 import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
@@ -194,16 +195,15 @@ export const meetingList = {
   /** Somebody looks at the list, until the result is called. */
   watch(): () => void {
     followers++;
-    const look = () => document.visibilityState === "visible" && void meetingList.refresh();
+    const unwatch = whileSeen(() => void meetingList.refresh());
     const off = useConnectionStore.subscribe(({ result, targetSn }, before) => {
       if (result !== before.result || targetSn !== before.targetSn) void meetingList.open(targetSn ?? undefined);
     });
-    document.addEventListener("visibilitychange", look);
     follow();
     return () => {
       followers--;
       off();
-      document.removeEventListener("visibilitychange", look);
+      unwatch();
       clearTimeout(timer);
     };
   },

@@ -1,8 +1,10 @@
+import type { RecordingManifest } from "#shared/recordings.ts";
 import { beginRecordImportTracking, importsUnderWay } from "#src/services/tracking/recordings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { tellAbandoned } from "../uploads/abandoned.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
 import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
@@ -47,9 +49,11 @@ export async function importRecording(meeting?: Pick<Meeting, "id" | "audio_path
   }
 }
 
-export async function discardLocalRecording(sessionId: string): Promise<void> {
+export async function discardLocalRecording(recording: RecordingManifest): Promise<void> {
+  const { sessionId } = recording;
   try {
     await desktop()?.recordings?.discard?.(sessionId);
+    void tellAbandoned(recording);
     if (forgetUnwritten(sessionId)) tellUser("info", t("meeting:recordingDeleted"), { id: WRITE_NOTICE });
   } catch (error) {
     console.warn("[meeting] a recording couldn't be deleted:", error);

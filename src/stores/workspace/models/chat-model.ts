@@ -25,6 +25,9 @@ function catalogSourceOf(row: DeviceModel, accountCloudModels: ReadonlySet<strin
   return isCloud ? "cloud" : undefined;
 }
 
+export const isCloudModel = (row: DeviceModel | undefined): boolean =>
+  row !== undefined && catalogSourceOf(row, new Set()) === "cloud";
+
 export function toChatModel(row: DeviceModel, accountCloudModels: ReadonlySet<string>): ChatModel {
   const catalogSource = catalogSourceOf(row, accountCloudModels);
   return {

@@ -1,3 +1,4 @@
+import { compareNames } from "../../name-order.ts";
 import { type CronRun, type CronRunFacet, cronRunKey, type CronRunsPage, type SkippedRuns } from "./run-records.ts";
 
 const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
@@ -150,6 +151,6 @@ export const buildCronRunFilterOptions = (facets: readonly CronRunFacet[]): Cron
       (one, other) =>
         (other.lastFinishedAt ?? 0) - (one.lastFinishedAt ?? 0) ||
         other.count - one.count ||
-        one.name.localeCompare(other.name) ||
+        compareNames(one.name, other.name) ||
         one.key.localeCompare(other.key),
     );

@@ -43,7 +43,7 @@ export function CameraEvidenceWindow({ value }: { value: unknown }) {
   const { t } = useTranslation("profile");
   const window = parseCameraEvidenceWindow(value);
   if (!window) return null;
-  const time = (at: number) => new Date(at).toLocaleString(uiLocale());
+  const time = (at: number) => new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "medium" });
   const { start, end, actualStart, actualEnd, incomplete, reason } = window;
   return (
     <div className="text-footnote text-tertiary">

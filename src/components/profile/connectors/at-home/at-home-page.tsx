@@ -361,7 +361,7 @@ type ScreenProps = {
 };
 
 function ScreenSwitch({ screen: { id, isConnected }, name, client, things }: ScreenProps) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "common"]);
   const [isBusy, setBusy] = useState(false);
   const change = async () => {
     setBusy(true);
@@ -375,7 +375,13 @@ function ScreenSwitch({ screen: { id, isConnected }, name, client, things }: Scr
   };
   const label = t(isConnected ? "atHome.disconnect" : "atHome.connect");
   return (
-    <Button variant="outline" size="sm" busy={isBusy} aria-label={`${label} ${name}`} onClick={() => void change()}>
+    <Button
+      variant="outline"
+      size="sm"
+      busy={isBusy}
+      aria-label={t("common:actionOn", { action: label, name })}
+      onClick={() => void change()}
+    >
       {label}
     </Button>
   );

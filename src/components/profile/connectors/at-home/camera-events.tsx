@@ -120,7 +120,12 @@ function EventWords({ event }: { event: CameraSemanticEvent }) {
   return (
     <p className="text-small text-primary">
       {typeof event["summary"] === "string" ? event["summary"] : t("atHome.event.noticed")}
-      {!Number.isNaN(at) && <span className="text-tertiary"> · {new Date(at).toLocaleString(uiLocale())}</span>}
+      {!Number.isNaN(at) && (
+        <span className="text-tertiary">
+          {" "}
+          · {new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" })}
+        </span>
+      )}
     </p>
   );
 }

@@ -10,6 +10,7 @@ import {
 } from "#src/services/hardware/camera-watches.ts";
 import type { CameraMonitoringPolicy, HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { useStep } from "./use-step.ts";
 
 type Told = ReadonlyMap<string, CameraMonitoringPolicy | undefined>;
@@ -54,7 +55,7 @@ export function useWatches(client: LocalServerClient, camera: HardwareCamera) {
     const isAgreed = await confirm({
       status: "warning",
       title: t("atHome.watch.consent.title"),
-      description: `${t("atHome.watch.consent.text")} ${camera.name} · ${subject}`,
+      description: inOneText(t("atHome.watch.consent.text"), `${camera.name} · ${subject}`),
       confirmLabel: t("atHome.watch.consent.yes"),
     });
     return isAgreed && isCurrent() && useChatStore.getState().activeConversationId === chat ? true : "no";

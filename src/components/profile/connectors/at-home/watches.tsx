@@ -88,7 +88,7 @@ function CameraObservationStatus({ policy }: { policy: CameraMonitoringPolicy })
   const window = observationOf(policy);
   if (!window) return null;
   const { seconds, start, end, hasEnded } = window;
-  const time = (at: number) => new Date(at).toLocaleString(uiLocale());
+  const time = (at: number) => new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
   return (
     <div className="text-footnote text-tertiary">
       {start !== undefined && end !== undefined ? (

@@ -22,7 +22,6 @@ const TRANSPORTS = [
   { value: "streamable_http", label: "Streamable HTTP" },
   { value: "sse", label: "SSE" },
   { value: "stdio", label: "stdio" },
-  { value: "local_desktop", label: "Local desktop" },
 ];
 const EXAMPLES: Record<string, string> = {
   stdio: '{ "command": "npx", "args": ["-y", "notes-server"], "env_keys": ["HOME"] }',
@@ -37,7 +36,7 @@ export function MCPFields(props: FormProps) {
       <ChoiceField
         label={t("own.form.transport")}
         value={form.transport}
-        options={TRANSPORTS}
+        options={[...TRANSPORTS, { value: "local_desktop", label: t("own.form.localDesktop") }]}
         onChoose={(value) => onChange("transport", value)}
       />
       {startsProgram(form) ? (

@@ -172,7 +172,7 @@ export function ImportedEndpoints({ api, isSaved }: { api: ReturnType<typeof use
   return (
     <section className="grid gap-2" aria-label={t("own.api.choose")}>
       <h3 className="text-footnote font-medium">
-        {t("own.api.chosen", { count: imported.selected.length, all: all.length })}
+        {t("own.api.chosen", { chosen: imported.selected.length, count: all.length })}
       </h3>
       <ul className="grid max-h-72 gap-0.5 overflow-y-auto rounded-card border border-line-strong p-2">
         {all.slice(0, isLong ? undefined : MOST_ROWS).map((endpoint, at) => {

@@ -11,6 +11,7 @@ import { selectIsConnected, useConnectionStore } from "#src/stores/connection/in
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import { knownConnectorSources, loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 import type { OwnTarget } from "./connection-page.tsx";
 import { placeOf } from "./place.ts";
 
@@ -77,7 +78,7 @@ function Connections({ query, onOpen }: Props) {
   return (
     <ul>
       {shown
-        .toSorted((a, b) => needsUser(b) - needsUser(a) || a.name.localeCompare(b.name))
+        .toSorted((a, b) => needsUser(b) - needsUser(a) || compareNames(a.name, b.name))
         .map((connection) => (
           <li key={connection.id} className="border-b border-line last:border-b-0">
             <Row connection={connection} onOpen={() => onOpen({ kind: connection.kind, id: connection.id })} />

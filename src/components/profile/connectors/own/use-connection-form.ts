@@ -34,6 +34,7 @@ import {
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { pause } from "#src/utils/pause.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { useProgramQuestion } from "./program-question.tsx";
 
 const LONGEST_WAIT_MS = 2000;
@@ -195,7 +196,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
         const said = [t("connections:own.tested")];
         if (found.tools.length) said.push(t("connections:own.testedTools", { count: found.tools.length }));
         if (added) said.push(t("connections:own.testedNew", { count: added }));
-        setTold({ tone: "success", text: said.join(" ") });
+        setTold({ tone: "success", text: inOneText(...said) });
       },
       t("connections:own.failed.test"),
     );

@@ -4,6 +4,7 @@ import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/se
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { recheckContractVersion } from "#src/stores/connection/index.ts";
 import { refreshFirmware } from "#src/stores/device-ota/firmware.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { timeAgo } from "../connection-page.tsx";
@@ -39,6 +40,9 @@ function Firmware({ client, sn, name }: { client: LocalServerClient; sn: string;
     setChecking(true);
     await refreshFirmware(client);
     setChecking(false);
+    // It may have got its software elsewhere, and with it the version of the chat that the application waits for.
+    if (!useDeviceOtaStore.getState().bySn[sn]?.latest)
+      void recheckContractVersion({ deviceSn: client.deviceSn, source: "firmware" });
   };
   useEffect(() => void refreshFirmware(client, { force: false }), [client]);
   const status = isChecking

@@ -9,6 +9,7 @@ import { deviceBindingName } from "#src/services/devices/index.ts";
 import { type Upgrade, useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
+import { percentText } from "#src/utils/percent-text.ts";
 import { DeviceDrawing } from "./device-drawing.tsx";
 
 type Stage = "preparing" | "installing" | "finalizing" | "restarting" | "rollback";
@@ -49,7 +50,7 @@ export function InstallView({ sn, name, upgrade }: InstallViewProps) {
             <p className="flex justify-between gap-6 text-small">
               {title}
               <span aria-hidden className="text-secondary tabular-nums">
-                {percent === undefined ? "" : `${Math.round(percent)} %`}
+                {percent === undefined ? "" : percentText(percent)}
               </span>
             </p>
             <Progress

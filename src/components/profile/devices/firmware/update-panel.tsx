@@ -9,6 +9,7 @@ import { classifyDevicePackageMutationError } from "#src/services/device-ota/ota
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { orderDownload, orderUpgrade } from "#src/stores/device-ota/firmware.ts";
 import { type FirmwareRelease, isFirmwareOtaRuntime, useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
+import { percentText } from "#src/utils/percent-text.ts";
 
 type UpdatePanelProps = { client: LocalServerClient; sn: string; name: string; release: FirmwareRelease };
 
@@ -59,7 +60,7 @@ export function UpdatePanel({ client, sn, name, release }: UpdatePanelProps) {
           <div className="grid gap-2">
             <p className="flex justify-between gap-6 text-small">
               {t("firmware.downloading", { version })}
-              <span className="text-secondary tabular-nums">{Math.round(percent)} %</span>
+              <span className="text-secondary tabular-nums">{percentText(percent)}</span>
             </p>
             <Progress value={percent / 100} ariaLabel={t("firmware.downloading", { version })} className="h-2 w-full" />
           </div>

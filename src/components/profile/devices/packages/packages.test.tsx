@@ -56,5 +56,4 @@ test.each(["model", "component"] as const)(
     };
     expect(await eachCut(begin)).toEqual([]);
   },
-  100_000,
 );

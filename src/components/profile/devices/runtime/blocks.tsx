@@ -1,11 +1,12 @@
 import { Circle, CircleAlert, CircleCheck, CircleX, Info } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { clampPercent } from "#src/utils/device-figures/figures.ts";
+import { percentText } from "#src/utils/percent-text.ts";
 
 const RADIUS = 26;
 const AROUND = 2 * Math.PI * RADIUS;
 
-const percentText = (percent: number) => (Number.isFinite(percent) ? `${Math.round(clampPercent(percent))} %` : "–");
+const loadText = (percent: number) => (Number.isFinite(percent) ? percentText(clampPercent(percent)) : "–");
 
 /** A ring that fills with the load. */
 export function RuntimeCpuGauge({ percent }: { percent: number }) {
@@ -35,7 +36,7 @@ export const RuntimeCpuCard = ({ title, totalLabel, percent }: CardProps) => (
       <h3 className="text-small">{title}</h3>
       <p className="text-footnote text-tertiary">{totalLabel}</p>
     </div>
-    <span className="text-title font-semibold tabular-nums">{percentText(percent)}</span>
+    <span className="text-title font-semibold tabular-nums">{loadText(percent)}</span>
     <RuntimeCpuGauge percent={percent} />
   </div>
 );
@@ -49,7 +50,7 @@ export const RuntimeMemoryCard = ({ title, used = "–", total = "–", percent 
       <span className="text-footnote text-tertiary tabular-nums">
         {used} / {total}
       </span>
-      <span className="w-12 text-right text-small font-medium tabular-nums">{percentText(percent)}</span>
+      <span className="w-12 text-right text-small font-medium tabular-nums">{loadText(percent)}</span>
     </div>
     <div aria-hidden className="h-2 overflow-hidden rounded-[2px] bg-fill-active">
       <div className="h-full bg-mark transition-[width]" style={{ width: `${clampPercent(percent)}%` }} />

@@ -5,6 +5,7 @@ import {
   type LocalSkill,
   profileRefForAgent,
 } from "#src/stores/workspace/agent-skills.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 
 /** Where a skill comes from, in the order of the page. Each is a section of those without a category. */
 const ORIGINS = ["hub", "local", "external", "pending", "other", "builtIn"] as const;
@@ -82,7 +83,7 @@ export function groupSkills(skills: readonly AgentSkill[]): SkillGroup[] {
     .toSorted(
       (one, other) =>
         Number(!one.category) - Number(!other.category) ||
-        one.category.localeCompare(other.category) ||
+        compareNames(one.category, other.category) ||
         ORIGINS.indexOf(one.origin) - ORIGINS.indexOf(other.origin),
     );
 }

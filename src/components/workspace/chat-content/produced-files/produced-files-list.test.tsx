@@ -39,7 +39,12 @@ test("no files, no list", () => {
 
 test("a picture that couldn't be had comes when there is another way to the device", async () => {
   const reach = (baseUrl: string) => {
-    const client = { baseUrl, ensureAuth: () => Promise.resolve(), getThumbnailUrl: () => `${baseUrl}/small` };
+    const client = {
+      baseUrl,
+      ensureAuth: () => Promise.resolve(),
+      getAuthToken: () => undefined,
+      getThumbnailUrl: () => `${baseUrl}/small`,
+    };
     return act(async () => useConnectionStore.setState({ phase: "connected", result: connectionTo("SN1", client) }));
   };
   onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
@@ -49,7 +54,7 @@ test("a picture that couldn't be had comes when there is another way to the devi
   const picture = () => container.querySelector("img");
   await expect.poll(() => picture()?.src).toBe("http://lan/small");
   fireEvent.error(picture()!);
-  expect(picture()).toBeNull();
+  await expect.poll(picture).toBeNull();
   await reach("http://tunnel");
   await expect.poll(() => picture()?.src).toBe("http://tunnel/small");
 });

@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/chat.ts";
+import { buildQuotedRef } from "#src/stores/chat/converters/quotes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -8,16 +9,11 @@ import { useMessageContext } from "./surroundings.ts";
 /** Takes a message's text along with the next one, and puts the cursor where that is written. */
 export function useQuote(message: Message, content: string): (() => void) | undefined {
   const { conversationId } = useMessageContext();
-  const text = buildMessageActionText(content, message.role !== "user");
-  if (!conversationId || !text.trim()) return undefined;
+  const quote = buildQuotedRef(message, buildMessageActionText(content, message.role !== "user"));
+  if (!conversationId || !quote) return undefined;
   return () => {
     const { addPendingQuote, requestComposerFocus } = useChatStore.getState();
-    const outcome = addPendingQuote(conversationId, {
-      role: message.role === "user" ? "user" : "assistant",
-      text,
-      localMsgId: message.id,
-      ...(message.turnId && { turnId: message.turnId }),
-    });
+    const outcome = addPendingQuote(conversationId, quote);
     if (outcome === "limit" || outcome === "unsupported")
       tellUser("warning", t("chat:quote.noMore"), { id: "chat-quotes" });
     else requestComposerFocus(conversationId);

@@ -1,6 +1,7 @@
 import { type ClipboardEvent, type KeyboardEvent, type RefCallback, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { hasLongLine } from "#src/utils/long-line.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
 import { useWaitingReferences, type WaitingReferences } from "./inline-editor/use-waiting-references.ts";
 import { useEditHistory } from "./use-edit-history.ts";
@@ -60,6 +61,7 @@ export function Editor(props: EditorProps) {
       className={cn(
         "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none placeholder:truncate",
         !isLongText(text) && FINDS_DIRECTION,
+        hasLongLine(text) && "whitespace-pre",
         roomy ? "min-h-[2lh]" : "min-h-[1lh]",
       )}
       placeholder={placeholder}

@@ -1,10 +1,11 @@
 import { ArrowUp, LoaderCircle, Square } from "lucide-react";
-import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useViewScope } from "../panel/use-view-scope.ts";
 import { singleClick } from "../single-click.ts";
+import { useTurnCancelling } from "../timeline/use-turn-cancelling.ts";
 import { useStopKey } from "./use-stop-key.ts";
 
 const shape = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
@@ -29,7 +30,7 @@ export function SendButtons(props: SendButtonsProps) {
   const Icon = isAwaitingFiles ? LoaderCircle : ArrowUp;
   return (
     <div className="ml-1.5 flex gap-1.5">
-      {conversationId && turnId && <StopButton key={turnId} conversationId={conversationId} />}
+      {conversationId && turnId && <StopButton conversationId={conversationId} turnId={turnId} />}
       {(canSend || !turnId) && (
         <IconTooltipButton
           label={t(label)}
@@ -48,13 +49,11 @@ export function SendButtons(props: SendButtonsProps) {
   );
 }
 
-function StopButton({ conversationId }: { conversationId: string }) {
+function StopButton({ conversationId, turnId }: { conversationId: string; turnId: string }) {
   const { t } = useTranslation("chat");
-  const [isStopping, setStopping] = useState(false);
+  const isStopping = useTurnCancelling(turnId, useViewScope(conversationId), true);
   const stop = () => {
-    if (isStopping) return;
-    setStopping(true);
-    void useChatStore.getState().cancelCurrentTurn(conversationId);
+    if (!isStopping) void useChatStore.getState().cancelCurrentTurn(conversationId);
   };
   useStopKey(stop);
   return (

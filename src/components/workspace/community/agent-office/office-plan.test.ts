@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "d123227f2c4627cb",
-      "759e90a902a9d88f",
-      "066665862dae09a4",
+      "d0cc5c3236f123cd",
+      "512e643b6510a7b3",
+      "65a240e9bfcc3917",
     ]
   `);
 });

@@ -12,6 +12,7 @@ import {
   type HardwareCandidate,
 } from "#src/stores/hardware/grants.ts";
 import type { HardwareEnrollmentIntent } from "#src/utils/chat-text/enrollment-intents.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 import { useHardwareSetUp } from "./hand-off.ts";
 
 type Props = { intent: HardwareEnrollmentIntent; agentId: string; sessionId: string };
@@ -39,7 +40,7 @@ export function HardwareDiscoveryCard({ intent, agentId, sessionId }: Props) {
     const result = await discoverCurrentDeviceHardware(requestedTypes, networkCIDR).catch(() => "error" as const);
     if (own !== run.current) return;
     setFound(
-      result === "error" ? result : result.toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name)),
+      result === "error" ? result : result.toSorted((a, b) => rank(a) - rank(b) || compareNames(a.name, b.name)),
     );
   };
   // Nothing is looked for before the user says so.

@@ -1,6 +1,6 @@
 import { BookImage, type LucideIcon } from "lucide-react";
-import { type ReactNode, useState } from "react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { type ReactNode } from "react";
+import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 type AlbumCoverProps = {
@@ -11,18 +11,18 @@ type AlbumCoverProps = {
 };
 
 /** The picture of an album. One that can't be loaded gives way, and a new one is tried. */
-export function AlbumCover({ client, src, icon: Icon = BookImage, small = false }: AlbumCoverProps) {
-  const [broken, setBroken] = useState<string>();
-  if (src && src !== broken)
-    return (
-      <DevicePicture client={client} src={src} className="size-full object-cover" onError={() => setBroken(src)} />
-    );
-  return (
-    <span className="grid size-full place-items-center bg-fill text-rest">
-      <Icon className={small ? "size-5" : "size-8 max-w-3/5"} strokeWidth={1.25} aria-hidden />
-    </span>
-  );
-}
+export const AlbumCover = ({ client, src, icon: Icon = BookImage, small = false }: AlbumCoverProps) => (
+  <PictureOr
+    client={client}
+    src={src}
+    className="size-full object-cover"
+    instead={
+      <span className="grid size-full place-items-center bg-fill text-rest">
+        <Icon className={small ? "size-5" : "size-8 max-w-3/5"} strokeWidth={1.25} aria-hidden />
+      </span>
+    }
+  />
+);
 
 type AlbumCardProps = AlbumCoverProps & {
   title: string;

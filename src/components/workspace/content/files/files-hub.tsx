@@ -17,6 +17,7 @@ import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
@@ -179,12 +180,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated: onArrived });
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
   const shownPlace = useShownPlace();
-  useEffect(() => {
-    // Others may have worked with the files while nobody was looking.
-    const look = () => document.visibilityState === "visible" && reload();
-    document.addEventListener("visibilitychange", look);
-    return () => document.removeEventListener("visibilitychange", look);
-  }, [reload]);
+  // Others may have worked with the files while nobody was looking.
+  useEffect(() => whileSeen(reload), [reload]);
 
   const canWrite = folder !== undefined && !search && !actions.readOnlyFor(folder);
   const patchTags = (tag: { id: string; name: string }) => (paths: ReadonlySet<string>, has: boolean) =>

@@ -1,7 +1,7 @@
 import { Play } from "lucide-react";
 import { memo, type UIEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -95,7 +95,6 @@ type ThumbProps = {
 };
 
 const FilmstripThumb = memo(function FilmstripThumb({ item, index, active, client, onSelect }: ThumbProps) {
-  const [broken, setBroken] = useState<string>();
   const address = item && getPreviewThumbnailUrl(client, item, 250);
   return (
     <button
@@ -112,17 +111,16 @@ const FilmstripThumb = memo(function FilmstripThumb({ item, index, active, clien
       style={{ left: `calc(50cqw - ${THUMB / 2}px + ${index * STEP}px)` }}
       onClick={() => onSelect(index)}
     >
-      {item && (!address || broken === address) && (
-        <span className="grid size-full place-items-center">
-          <FileTypeIcon name={item.filename} fileType={item.file_type} />
-        </span>
-      )}
-      {address && broken !== address && (
-        <DevicePicture
+      {item && (
+        <PictureOr
           src={address}
           client={client}
           className="pointer-events-none size-full object-cover"
-          onError={() => setBroken(address)}
+          instead={
+            <span className="grid size-full place-items-center">
+              <FileTypeIcon name={item.filename} fileType={item.file_type} />
+            </span>
+          }
         />
       )}
       {item && mediaKindOf(item) === "video" && (

@@ -286,7 +286,7 @@ function Played({ client, item }: { client: LocalServerClient; item: MediaItem }
 function timeText(seconds: number): string {
   const time = new Date(seconds * 1000);
   const year = time.getFullYear() === new Date().getFullYear() ? undefined : "numeric";
-  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "numeric", minute: "2-digit" });
+  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" });
 }
 
 function TakenAt({ item: { taken_at, created_at } }: { item: MediaItem }) {
@@ -360,6 +360,8 @@ function usePlace(sequence: MediaSequence, initialPlace: number, onEmpty: () => 
   };
   const place = placeIn(at);
   const item = sequence.item(place);
+  // Should it go, too, the next one is found from where it was at last.
+  if (item && item.path === at.path && place !== at.place) setAt({ ...at, place });
 
   const named = (next: number) => ({ place: next, path: sequence.item(next)?.path });
   const goTo = (next: number) => setAt(named(next));

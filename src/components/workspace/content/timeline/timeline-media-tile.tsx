@@ -1,6 +1,7 @@
 import { memo } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { cn } from "#src/components/ui/class-names.ts";
+import { playAddressOf } from "#src/hooks/use-device-play-url.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { photoMediaKind } from "../tiles/photo-media-kind.ts";
 import { PhotoMediaTile, pressOnCover } from "../tiles/photo-media-tile.tsx";
@@ -65,7 +66,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
       name={item.filename}
       kind={item.path.startsWith("/") ? photoMediaKind(item) : "image"}
       durationMs={item.extensions?.duration}
-      getMotionSource={() => client.getPlayUrl(item.path)}
+      getMotionSource={() => playAddressOf(client, item.path)}
       selectionId={id}
       selected={selected}
       favorite={favorite}

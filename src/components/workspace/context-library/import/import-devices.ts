@@ -1,5 +1,6 @@
 import type { AgentId, AgentProbe } from "#shared/agent-context.ts";
 import type { ContextImportSource } from "#shared/context-import.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 
 /** The computers whose sessions come to this device. */
 export type ImportDevice = {
@@ -60,6 +61,6 @@ export function buildImportDevices({ probe, sources, nodes, selfHostConnected }:
     const own = { key: `device:${key}`, name: nameOf(group, key), platform: "", importable: false };
     return { ...facts(group), ...own, connection: "offline" };
   });
-  devices.push(...away.toSorted((a, b) => b.lastImportAt - a.lastImportAt || a.name.localeCompare(b.name)));
+  devices.push(...away.toSorted((a, b) => b.lastImportAt - a.lastImportAt || compareNames(a.name, b.name)));
   return devices.slice(0, MOST);
 }

@@ -137,7 +137,7 @@ function useStep(onBrowse: WizardProps["onBrowse"]): Shown {
   if (active && step === "progress") {
     const { settled, total } = importProgressView(active);
     return {
-      title: t("contextImport.progress.title", { done: settled, total }),
+      title: t("contextImport.progress.title", { done: settled, count: total }),
       body: <StepProgress active={active} />,
       footer: <StopButton label={t("contextImport.progress.cancel")} active={active} />,
     };
@@ -216,7 +216,7 @@ function StepProgress({ active }: { active: AgentContextImportSnapshot }) {
       <Progress
         value={percent / 100}
         className="h-2 w-full"
-        ariaLabel={t("contextImport.progress.title", { done: settled, total })}
+        ariaLabel={t("contextImport.progress.title", { done: settled, count: total })}
       />
       {settled === 0 && bytesDone === 0 ? (
         <p>

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, u
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { mediaItem } from "#shared/media-item.ts";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
+import { openNativeMediaPreview } from "#src/components/preview/native-preview.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
@@ -19,7 +20,6 @@ import { uiLocale } from "#src/i18n/index.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { SearchGridCell, SearchRow } from "./search-result.tsx";
 import {
   SEARCH_KINDS,
@@ -116,14 +116,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
     const at = media.findIndex(({ path }) => path === item.path);
     if (at < 0) return setOpened({ file: item });
     const { items, initialIndex } = runAround(listSequence(media), at);
-    const { baseUrl, deviceSn } = client;
-    const payload = { mode: "media" as const, baseUrl, deviceSn, items, initialIndex, canDelete: false };
-    const isOpen = await desktop()
-      ?.previewWindow?.open?.(payload)
-      .then(
-        () => true,
-        () => false,
-      );
+    const isOpen = await openNativeMediaPreview(client, { items, initialIndex, canDelete: false });
     if (!isOpen) setOpened({ media: item });
   };
 

@@ -9,19 +9,17 @@ import {
   useRef,
   useState,
 } from "react";
-import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
-import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { selectionKey } from "#src/stores/context-library/selection.ts";
 import type { SystemView, TreeData } from "#src/stores/context-library/state.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { ContextTreeNodeRow, ROW_HEIGHT } from "./node-row.tsx";
+import { ContextTreeNodeRow } from "./node-row.tsx";
 import { ContextTreeRenameInput, type RenameState } from "./rename-input.tsx";
 import { findNext, findParentIndex, isFocusable, type NodeRow, type TreeRow } from "./rows.ts";
 import { ContextTreeStatusRow, ContextTreeSystemRow } from "./status-row.tsx";
-import { useSteadyScroll } from "./use-steady-scroll.ts";
+import { TreeWindow, type TreeWindowHandle } from "./tree-window.tsx";
 
 export type Intent = "single" | "toggle" | "range";
 
@@ -75,11 +73,9 @@ const partOf = (event: SyntheticEvent): string | undefined =>
 /** The device's folders and files, of which only those in view are drawn. The tree itself has the keyboard's focus. */
 export function ContextTree(props: ContextTreeProps) {
   const { rows, client, selected, selection, selectionMode, rename, drag } = props;
-  const { t } = useTranslation("content");
   const prefix = useId();
   const tree = useRef<HTMLDivElement>(null);
-  const list = useRef<VirtualizerHandle>(null);
-  const onScroll = useSteadyScroll(list, rows);
+  const list = useRef<TreeWindowHandle>(null);
   const [keyFocus, setKeyFocus] = useState<string>();
   const [menu, setMenu] = useState<OpenMenu>();
   const [isMenuOpen, setMenuOpen] = useState(false);
@@ -102,7 +98,7 @@ export function ContextTree(props: ContextTreeProps) {
     const row = rows[index];
     if (!row) return;
     setKeyFocus(row.key);
-    list.current?.scrollToIndex(index, { align: "nearest" });
+    list.current?.reveal(index);
   };
   useScrollToSelected(list, rows, selectedKey);
 
@@ -195,9 +191,9 @@ export function ContextTree(props: ContextTreeProps) {
   const focusIndex = current();
   const menuRow = menu ? rows[indexOf(menu.key)] : undefined;
   const renameIndex = rename ? rows.findIndex((row) => row.kind === "node" && row.path === rename.path) : -1;
-  const draw = (row: TreeRow, index: number) => {
-    const common = { id: `${prefix}-${index}`, index, hasKeyFocus: index === focusIndex };
-    if (row.kind === "gap") return <div key={row.key} className="h-3" role="presentation" />;
+  const draw = (row: TreeRow, index: number, top: number) => {
+    const common = { id: `${prefix}-${index}`, index, top, hasKeyFocus: index === focusIndex };
+    if (row.kind === "gap") return null;
     if (row.kind === "system")
       return <ContextTreeSystemRow key={row.key} row={row} {...common} isShown={props.systemView === row.note.view} />;
     if (row.kind !== "node") {
@@ -219,7 +215,7 @@ export function ContextTree(props: ContextTreeProps) {
         isMenuOpen={isMenuOpen && menu?.key === row.key}
         isDropTarget={dropFolder === row.path && row.isDir}
         canDrag={drag !== undefined}
-        menuLabel={hasMenu ? t("contextLibrary.tree.actionsOf", { name: row.label }) : undefined}
+        hasMenu={hasMenu}
         badge={props.badgeOf?.(row)}
         rename={index === renameIndex && rename ? <ContextTreeRenameInput {...rename} /> : undefined}
       />
@@ -266,16 +262,7 @@ export function ContextTree(props: ContextTreeProps) {
         onDragLeave={() => setDropFolder(undefined)}
         onDrop={onDrop}
       >
-        <Virtualizer
-          ref={list}
-          data={rows}
-          itemSize={ROW_HEIGHT}
-          bufferSize={200}
-          onScroll={onScroll}
-          keepMounted={renameIndex >= 0 ? [renameIndex] : []}
-        >
-          {draw}
-        </Virtualizer>
+        <TreeWindow ref={list} rows={rows} kept={renameIndex} draw={draw} />
       </div>
       {menu && (
         <Menu
@@ -302,7 +289,7 @@ export function ContextTree(props: ContextTreeProps) {
 
 /** Brings what was chosen into view, as soon as it is listed. What the user has scrolled to since then stays. */
 function useScrollToSelected(
-  list: { current: VirtualizerHandle | null },
+  list: { current: TreeWindowHandle | null },
   rows: readonly TreeRow[],
   selectedKey: string | null,
 ): void {
@@ -312,6 +299,6 @@ function useScrollToSelected(
     const at = selectedKey ? rows.findIndex(({ key }) => key === selectedKey) : -1;
     if (at < 0) return;
     reached.current = selectedKey;
-    list.current?.scrollToIndex(at, { align: "nearest" });
+    list.current?.reveal(at);
   }, [list, rows, selectedKey]);
 }

@@ -2,17 +2,24 @@ import { ChevronRight, Ellipsis } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { RowIcon } from "./row-icon.tsx";
 import type { NodeRow } from "./rows.ts";
 
-export const ROW_HEIGHT = 34;
-export const indent = (depth: number) => ({ paddingInlineStart: 7 + depth * 16 });
+const FOLD = <ChevronRight size={14} strokeWidth={1.75} aria-hidden className="text-rest" />;
+
+/** Where a row stands. What can't be unfolded leaves as much room as the sign for that takes. */
+export const placeOf = (top: number, depth: number, hasNoSign = false) => ({
+  top,
+  paddingInlineStart: 7 + depth * 16 + (hasNoSign ? 22 : 0),
+});
 
 type NodeRowProps = {
   row: NodeRow;
   id: string;
   index: number;
+  top: number;
   client: LocalServerClient | null;
   /** Shown in the rest of the page. */
   isFocus: boolean;
@@ -23,8 +30,8 @@ type NodeRowProps = {
   isMenuOpen: boolean;
   isDropTarget: boolean;
   canDrag: boolean;
-  /** Of the button for the row's menu. Rows without it have none. */
-  menuLabel: string | undefined;
+  /** Has a button for the row's menu. */
+  hasMenu: boolean;
   badge?: ReactNode;
   /** Stands in place of the name while it is changed. */
   rename?: ReactNode;
@@ -32,7 +39,7 @@ type NodeRowProps = {
 
 /** An entry of the tree. The tree itself hears what is done with it, so rows that scroll by cost little. */
 export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRowProps) {
-  const { row, id, index, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
+  const { row, id, index, top, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
     <div
@@ -48,7 +55,7 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       draggable={props.canDrag && !row.isRoot && !row.fixed && !rename}
       title={row.label}
       className={cn(
-        "group/row relative flex h-8.5 cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
+        "group/row absolute inset-x-0 flex h-[34px] cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
         "group-focus-visible/tree:data-key-focus:z-1 group-focus-visible/tree:data-key-focus:ring-3 group-focus-visible/tree:data-key-focus:ring-ring",
         isFocus && !isChosen
           ? "bg-selected font-medium text-primary shadow-sheet"
@@ -59,19 +66,15 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
               : "hover:bg-track hover:text-primary",
         props.isDropTarget && "bg-brand-soft ring-2 ring-accent",
       )}
-      style={indent(row.depth)}
+      style={placeOf(top, row.depth, !row.isDir)}
     >
-      {row.isDir ? (
-        <span data-part="fold" className="-m-1.25 shrink-0 p-1.25">
-          <ChevronRight
-            size={14}
-            strokeWidth={1.75}
-            aria-hidden
-            className={row.expanded ? "rotate-90 text-rest transition-transform" : "text-rest transition-transform"}
-          />
+      {row.isDir && (
+        <span
+          data-part="fold"
+          className={cn("-m-1.25 shrink-0 p-1.25 transition-transform", row.expanded && "rotate-90")}
+        >
+          {FOLD}
         </span>
-      ) : (
-        <span className="w-3.5 shrink-0" />
       )}
       {hasCheckbox && (
         <Checkbox data-part="check" tabIndex={-1} aria-label={row.label} checked={isChosen} className="shrink-0" />
@@ -83,22 +86,27 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
         </span>
       )}
       {badge}
-      {props.menuLabel !== undefined && !rename && (
-        <button
-          type="button"
-          data-part="menu"
-          tabIndex={-1}
-          aria-label={props.menuLabel}
-          aria-haspopup="menu"
-          aria-expanded={isMenuOpen}
-          className={cn(
-            "grid size-6.5 shrink-0 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 hover:bg-fill-active hover:text-primary",
-            !isMenuOpen && "opacity-0 group-focus-visible/tree:group-data-key-focus/row:opacity-100",
-          )}
-        >
-          <Ellipsis size={16} strokeWidth={1.75} aria-hidden />
-        </button>
-      )}
+      {props.hasMenu && !rename && <MenuButton name={row.label} isOpen={isMenuOpen} />}
     </div>
   );
 });
+
+function MenuButton({ name, isOpen }: { name: string; isOpen: boolean }) {
+  const { t } = useTranslation("content");
+  return (
+    <button
+      type="button"
+      data-part="menu"
+      tabIndex={-1}
+      aria-label={t("contextLibrary.tree.actionsOf", { name })}
+      aria-haspopup="menu"
+      aria-expanded={isOpen}
+      className={cn(
+        "grid size-6.5 shrink-0 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 hover:bg-fill-active hover:text-primary",
+        !isOpen && "opacity-0 group-focus-visible/tree:group-data-key-focus/row:opacity-100",
+      )}
+    >
+      <Ellipsis size={16} strokeWidth={1.75} aria-hidden />
+    </button>
+  );
+}

@@ -1,5 +1,5 @@
 import { Bot, Folder, HardDrive, History, type LucideIcon, NotebookText, SquareTerminal, Trash2 } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo, type ReactElement, useEffect, useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -9,16 +9,19 @@ import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { useDeviceThumbnail } from "../../chat-content/media/use-device-thumbnail.ts";
 import type { NodeRow } from "./rows.ts";
 
-const ROOT_ICONS: Record<TreeRoot["kind"], LucideIcon> = {
-  "local-context": SquareTerminal,
-  "agent-space": Bot,
-  "portable-memory": NotebookText,
-  external: HardDrive,
-  user: Folder,
-};
 const NOTE_ICONS: Record<SystemNote["view"], LucideIcon> = { snapshot: History, recycle: Trash2 };
 
 const look = { size: 16, strokeWidth: 1.75, "aria-hidden": true, className: "shrink-0 text-rest" } as const;
+
+/** Finished, so that a folder that opens or closes keeps its own untouched. */
+const FOLDER = <Folder {...look} />;
+const ROOT_ICONS: Record<TreeRoot["kind"], ReactElement> = {
+  "local-context": <SquareTerminal {...look} />,
+  "agent-space": <Bot {...look} />,
+  "portable-memory": <NotebookText {...look} />,
+  external: <HardDrive {...look} />,
+  user: FOLDER,
+};
 
 export function NoteIcon({ view }: { view: SystemNote["view"] }) {
   const Icon = NOTE_ICONS[view];
@@ -31,8 +34,7 @@ const RESTING_MS = 150;
 type RowIconProps = { row: NodeRow; client: LocalServerClient | null };
 
 export const RowIcon = memo(function RowIcon({ row, client }: RowIconProps) {
-  const Icon = row.isRoot ? ROOT_ICONS[row.root.kind] : Folder;
-  if (row.isDir) return <Icon {...look} />;
+  if (row.isDir) return row.isRoot ? ROOT_ICONS[row.root.kind] : FOLDER;
   const isPicture = inferFileType(row.item.filename, row.item.file_type) === FileType.Image;
   return isPicture && client ? <SmallPicture row={row} client={client} /> : <FileIcon row={row} />;
 });

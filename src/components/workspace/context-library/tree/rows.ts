@@ -77,7 +77,13 @@ export const folderItem = (path: string, filename: string): NasFileItem => ({
 /** Rows of entries that are as they were stay the same, so that only what has changed is drawn. */
 const drawn = new WeakMap<NasFileItem, NodeRow>();
 
-type Folded = { root: TreeRoot; depth: number; nameOf: RowsInput["nameOf"]; rows: readonly NodeRow[] };
+type Folded = {
+  root: TreeRoot;
+  depth: number;
+  nameOf: RowsInput["nameOf"];
+  rows: readonly NodeRow[];
+  folders: readonly NodeRow[];
+};
 /** The rows of a folder's content with all of its own folders closed: thousands are there again at once. */
 const foldedRows = new WeakMap<readonly NasFileItem[], Folded>();
 
@@ -128,8 +134,13 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
   const pushItems = (items: readonly NasFileItem[], root: TreeRoot, depth: number): void => {
     let known = foldedRows.get(items);
     if (known?.root !== root || known.depth !== depth || known.nameOf !== nameOf) {
-      known = { root, depth, nameOf, rows: items.map((item) => rowOf(item, root, depth, false, false)) };
+      const made = items.map((item) => rowOf(item, root, depth, false, false));
+      known = { root, depth, nameOf, rows: made, folders: made.filter(({ isDir }) => isDir) };
       foldedRows.set(items, known);
+    }
+    if (!known.folders.some(({ path }) => expanded[path] === true)) {
+      rows.push(...known.rows);
+      return;
     }
     for (const row of known.rows) {
       if (row.isDir && expanded[row.path] === true) pushItem(row.item, root, depth);

@@ -4,11 +4,11 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import "#src/i18n/snapshot.ts";
-import { indent } from "./node-row.tsx";
+import { placeOf } from "./node-row.tsx";
 import { NoteIcon } from "./row-icon.tsx";
 import type { StatusRow, SystemRow } from "./rows.ts";
 
-type Common = { id: string; index: number; hasKeyFocus: boolean };
+type Common = { id: string; index: number; top: number; hasKeyFocus: boolean };
 
 const ring = "group-focus-visible/tree:data-key-focus:ring-3 group-focus-visible/tree:data-key-focus:ring-ring";
 
@@ -19,7 +19,8 @@ type StatusRowProps = Common & {
 };
 
 /** What is to be said of a folder's content: that it is on its way, goes on, or couldn't be had. */
-export function ContextTreeStatusRow({ row, id, index, hasKeyFocus, onEnsureLoaded, onLoadMore }: StatusRowProps) {
+export function ContextTreeStatusRow(props: StatusRowProps) {
+  const { row, id, index, top, hasKeyFocus, onEnsureLoaded, onLoadMore } = props;
   const { t } = useTranslation("content");
   const { kind } = row;
   const comeIntoView = useEffectEvent(({ kind: now, path: folder }: StatusRow) => {
@@ -40,8 +41,11 @@ export function ContextTreeStatusRow({ row, id, index, hasKeyFocus, onEnsureLoad
       data-row={index}
       data-status={kind}
       data-key-focus={hasKeyFocus || undefined}
-      className={cn("flex h-8.5 items-center gap-2 rounded-control pr-3 text-footnote text-tertiary", ring)}
-      style={indent(row.depth)}
+      className={cn(
+        "absolute inset-x-0 flex h-[34px] items-center gap-2 rounded-control pr-3 text-footnote text-tertiary",
+        ring,
+      )}
+      style={placeOf(top, row.depth)}
     >
       <span className="w-3.5 shrink-0" aria-hidden />
       {isLoading && (
@@ -94,7 +98,7 @@ export function ContextTreeStatusRow({ row, id, index, hasKeyFocus, onEnsureLoad
 
 type SystemRowProps = Common & { row: SystemRow; isShown: boolean };
 
-export function ContextTreeSystemRow({ row, id, index, hasKeyFocus, isShown }: SystemRowProps) {
+export function ContextTreeSystemRow({ row, id, index, top, hasKeyFocus, isShown }: SystemRowProps) {
   const { t } = useTranslation(["content", "snapshot"]);
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
@@ -106,13 +110,13 @@ export function ContextTreeSystemRow({ row, id, index, hasKeyFocus, isShown }: S
       data-row={index}
       data-key-focus={hasKeyFocus || undefined}
       className={cn(
-        "flex h-8.5 cursor-pointer items-center gap-2 rounded-control pr-3 text-small select-none",
+        "absolute inset-x-0 flex h-[34px] cursor-pointer items-center gap-2 rounded-control pr-3 text-small select-none",
         isShown
           ? "bg-selected font-medium text-primary shadow-sheet"
           : "text-secondary hover:bg-track hover:text-primary",
         ring,
       )}
-      style={indent(0)}
+      style={placeOf(top, 0)}
     >
       <span className="w-3.5 shrink-0" aria-hidden />
       <NoteIcon view={row.note.view} />

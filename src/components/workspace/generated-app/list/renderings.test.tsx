@@ -33,7 +33,7 @@ test("while one app installs, no other card of the page is drawn again", async (
   await waitFor(() => expect(useAppStore.getState()).toMatchObject({ settled: true, community: expect.anything() }));
   drawn = [];
   fireEvent.click(soup.getByRole("button", { name: "Install Soup of the day" }));
-  await soup.findByText("Installing 62 %", undefined, { timeout: 20_000 });
+  await soup.findByText("Installing 62%", undefined, { timeout: 20_000 });
   expect([...new Set(drawn)]).toEqual(["soup-of-the-day"]);
 });
 

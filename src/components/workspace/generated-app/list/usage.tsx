@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import { useTranslation } from "#src/i18n/apps.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 
@@ -32,14 +33,13 @@ export function useAppRuntimeUsage(enabled: boolean): void {
     const goOn = () => {
       timer = setTimeout(() => void poll().then(() => over || goOn()), EVERY_MS);
     };
-    const onVisible = () => void (!document.hidden && poll());
     void poll();
     goOn();
-    document.addEventListener("visibilitychange", onVisible);
+    const unwatch = whileSeen(() => void poll());
     return () => {
       over = true;
       clearTimeout(timer);
-      document.removeEventListener("visibilitychange", onVisible);
+      unwatch();
     };
   }, [client, enabled]);
 }

@@ -7,11 +7,13 @@ import {
   orderPending,
 } from "#src/services/apps/platform-actions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { listen } from "#src/services/page/listen.ts";
+import { again } from "#src/services/page/again.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 
 const EVERY_MS = 5000;
-const AFTER_FAILURES_MS = [10_000, 20_000, 40_000, 60_000];
+const AFTER_FAILURES_MS = [10_000, 20_000, 40_000];
+const LONGEST_PAUSE_MS = 60_000;
 const LATER_MS = 10 * 60_000;
 
 /** Only the window that is used asks the device, and only there a question can be answered. */
@@ -49,24 +51,21 @@ export class PendingQueue {
     let isOver = false;
     let isLooking = false;
     let failures = 0;
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    /** After failures, and for ever with a device that doesn't know the question. */
+    let restsUntil = 0;
     const look = async () => {
-      clearTimeout(timer);
       if (isOver || isLooking || !isUsed()) return;
       isLooking = true;
       const result = await this.#look(() => isOver);
       isLooking = false;
-      if (isOver || result === "unsupported") return;
       failures = result === "ok" ? 0 : failures + 1;
-      const pause = failures ? AFTER_FAILURES_MS[Math.min(failures, AFTER_FAILURES_MS.length) - 1] : EVERY_MS;
-      timer = setTimeout(() => void look(), pause);
+      const pause = failures ? (AFTER_FAILURES_MS[failures - 1] ?? LONGEST_PAUSE_MS) : 0;
+      restsUntil = result === "unsupported" ? Infinity : performance.now() + pause;
     };
-    const onUse = () => void look();
-    listen(life, window, "focus", onUse);
-    listen(life, document, "visibilitychange", onUse);
+    life.add(onReturn(() => void look()));
+    life.add(again(EVERY_MS, () => void (performance.now() >= restsUntil && look())));
     life.add(() => {
       isOver = true;
-      clearTimeout(timer);
     });
     void look();
     return () => life.end();

@@ -17,6 +17,7 @@ import {
 import { appGuideMessageText, sendAppGuideMessage } from "#src/stores/app-guide/message.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { markAppGuidePrompted, wasAppGuidePrompted } from "#src/stores/app-guide/prompts.ts";
@@ -57,12 +58,7 @@ export function useAppGuide({ client, app, isActive, isOpen, session, stamp, onO
   const guide = value?.app.origin === "store" ? value : undefined;
   if (guide && speaking !== instance) setSpeaking(instance);
   const lookAgain = () => setLooks((before) => before + 1);
-  useEffect(() => {
-    if (!isWanted) return undefined;
-    const again = () => setLooks((before) => before + 1);
-    window.addEventListener("focus", again);
-    return () => window.removeEventListener("focus", again);
-  }, [isWanted]);
+  useEffect(() => (isWanted ? onFocus(() => setLooks((before) => before + 1)) : undefined), [isWanted]);
 
   /** Answers whether anything was said or written. */
   const speak = async (now: AppGuide, isShown: boolean): Promise<boolean> => {

@@ -42,7 +42,7 @@ export function RecommendedAppActionButton({
       variant="outline"
       size="sm"
       data-testid="recommended-app-action"
-      aria-label={`${label} ${name}`}
+      aria-label={t("actionOn", { action: label, name })}
       aria-describedby={action === "unsupported" || blocked ? hintId : undefined}
       disabled={isBusy || blocked || action === "unsupported"}
       className={cn("min-w-[63px] rounded-full px-3.5 tabular-nums", isBusy && "disabled:opacity-100", className)}

@@ -3,6 +3,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
 import { isStoreQappInstallActive } from "#src/services/app-store/watch.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import {
   followDeviceAttempt,
   installRecommendedApp,
@@ -37,8 +38,7 @@ export function useRecommendedApps() {
     const load = () => void loadStore(client);
     load();
     void loadCommunityApps();
-    window.addEventListener("focus", load);
-    return () => window.removeEventListener("focus", load);
+    return onFocus(load);
   }, [client]);
   const attempts = sources?.attempts;
   useEffect(() => {

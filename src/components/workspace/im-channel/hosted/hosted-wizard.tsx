@@ -11,6 +11,7 @@ import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { SecretField } from "../secret-field.tsx";
 import { SuccessMark } from "../scan/success-mark.tsx";
 import { IMChannelSetupDialog } from "../setup-dialog.tsx";
+import { StepFailure } from "../step-failure.tsx";
 
 type HostedWizardProps = {
   target: Omit<HostedTarget, "way">;
@@ -80,11 +81,7 @@ function Step({ setup, onCallOff, onDone }: StepProps) {
   const { step, isBusy, failure } = view;
   const platform = platformDisplayName(setup.target.platform);
   const agent = setup.target.agentName;
-  const alert = failure && (
-    <p role="alert" className="mt-3 text-small text-error">
-      {failure}
-    </p>
-  );
+  const alert = <StepFailure view={view} />;
   if (step === "connected") {
     return (
       <div role="status" className="flex flex-col items-center gap-4 py-3 text-center">

@@ -10,19 +10,17 @@ import type { KeyFlow } from "#src/stores/im-channel/keys/flow.ts";
 import { fieldProblem, keysOf, type TypedKeys } from "#src/utils/im-channel/keys/platform-keys.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { SuccessMark } from "../scan/success-mark.tsx";
+import { StepFailure } from "../step-failure.tsx";
 
 type StepsProps = { flow: KeyFlow; onDone: () => void };
 
 /** What there is to do now, in a window as well as in a chat. */
 export function KeyFlowSteps({ flow, onDone }: StepsProps) {
   const { t } = useTranslation("imChannel");
-  const { step, isBusy, failure, channel, oauthUrl } = useStore(flow.view);
+  const view = useStore(flow.view);
+  const { step, isBusy, channel, oauthUrl } = view;
   const platform = platformDisplayName(flow.target.platform);
-  const alert = failure && (
-    <p role="alert" className="mt-3 text-footnote text-error">
-      {failure}
-    </p>
-  );
+  const alert = <StepFailure view={view} small />;
   if (step === "credential") return <KeyForm flow={flow} alert={alert} isBusy={isBusy} />;
   if (step === "authorize") {
     return (

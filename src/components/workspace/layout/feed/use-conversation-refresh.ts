@@ -1,4 +1,6 @@
 import { useEffect } from "react";
+import { again } from "#src/services/page/again.ts";
+import { onReturn } from "#src/services/page/on-return.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 /** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
@@ -34,14 +36,12 @@ export function useWorkspaceConversationRefresh(
         });
     };
     attempt();
-    const timer = setInterval(attempt, STALE_MS);
-    window.addEventListener("focus", attempt);
-    document.addEventListener("visibilitychange", attempt);
+    const end = again(STALE_MS, attempt);
+    const unhear = onReturn(attempt);
     return () => {
       stopped = true;
-      clearInterval(timer);
-      window.removeEventListener("focus", attempt);
-      document.removeEventListener("visibilitychange", attempt);
+      end();
+      unhear();
     };
   }, [ids, currentAgentId, enabled]);
 }

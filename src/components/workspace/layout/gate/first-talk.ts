@@ -28,10 +28,10 @@ async function dueWith(client: LocalServerClient): Promise<"conversation" | "dai
   }
   // Only the application can keep a memory.
   if (!desktop()?.portableMemory) return undefined;
-  const { isDailyTraceDue, wasAskedHere } = await import("#src/stores/daily-trace/index.ts");
+  const { isDailyTraceDue } = await import("#src/stores/daily-trace/index.ts");
   const account = tokenStorage.getUserSub();
-  const isAsked = !account || wasAskedHere(account, client.deviceSn);
-  return !isAsked && (await isDailyTraceDue(client, account)) ? "daily-trace" : undefined;
+  // An answer that the device has missed reaches it now, before another computer asks again.
+  return account && (await isDailyTraceDue(client, account)) ? "daily-trace" : undefined;
 }
 
 /** A device that has never talked with its owner begins with that. What an earlier talk still owes comes first. */

@@ -13,6 +13,7 @@ import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { OutOfCredits } from "#src/components/workspace/chat/cards/out-of-credits.tsx";
@@ -20,7 +21,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { isMeetingCreditFailure } from "#src/stores/meetings/credit-failure.ts";
+import { checkLegacyMeetingCredits, isMeetingCreditFailure } from "#src/stores/meetings/credit-failure.ts";
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
@@ -303,7 +304,10 @@ function NoReport({ meeting }: { meeting: Meeting }) {
   const { id, status, audio_path, error_code } = meeting;
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
-  if (isMeetingCreditFailure(meeting)) {
+  const { value: lacksCredits } = useLoaded(`credits of the meeting ${id}, ${status}, ${client?.deviceSn}`, async () =>
+    client ? checkLegacyMeetingCredits(meeting, client) : false,
+  );
+  if (lacksCredits || isMeetingCreditFailure(meeting)) {
     return (
       <div className="px-6 py-6">
         <OutOfCredits
@@ -321,7 +325,7 @@ function NoReport({ meeting }: { meeting: Meeting }) {
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
     : status === "failed"
       ? t(error_code === "no_speech" ? "errors.noSpeechDetected" : "processingFailed")
-      : t(audio_path ? "report.none" : "noSoundYet");
+      : t(audio_path ? "report.none" : error_code ? "errors.uploadRequired" : "noSoundYet");
   return (
     <p role="status" className="flex items-center gap-3 px-6 py-6 text-small text-secondary">
       {isWorking && <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />}

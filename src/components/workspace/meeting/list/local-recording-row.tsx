@@ -29,7 +29,7 @@ export function LocalRecordingRow({ recording }: { recording: RecordingManifest 
       cancelLabel: t("keepRecording"),
       tone: "destructive",
     });
-    if (isSure) await discardLocalRecording(sessionId);
+    if (isSure) await discardLocalRecording(recording);
   };
   return (
     <>

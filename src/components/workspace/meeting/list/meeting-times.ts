@@ -8,7 +8,7 @@ function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
   return format.format(at);
 }
 
-export const clockTime = (at: number): string => formatted(at, { hour: "numeric", minute: "2-digit" });
+export const clockTime = (at: number): string => formatted(at, { timeStyle: "short" });
 
 export const dateAndTime = (at: number): string =>
   Number.isNaN(at) ? "" : formatted(at, { dateStyle: "medium", timeStyle: "short" });

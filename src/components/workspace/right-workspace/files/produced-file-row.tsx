@@ -1,6 +1,6 @@
 import { Download } from "lucide-react";
-import { useId, useState } from "react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { useId } from "react";
+import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
@@ -57,19 +57,14 @@ const SMALL = 120;
 function Thumbnail({ client, path, name, mtime }: { client: LocalServerClient } & Omit<ProducedFile, "size">) {
   const isPicture = categoryOf(name) === "image";
   const address = useDeviceThumbnail(client, isPicture ? path : undefined, SMALL, mtime);
-  const [broken, setBroken] = useState<string>();
   return (
     <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill">
-      {address && address !== broken ? (
-        <DevicePicture
-          src={address}
-          loading="lazy"
-          className="size-full object-cover"
-          onError={() => setBroken(address)}
-        />
-      ) : (
-        <FileTypeIcon name={name} size={18} />
-      )}
+      <PictureOr
+        src={address}
+        loading="lazy"
+        className="size-full object-cover"
+        instead={<FileTypeIcon name={name} size={18} />}
+      />
     </span>
   );
 }

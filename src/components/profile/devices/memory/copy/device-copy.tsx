@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/memory.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { allowCopies, syncNow, usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import { copyTrouble } from "./copy-trouble.ts";
 
 const INTERVALS = {
@@ -76,7 +77,7 @@ function CopyState({ snapshot: { privacy, syncing, lastSyncAt }, device, isThere
   const when = formatRelativeTime(lastSyncAt, Math.max(now, lastSyncAt ?? 0));
   if (syncing) return t("copy.running");
   if (privacy) return t("copy.paused");
-  if (!isThere) return [when && t("copy.last", { when }), t("copy.away", { device })].filter(Boolean).join(" ");
+  if (!isThere) return inOneText(when && t("copy.last", { when }), t("copy.away", { device }));
   if (!when) return t("copy.never");
   return t(isWhole ? "copy.done" : "copy.last", { when });
 }

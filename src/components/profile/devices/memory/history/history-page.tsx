@@ -11,6 +11,7 @@ import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-memory/read-pages.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
 import { ActivityRecords } from "./activity-records.tsx";
 import { CopyForTools } from "./copy-for-tools.tsx";
@@ -96,7 +97,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
       clearTimeout(again);
     };
   }, [day]);
-  const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort().join("\n");
+  const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
   if (!list.loading && !list.failed && !list.items.length)

@@ -1,7 +1,7 @@
 import { ChevronRight } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent } from "react";
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -26,12 +26,14 @@ const THUMBNAIL = 120;
 const indent = (level: number) => ({ paddingInlineStart: 8 + level * 20 });
 
 function Thumbnail({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
-  const [isBroken, setBroken] = useState(false);
-  if (isBroken || inferFileType(item.filename, item.file_type) !== FileType.Image)
-    return <FileTypeIcon name={item.filename} fileType={item.file_type} />;
-  const url = client.getThumbnailUrl(item.path, THUMBNAIL, item.updated_at);
+  const isPicture = inferFileType(item.filename, item.file_type) === FileType.Image;
   return (
-    <DevicePicture src={url} loading="lazy" className="size-5 rounded object-cover" onError={() => setBroken(true)} />
+    <PictureOr
+      src={isPicture ? client.getThumbnailUrl(item.path, THUMBNAIL, item.updated_at) : undefined}
+      loading="lazy"
+      className="size-5 rounded object-cover"
+      instead={<FileTypeIcon name={item.filename} fileType={item.file_type} />}
+    />
   );
 }
 

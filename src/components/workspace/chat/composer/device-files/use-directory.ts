@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
-import { uiLocale } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { compareNames } from "#src/utils/name-order.ts";
 
 const PAGE = 100;
 
@@ -15,11 +15,10 @@ type Listing = {
 };
 const unread: Listing = { items: [], total: 0, page: 0, hasMore: false, state: "loading" };
 
-/** Folders first, names as the language of the interface orders them: Chinese ones by their sound. */
+/** Folders first, names as the language of the interface orders them. */
 export function inOrder(items: Iterable<NasFileItem>): NasFileItem[] {
-  const names = new Intl.Collator(uiLocale(), { numeric: true });
   return [...items].toSorted(
-    (one, other) => Number(other.is_dir) - Number(one.is_dir) || names.compare(one.filename, other.filename),
+    (one, other) => Number(other.is_dir) - Number(one.is_dir) || compareNames(one.filename, other.filename),
   );
 }
 

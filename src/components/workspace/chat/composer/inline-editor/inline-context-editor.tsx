@@ -11,6 +11,7 @@ import { createPortal } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { hasLongLine } from "#src/utils/long-line.ts";
 import { useFreeFocus } from "../use-free-focus.ts";
 import { copyReferences, readReferences } from "./copied-references.ts";
 import {
@@ -214,7 +215,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
         contentEditable={disabled ? false : "plaintext-only"}
         suppressContentEditableWarning
         className={cn(
-          "block max-h-[min(40vh,320px)] w-full overflow-y-auto bg-transparent px-2 text-body wrap-anywhere whitespace-pre-wrap outline-none",
+          "block max-h-[min(40vh,320px)] w-full overflow-y-auto bg-transparent px-2 text-body wrap-anywhere outline-none",
+          // As in the plain composer.
+          hasLongLine(text) ? "whitespace-pre" : "whitespace-pre-wrap",
           roomy ? "min-h-[2lh]" : "min-h-[1lh]",
           text === "" &&
             files.length === 0 &&

@@ -52,7 +52,6 @@ export const OFFICE_WORKSTATION_DOCKING_POCKET_DEPTH = 0.5;
 export const OFFICE_SEATED_ROOT_Y = 0.02;
 export const LOUNGE_SEAT_ROOT_Y = 0.02;
 export const OFFICE_RESTROOM_SEAT_ROOT_Y = 0.02;
-export const OFFICE_SEAT_HEIGHT = 0.46;
 export const OFFICE_SURFACE_SIT_TRAVEL_DISTANCE = 0.7;
 export const LOUNGE_SOFA_OFFSET_X = -1.55;
 export const LOUNGE_SEAT_LOCAL_OFFSETS_X = [-0.78, 0, 0.78] as const;
@@ -103,7 +102,7 @@ export const OFFICE_SIDE_GARDEN_WIDTH = 8.4;
 export const OFFICE_SIDE_GARDEN_PARCEL_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_FENCE_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_GATE_APPROACH_DISTANCE = 0.7;
-export const OFFICE_ROAD_OPEN_END_EXTENSION = 14;
+export const OFFICE_ROAD_OPEN_END_EXTENSION = 26;
 export const OFFICE_EXTERIOR_ROAD_MARKING = {
   length: 1.3,
   width: 0.1,
@@ -114,7 +113,7 @@ export const OFFICE_EXTERIOR_ROAD_MARKING = {
 export const OFFICE_RESTROOM_CROSSWALK_DEPTH = 2.4;
 export const OFFICE_EXTERIOR_FORECOURT_SURFACE_Y = -0.002;
 export const OFFICE_EXTERIOR_FORECOURT_GRASS_CLEARANCE_RADIUS = 0.36;
-export const OFFICE_EXTERIOR_ROAD_EXIT_OVERSCAN = 6;
+export const OFFICE_EXTERIOR_ROAD_EXIT_OVERSCAN = 18;
 export const OFFICE_EXTERIOR_TERRAIN_MARGIN = 14;
 export const OFFICE_EXTERIOR_CAMERA_SAFETY_SKIRT = 8;
 export const OFFICE_FORECOURT_FENCE = { roadEdgeInset: 0.22, outerInset: 0.3, gateWidth: 3.2 } as const;
@@ -124,6 +123,8 @@ export const NEIGHBOURHOOD_FENCE_BASE_LENGTH = 2.4;
 export const RESIDENT_RADIUS = 0.28;
 /** Metres a second. */
 export const OFFICE_WALKING_SPEED = 1.25;
+/** Metres that somebody covers in a second of each clip: whoever is faster or slower plays it so, and no foot slides. */
+export const CLIP_METRES_PER_SECOND = { Walking: OFFICE_WALKING_SPEED, Running: 3 } as const;
 export const TOWN_NAVIGATION_CELL_SIZE = 0.14;
 export const TOWN_NAVIGATION_CELL_HEIGHT = 0.1;
 export const TOWN_NAVIGATION_PUBLIC_WIDTH = 1.6;

@@ -30,7 +30,6 @@ import { useEditorState } from "./use-editor.ts";
 import type { Furnishing } from "./use-furnishing.ts";
 
 const LONGEST_NAME = 80;
-const systemNames: Record<string, string> = { "town-default-v1": "Tolv office", "town-default-v2": "Tolv studio" };
 
 interface BarProps {
   furnishing: Furnishing;
@@ -87,7 +86,9 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   const [isNaming, setNaming] = useState(false);
   const { shelf, choose, add, remove } = furnishing;
   const { layouts, drafts, activeId } = shelf;
-  const { name, id } = draft.layout;
+  const { id } = draft.layout;
+  const systemNames: Record<string, string> = t("systemNames", { returnObjects: true });
+  const name = systemNames[id] ?? draft.layout.name;
   const own = layouts.find(({ record }) => record.id === activeId);
   const isFull = layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
   if (isNaming)

@@ -1,9 +1,4 @@
-import {
-  OFFICE_FLOOR_Y,
-  RESIDENT_RADIUS,
-  TOWN_NAVIGATION_CELL_HEIGHT,
-  TOWN_NAVIGATION_CELL_SIZE,
-} from "../domain/dimensions.ts";
+import { RESIDENT_RADIUS, TOWN_NAVIGATION_CELL_HEIGHT, TOWN_NAVIGATION_CELL_SIZE } from "../domain/dimensions.ts";
 import { townAreaCorners, type TownWorldArea } from "../domain/geometry.ts";
 import type { OfficeRoomLayout } from "../domain/room-layout.ts";
 import { officeExteriorLayout } from "../domain/room-layout.ts";
@@ -113,4 +108,3 @@ export function navigationCells(
     mergeRegionArea: area(mergeRegionArea),
   };
 }
-export const WALKING_HEIGHT = OFFICE_FLOOR_Y;

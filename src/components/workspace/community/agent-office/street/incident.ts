@@ -1,3 +1,5 @@
+import { CLIP_METRES_PER_SECOND } from "../domain/dimensions.ts";
+
 /** A car knocks somebody over: nobody is hurt for long. Times in milliseconds, places in metres. */
 export const OFFICE_TRAFFIC_INCIDENT_PHASE_DURATIONS_MS = {
   crossing: 1300,
@@ -94,22 +96,37 @@ export interface IncidentPedestrianFrame {
   clip: "Walking" | "Struck" | "Thrown" | "Lying" | "Getting Up" | "Running";
   /** How far through a clip that is played once. */
   share?: number;
-  /** Which way it looks: into the road, back to the pavement, or along that, away from the car. */
-  looks: "across" | "back" | "away";
+  /** How fast its clip plays. */
+  rate?: number;
+  /** Which way it looks: 0 into the road, 1 along the kerb, away from the car. */
+  turned: number;
   emote: string | null;
 }
+export const INCIDENT_SECONDS =
+  Object.values(OFFICE_TRAFFIC_INCIDENT_PHASE_DURATIONS_MS).reduce((sum, duration) => sum + duration, 0) / 1000;
 /** It lands beside the car's way, so that the car can go on. */
 const [THROWN_ALONG, THROWN_ASIDE] = [1.1, 1.75];
 const FLEE = 4.8;
-/** From the middle of the pavement. */
-const KERB = 0.85;
+/** In this last part of getting up it turns away, on its feet. */
+const TURNS_FROM = 0.6;
+const smooth = (share: number) => share * share * (3 - 2 * share);
+const seconds = (phase: "crossing" | "fleeing") => OFFICE_TRAFFIC_INCIDENT_PHASE_DURATIONS_MS[phase] / 1000;
+
 export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistance: number): IncidentPedestrianFrame {
-  const lying = { along: THROWN_ALONG, across: -THROWN_ASIDE, up: 0, looks: "across" as const };
+  const lying = { along: THROWN_ALONG, across: -THROWN_ASIDE, up: 0, turned: 0 };
   switch (phase) {
     case "crossing":
-      return { along: 0, across: -crossingDistance * (1 - p), up: 0, clip: "Walking", looks: "across", emote: null };
+      return {
+        along: 0,
+        across: -crossingDistance * (1 - p),
+        up: 0,
+        clip: "Walking",
+        rate: crossingDistance / seconds(phase) / CLIP_METRES_PER_SECOND.Walking,
+        turned: 0,
+        emote: null,
+      };
     case "impact":
-      return { along: 0, across: 0, up: 0, clip: "Struck", share: p, looks: "across", emote: "💥" };
+      return { along: 0, across: 0, up: 0, clip: "Struck", share: p, turned: 0, emote: "💥" };
     case "airborne":
       return {
         along: THROWN_ALONG * p,
@@ -117,23 +134,25 @@ export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistanc
         up: 0.7 * sin(PI * p),
         clip: "Thrown",
         share: p,
-        looks: "across",
+        turned: 0,
         emote: "😵",
       };
     case "landed":
       return { ...lying, clip: "Lying", emote: "😵‍💫" };
-    case "recovering":
-      return { ...lying, clip: "Getting Up", share: p, emote: "😣" };
+    case "recovering": {
+      const turned = smooth(clamped((p - TURNS_FROM) / (1 - TURNS_FROM)));
+      return { ...lying, clip: "Getting Up", share: p, turned, emote: "😣" };
+    }
     case "fleeing":
     case "done": {
-      // Back to the pavement, and then along its kerb: others pass there, and beyond it is a fence.
-      const [run, back] = [FLEE * p, max(0, crossingDistance - THROWN_ASIDE - KERB)];
+      // Along the kerb: beyond the pavement is a fence.
       return {
-        along: THROWN_ALONG - max(0, run - back),
-        across: -THROWN_ASIDE - min(run, back),
+        along: THROWN_ALONG - FLEE * p,
+        across: -THROWN_ASIDE,
         up: 0,
         clip: "Running",
-        looks: run < back ? "back" : "away",
+        rate: FLEE / seconds("fleeing") / CLIP_METRES_PER_SECOND.Running,
+        turned: 1,
         emote: "😤",
       };
     }

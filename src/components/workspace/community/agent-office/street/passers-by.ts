@@ -23,6 +23,9 @@ const PEDESTRIAN_MODEL_VARIANTS = [
 const EDGE_MARGIN = 3;
 const { floor, max, min } = Math;
 
+/** From a passer-by's own pace to that of the clips. */
+export const CLIP_PACE = { walk: 1.256, run: 0.752 } as const;
+
 export function createOfficeAmbientPedestrianSpecs(seed: string): AmbientPedestrianSpec[] {
   const draw = (salt: number) => stableUnit(`${seed}:${salt}`);
   const count = PEDESTRIAN_MODEL_VARIANTS.length;
@@ -36,7 +39,7 @@ export function createOfficeAmbientPedestrianSpecs(seed: string): AmbientPedestr
       direction,
       profileId: PEDESTRIAN_MODEL_VARIANTS[first]!,
       speed: 1.48 + 0.18 * draw(1),
-      playbackRate: 1.18 + 0.16 * draw(1),
+      playbackRate: 0.92 + 0.16 * draw(1),
       gapSeconds: 22 + 9 * draw(4),
       initialDelaySeconds: 1.2 + 1.8 * draw(5),
       laneOffsetZ: -0.28,
@@ -64,12 +67,15 @@ export interface AmbientPedestrianFrame {
   /** From the middle of the road. */
   x: number;
 }
+/** How far from the middle of the road a pass begins and ends, out of sight. */
+export const passExtent = (roadLength: number): number => max(1, roadLength) / 2 + EDGE_MARGIN;
+
 export function officeAmbientPedestrianFrame(
   { speed, gapSeconds, initialDelaySeconds, direction: own }: AmbientPedestrianSpec,
   roadLength: number,
   elapsedSeconds: number,
 ): AmbientPedestrianFrame {
-  const extent = max(1, roadLength) / 2 + EDGE_MARGIN;
+  const extent = passExtent(roadLength);
   const travel = (2 * extent) / speed;
   const relative = elapsedSeconds - initialDelaySeconds;
   if (relative < 0) return { active: false, cycle: -1, direction: own, x: -own * extent };

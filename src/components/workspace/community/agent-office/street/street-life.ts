@@ -1,4 +1,5 @@
-import { headingOf } from "../domain/geometry.ts";
+import { CLIP_METRES_PER_SECOND } from "../domain/dimensions.ts";
+import { headingOf, normalizeTownRotation } from "../domain/geometry.ts";
 import { officeExteriorLayout, type OfficeExteriorLayout, type OfficeRoomLayout } from "../domain/room-layout.ts";
 import { officeRoadLoopFrame, officeRoadOpenPathLayout } from "../domain/street.ts";
 import {
@@ -14,10 +15,18 @@ import {
   type OfficeZombieFrame,
   type OfficeZombieRuntime,
 } from "../domain/zombie.ts";
-import { officeTrafficIncidentShouldStart, pedestrianFrame, phaseTiming, vehicleFrame } from "./incident.ts";
 import {
+  INCIDENT_SECONDS,
+  officeTrafficIncidentShouldStart,
+  pedestrianFrame,
+  phaseTiming,
+  vehicleFrame,
+} from "./incident.ts";
+import {
+  CLIP_PACE,
   createOfficeAmbientPedestrianSpecs,
   officeAmbientPedestrianFrame,
+  passExtent,
   type AmbientPedestrianSpec,
 } from "./passers-by.ts";
 
@@ -40,8 +49,8 @@ export interface StreetFigure {
   turn: number;
   clip: string;
   /** How far through its clip it is, where that follows what happens and not the clock. */
-  share?: number;
-  rate?: number;
+  share?: number | undefined;
+  rate?: number | undefined;
 }
 export interface StreetEmote {
   id: string;
@@ -54,6 +63,8 @@ export interface StreetFrame {
   cars: readonly StreetCar[];
   figures: readonly StreetFigure[];
   emotes: readonly StreetEmote[];
+  /** Where the night's visitor is, while it may frighten anybody. */
+  visitor: Readonly<OfficeZombieFrame> | undefined;
 }
 
 interface Car {
@@ -64,7 +75,8 @@ interface Car {
   /** It left its place on the road, and comes back where nobody sees it. */
   isWaiting: boolean;
   encounter: OfficeZombieEncounterRuntime;
-  origin: { x: number; z: number; turn: number };
+  /** When it took fright. */
+  frightenedAt: number;
 }
 interface Pedestrian {
   spec: AmbientPedestrianSpec;
@@ -88,13 +100,20 @@ interface Incident {
 const CAR_SPEED = 4;
 const LANE = -1.5;
 const CAR_MEETS = 6;
-const PEDESTRIAN_MEETS = 3;
+/** From the pavement to the middle of the road it's four metres already. */
+const PEDESTRIAN_MEETS = 5;
 const CHECK_EVERY = 5;
 const CLEANUP_SECONDS = 6;
 const AHEAD = 5.2;
 const DRIVES_ON = 10.45;
+/** So far along the pavement somebody runs away from it. */
+const NEAR_INCIDENT = 5;
 const [CAR_REACTION, PEDESTRIAN_REACTION] = [5.2, 4.4];
-const { abs, cos, max, sin } = Math;
+/** How fast somebody runs away, and how far as long as the fright lasts. */
+const FLEE_SPEED = 3.8;
+const LAST_OF_FRIGHT = PEDESTRIAN_REACTION - 0.001;
+const FRIGHT_METRES = officePedestrianZombieReactionFrame(LAST_OF_FRIGHT).fleeDistance;
+const { abs, cos, max, min, sin } = Math;
 const stranger = (): OfficeZombieEncounterRuntime => ({ cycle: -1, completedCycle: -1, startedAtSeconds: null });
 
 /** What goes on around the office. Places follow from the time alone, so a page that slept goes on without a jump. */
@@ -131,7 +150,7 @@ export class StreetLife {
       direction,
       isWaiting: false,
       encounter: stranger(),
-      origin: { x: 0, z: 0, turn: 0 },
+      frightenedAt: 0,
     });
     this.#cars = [
       car("car-0", "car-hatch", 0.1, 1),
@@ -169,7 +188,7 @@ export class StreetLife {
       if (incident?.pedestrian !== pedestrian) this.#walk(pedestrian, seconds, zombie, figures, emotes);
     if (this.#recovering && !this.#recovering.car.isWaiting && this.#recovering.pedestrian.awayInCycle === null)
       this.#recovering = undefined;
-    return { cars, figures, emotes };
+    return { cars, figures, emotes, visitor: zombie };
   }
 
   #regular({ phase, direction }: Car, seconds: number) {
@@ -184,23 +203,32 @@ export class StreetLife {
     return { x, z, turn: rotationY, progress };
   }
 
+  /** The way that it came, from where it took fright: also round a bend, and out of the picture where the road begins. */
+  #wayBack(car: Car, distance: number) {
+    const driven = this.#regular(car, car.frightenedAt).progress * officeRoadOpenPathLayout(this.#exterior).totalLength;
+    // Exactly at the road's beginning is its end.
+    const onRoad = min(distance, max(0, driven - 0.01));
+    const { x, z, turn } = this.#regular(car, car.frightenedAt - onRoad / CAR_SPEED);
+    const beyond = distance - onRoad;
+    return { x: x - sin(turn) * beyond, z: z - cos(turn) * beyond, turn };
+  }
+
   #drive(car: Car, seconds: number, zombie: OfficeZombieFrame | undefined, emotes: StreetEmote[]) {
     const { id, model, encounter } = car;
     const regular = this.#regular(car, seconds);
     // At the beginning of its way it is out of the picture.
-    if (car.isWaiting && !(zombie?.active === true) && regular.progress < 0.03) car.isWaiting = false;
+    if (car.isWaiting && !(zombie?.active === true) && regular.progress < 0.015) car.isWaiting = false;
     if (car.isWaiting) return undefined;
     if (zombie) {
       const wasAfraid = encounter.startedAtSeconds !== null;
       const met = updateOfficeZombieEncounterReaction(encounter, zombie, regular, CAR_MEETS, seconds, CAR_REACTION);
-      if (met.justStarted) car.origin = regular;
+      if (met.justStarted) car.frightenedAt = seconds;
       if (met.active) {
-        const { origin } = car;
         const { shakeX, fleeDistance, turnProgress, emote } = officeCarZombieReactionFrame(met.elapsedSeconds);
-        const x = origin.x + shakeX - sin(origin.turn) * fleeDistance;
-        const z = origin.z - cos(origin.turn) * fleeDistance;
+        const back = this.#wayBack(car, fleeDistance);
+        const [x, z] = [back.x + shakeX, back.z];
         if (emote) emotes.push({ id: `${id}:zombie`, label: OFFICE_ZOMBIE_CAR_EMOTE, x, y: 1.86, z });
-        return { id, model, x, z, turn: origin.turn + turnProgress * Math.PI, braking: 0 };
+        return { id, model, x, z, turn: back.turn + turnProgress * Math.PI, braking: 0 };
       }
       if (wasAfraid) {
         car.isWaiting = true;
@@ -224,29 +252,31 @@ export class StreetLife {
     if (pedestrian.awayInCycle !== null) return;
     const own = { x: centerX + pass.x, z: pavementZ + spec.laneOffsetZ, turn: headingOf(pass.direction, 0) };
     const clip = spec.mode === "run" ? "Running" : "Walking";
-    const show = ({ x, z, turn }: typeof own, shown = clip) =>
-      figures.push({ id: spec.id, profileId: spec.profileId, x, y: 0, z, turn, clip: shown, rate: spec.playbackRate });
+    const show = ({ x, z, turn }: typeof own, shown = clip, rate = spec.playbackRate * CLIP_PACE[spec.mode]) =>
+      figures.push({ id: spec.id, profileId: spec.profileId, x, y: 0, z, turn, clip: shown, rate });
     if (zombie) {
       const wasAfraid = encounter.startedAtSeconds !== null;
       const place = pass.active ? own : { x: Infinity, z: Infinity };
-      const met = updateOfficeZombieEncounterReaction(
-        encounter,
-        zombie,
-        place,
-        PEDESTRIAN_MEETS,
-        seconds,
-        PEDESTRIAN_REACTION,
-      );
+      const { origin: from } = pedestrian;
+      // It runs until it is out of sight, however long its fright lasts.
+      const home = passExtent(length) + sin(from.turn) * (from.x - centerX);
+      const lasts = max(PEDESTRIAN_REACTION, PEDESTRIAN_REACTION + (home - FRIGHT_METRES) / FLEE_SPEED);
+      const met = updateOfficeZombieEncounterReaction(encounter, zombie, place, PEDESTRIAN_MEETS, seconds, lasts);
       if (met.justStarted) pedestrian.origin = own;
       if (met.active) {
         const { origin } = pedestrian;
-        const { shakeX, fleeDistance, turnProgress, emote, phase } = officePedestrianZombieReactionFrame(
-          met.elapsedSeconds,
-        );
+        const calm = max(0, met.elapsedSeconds - LAST_OF_FRIGHT);
+        const frame = officePedestrianZombieReactionFrame(met.elapsedSeconds - calm);
+        const { shakeX, turnProgress, phase } = frame;
+        const fleeDistance = frame.fleeDistance + calm * FLEE_SPEED;
+        const emote = calm ? null : frame.emote;
         const x = origin.x + shakeX - sin(origin.turn) * fleeDistance;
         const z = origin.z - cos(origin.turn) * fleeDistance;
         if (emote) emotes.push({ id: `${spec.id}:zombie`, label: emote, x, y: 2.12, z });
-        show({ x, z, turn: origin.turn + turnProgress * Math.PI }, phase === "fleeing" ? "Running" : "Standing");
+        const isFleeing = phase === "fleeing";
+        const at = { x, z, turn: origin.turn + turnProgress * Math.PI };
+        if (abs(x - centerX) <= passExtent(length))
+          show(at, isFleeing ? "Running" : "Standing", isFleeing ? FLEE_SPEED / CLIP_METRES_PER_SECOND.Running : 1);
         return;
       }
       if (wasAfraid) {
@@ -324,6 +354,7 @@ export class StreetLife {
     );
     if (!car || !pedestrian) return;
     const { x, z, turn } = ahead(car);
+    if (this.#pedestrians.some((other) => other !== pedestrian && this.#comesBy(other, x, seconds))) return;
     this.#lastIncidentMs = seconds * 1000;
     this.#incident = {
       id: `street-incident-${Math.floor(seconds * 1000)}`,
@@ -335,6 +366,16 @@ export class StreetLife {
       across: z >= pavementZ ? 1 : -1,
       crossingDistance: max(2.8, abs(z - pavementZ)),
     };
+  }
+
+  /** Whether somebody would walk over whoever lies there. */
+  #comesBy({ spec }: Pedestrian, x: number, seconds: number): boolean {
+    const { length, centerX } = this.#corridor;
+    for (let later = 0; later <= INCIDENT_SECONDS; later += 0.5) {
+      const pass = officeAmbientPedestrianFrame(spec, length, seconds + later);
+      if (pass.active && abs(centerX + pass.x - x) < NEAR_INCIDENT) return true;
+    }
+    return false;
   }
 
   #advanceIncident(seconds: number, figures: StreetFigure[], emotes: StreetEmote[]) {
@@ -360,13 +401,15 @@ export class StreetLife {
     const person = pedestrianFrame(phase, phaseProgress, crossingDistance);
     const own = { x: at.x + dx * person.along, y: person.up, z: at.z + across * person.across };
     const { id: personId, profileId } = pedestrian.spec;
+    const intoRoad = headingOf(0, across);
     figures.push({
       id: personId,
       profileId,
       ...own,
-      turn: person.looks === "away" ? turn + Math.PI : headingOf(0, person.looks === "back" ? -across : across),
+      turn: intoRoad + normalizeTownRotation(turn + Math.PI - intoRoad) * person.turned,
       clip: person.clip,
-      ...(person.share === undefined ? {} : { share: person.share }),
+      rate: person.rate,
+      share: person.share,
     });
     if (person.emote) emotes.push({ id: `${id}:pedestrian`, label: person.emote, ...own, y: own.y + 2.12 });
     const placed: StreetCar = { id: car.id, model: car.model, ...place, turn, braking: vehicle.brakeIntensity };

@@ -11,6 +11,8 @@ export interface Stance extends Point {
   isWalking: boolean;
   /** It steps back from a seat, or back onto one. */
   isBackwards?: boolean;
+  /** Metres a second, while it walks. */
+  pace?: number;
   /** What it is seen doing; undefined while it stands or walks. */
   activity?: string | undefined;
   /** How far it has settled: 0 on its feet, 1 on the seat. */
@@ -148,12 +150,15 @@ export function stanceIn(leg: Leg, now: number): Stance {
   const looks = turnFrom + normalizeTownRotation(turn - turnFrom) * smooth(turning);
   if (kind === "walk") {
     const ms = endsAt - startsAt - slowMs;
-    const walked = passed < 2 * slowMs ? passed ** 2 / (4 * slowMs) : passed - slowMs;
-    return { ...between(from, to, clamp(walked / ms)), turn: looks, isWalking: true };
+    const isSlow = passed < 2 * slowMs;
+    const walked = isSlow ? passed ** 2 / (4 * slowMs) : passed - slowMs;
+    const pace = (apart(from, to) / max(1, ms)) * 1000 * (isSlow ? passed / (2 * slowMs) : 1);
+    return { ...between(from, to, clamp(walked / ms)), turn: looks, isWalking: true, pace };
   }
   if (kind === "step") {
     const isBackwards = (to.x - from.x) * Math.sin(turn) + (to.z - from.z) * Math.cos(turn) < 0;
-    return { ...between(from, to, smooth(share)), turn: looks, isWalking: apart(from, to) > 0.05, isBackwards };
+    const pace = (apart(from, to) / (endsAt - startsAt)) * 1000 * 6 * share * (1 - share);
+    return { ...between(from, to, smooth(share)), turn: looks, isWalking: apart(from, to) > 0.05, isBackwards, pace };
   }
   const settled = kind === "enter" ? share : settledFrom * (1 - share);
   const [x, y, z] = officeSurfaceTransitionPosition(triple(from), triple(to), share, kind);

@@ -28,7 +28,7 @@ export function SourceStatusLine({ status, onRetry }: { status: SourceRowStatus;
           <LoaderCircle size={14} strokeWidth={1.75} className="shrink-0 motion-turn" aria-hidden />
           {status.kind === "scanning"
             ? t("contextImport.footprints.status.scanning", { count: status.found })
-            : t("contextImport.footprints.status.syncing", { done: status.done, total: status.total })}
+            : t("contextImport.footprints.status.syncing", { done: status.done, count: status.total })}
         </span>
       );
     case "failed": {

@@ -10,11 +10,13 @@ import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import { nearestMeetingRoomIndex } from "../../domain/surfaces.ts";
 import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
+import { TOWN_PHONE_REACTION_ICONS, townPhoneReactionIndex, type OfficeZombieFrame } from "../../domain/zombie.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { officeRenderBudget, officeRenderQuality, type OfficeRenderBudget } from "../../performance/render-budget.ts";
 import { StreetLife } from "../../street/street-life.ts";
 import { safeOriginsOf } from "../../layouts/unreachable.ts";
+import { Fright } from "../../walking/fright.ts";
 import { GivingWay } from "../../walking/giving-way.ts";
 import type { Town } from "../../walking/town-keeper.ts";
 import { Walkers } from "../../walking/walkers.ts";
@@ -34,7 +36,7 @@ import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
 import { gymPaces } from "./people/gym.ts";
 import { meetingSpeakers } from "./people/meetings.ts";
-import { clipFor } from "./people/motions.ts";
+import { clipFor, walkingRate } from "./people/motions.ts";
 import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
@@ -111,6 +113,9 @@ export class TownSceneAdapter {
   #street: StreetLife | undefined;
   readonly #walkers = new Walkers(null);
   readonly #givingWay = new GivingWay();
+  readonly #fright = new Fright();
+  #visitor: Readonly<OfficeZombieFrame> | undefined;
+  #shelters: readonly Point[] = [];
   readonly #dispatches: DispatchEffects;
   /** Who has just been given a task, and until when that is news. */
   readonly #dispatched = new Map<string, number>();
@@ -248,7 +253,8 @@ export class TownSceneAdapter {
     this.#town = town;
     if (this.#isDisposed) return;
     this.#animals.setWays(town?.ways?.findWay);
-    this.#walkers.door = town && safeOriginsOf(town.world.room)[0];
+    this.#shelters = town ? safeOriginsOf(town.world.room) : [];
+    this.#walkers.door = this.#shelters[0];
     this.#walkers.setWays(town?.ways ?? null, town?.world.interactionSlots ?? [], this.clock.now());
     if (town && !this.#furnishing) void this.setWorld(town.world);
     this.#ask();
@@ -285,7 +291,7 @@ export class TownSceneAdapter {
 
   setPlans(plans: ReadonlyMap<string, TownMovementIntent>): void {
     this.#plans = plans;
-    this.#walkers.follow(plans, this.clock.now());
+    this.#walkers.follow(this.#fright.over(plans), this.clock.now());
     this.#takeToDesks();
     this.#hide();
     this.#showScreens();
@@ -610,7 +616,12 @@ export class TownSceneAdapter {
 
   #step(time: number): void {
     const now = this.clock.now();
+    const placeOf = (id: string) => this.#walkers.stanceOf(id, now);
+    const isFree = (id: string) => this.#residents.get(id)?.visualState === "idle";
+    const night = { seconds: now / 1000, visitor: this.#visitor, shelters: this.#shelters, placeOf, isFree };
+    if (this.#fright.update(night, this.#plans)) this.#walkers.follow(this.#fright.over(this.#plans), now);
     for (const { agentId, plan, isLost } of this.#walkers.arrivals(now)) {
+      if (plan.activity === "escape") continue;
       if (isLost) this.#callbacks.onWayFailed(agentId, plan);
       else if (plan.phase === "leaving") this.#callbacks.onLeft(agentId);
       else if (plan.phase === "approaching") this.#callbacks.onArrived(agentId, plan.interactionSlotId);
@@ -653,10 +664,11 @@ export class TownSceneAdapter {
         seconds: now / 1000,
         phase: stableUnit(id),
         isSpeaking: speakers.some(({ agentId }) => agentId === id),
+        isRunning: this.#fright.isFleeing(id),
       });
       const distance = this.#camera?.distanceOf(stance) ?? 0;
-      const { x, y, z, turn, isBackwards, settled } = stance;
-      const rate = isBackwards ? -1 : settled ? this.#gymPaces.get(plan.interactionSlotId ?? "") : undefined;
+      const { x, y, z, turn, settled } = stance;
+      const rate = settled ? this.#gymPaces.get(plan.interactionSlotId ?? "") : walkingRate(clip, stance);
       const scale = this.#dispatches.scaleOf(id);
       frames.set(id, { x, y, z, turn, clip, distance, rate, scale, ...players.get(id) });
     }
@@ -664,6 +676,7 @@ export class TownSceneAdapter {
       activity === "restroom" && !isWalking;
     this.#privacy.cover([...stances.values()].filter(isResting));
     const around = this.#street?.update(now / 1000, { isDark: this.#isDark, isReduced: this.#isReduced });
+    this.#visitor = around?.visitor;
     this.#cars.draw(around?.cars ?? []);
     for (const animal of animals) frames.set(`animal:${animal.id}`, { ...animal, distance: 0 });
     for (const { id, profileId: _, ...figure } of around?.figures ?? [])
@@ -682,10 +695,19 @@ export class TownSceneAdapter {
         }),
       ),
     );
-    const talk = speakers.flatMap(({ agentId, room, emote: label }) => {
-      const at = frames.get(agentId);
-      const point = at ? this.#onScreen(at, this.#crowd.headOf(agentId) + 0.12) : null;
-      return point ? [{ id: `meeting-speaker:${room}`, label, point: this.#labels.endOf(agentId) ?? point }] : [];
+    const phones = [...stances].filter(([id, { activity }]) => activity === "phone" && frames.has(id));
+    const said = [
+      ...speakers.map(({ agentId: id, room, emote: label }) => ({ id, label, sign: `meeting-speaker:${room}` })),
+      ...this.#fright.emotes.map((one) => ({ ...one, sign: `${one.id}:zombie` })),
+      ...(this.#isReduced ? [] : phones).map(([id]) => {
+        const icon = townPhoneReactionIndex(now / 1000, stableUnit(id) * 60);
+        return { id, label: TOWN_PHONE_REACTION_ICONS[icon]!, sign: `${id}:phone` };
+      }),
+    ];
+    const talk = said.flatMap(({ id, label, sign }) => {
+      const at = frames.get(id);
+      const point = at ? this.#onScreen(at, this.#crowd.headOf(id) + 0.12) : null;
+      return point ? [{ id: sign, label, point: this.#labels.endOf(id) ?? point }] : [];
     });
     const cries = around?.emotes ?? [];
     this.#labels.say([

@@ -55,6 +55,10 @@ const idle: Readonly<Record<string, (mesh: Mesh, seconds: number, baseY: number)
 const wave = (seconds: number, perSecond: number) => Math.sin(seconds * perSecond * 2 * Math.PI);
 const smooth = (share: number) => share * share * (3 - 2 * share);
 
+/** What is built anew when it changes. The cat is no thing, and comes and goes by itself. */
+const signatureOf = (event: OfficeActiveEvent | undefined) =>
+  JSON.stringify(event?.props.filter(({ kind }) => kind !== "cat"));
+
 /** What a small event of the office brings along, as long as it lasts. */
 export class EventPicture {
   readonly #scene: Scene;
@@ -83,7 +87,7 @@ export class EventPicture {
     const before = this.#event;
     if (event) this.#event = event;
     this.#isLeaving = !event;
-    if (!event || (isSame && event.props.length === before?.props.length)) return;
+    if (!event || (isSame && signatureOf(event) === signatureOf(before))) return;
     if (!isSame) this.#size = 0;
     this.#clear();
     for (const prop of event.props) {

@@ -1,3 +1,4 @@
+import { CLIP_METRES_PER_SECOND } from "../../../domain/dimensions.ts";
 import type { OfficeAgentState } from "../../../domain/office-agent.ts";
 
 /** Which clip shows what a figure does. Who works shows by its hands how the turn stands. */
@@ -57,14 +58,35 @@ export interface MotionOf {
   phase: number;
   /** It is its turn in a meeting. */
   isSpeaking?: boolean;
+  isRunning?: boolean;
 }
-export function clipFor({ activity, state, isWalking, isThere, seconds, phase, isSpeaking }: MotionOf): string {
-  if (isWalking) return WALKING_CLIP;
+export function clipFor({
+  activity,
+  state,
+  isWalking,
+  isThere,
+  seconds,
+  phase,
+  isSpeaking,
+  isRunning,
+}: MotionOf): string {
+  if (isWalking) return isRunning ? "Running" : WALKING_CLIP;
   if (!isThere) return STANDING_CLIP;
   if (activity === "desk") return atDesk[state];
   if (activity === "meeting" && isSpeaking) return "Meeting Speaking";
   const clips = Object.hasOwn(activities, activity) ? activities[activity]! : [STANDING_CLIP];
   return clips[Math.floor(seconds / TURN_SECONDS + phase * clips.length) % clips.length]!;
+}
+
+/** Who turns on the spot still steps. */
+const LEAST_RATE = 0.45;
+/** How fast the clip of somebody on the way plays, so that feet stay where they are set down. */
+export function walkingRate(
+  clip: string,
+  { pace = 0, isBackwards = false }: { pace?: number | undefined; isBackwards?: boolean | undefined },
+): number | undefined {
+  if (clip !== "Walking" && clip !== "Running") return undefined;
+  return Math.max(LEAST_RATE, pace / CLIP_METRES_PER_SECOND[clip]) * (isBackwards ? -1 : 1);
 }
 
 /** Where a gesture that begins and ends at rest is at its height. Others tell what they are at any moment. */

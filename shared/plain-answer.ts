@@ -1,0 +1,34 @@
+/** "No", in the languages of the interface and in the words of somebody who is asked something personal. */
+const REFUSED = [
+  /nope|nothing|skip|pass|later|not now|no,? thanks|(?:i['’]d )?rather not.*|none of your business/,
+  /不|不了|不用了?|不要|[没沒]有|先不[说說]|不想[说說]|以[后後]再[说說]|跳[过過]|算了/,
+  /nein(?: danke)?|lieber nicht.*|nicht jetzt|später|(?:das )?möchte ich nicht.*/,
+  /no,? gracias|prefiero no.*|ahora no|más tarde/,
+  /non(?: merci)?|je préfère ne pas.*|pas maintenant|plus tard/,
+  /no,? grazie|preferisco (?:non|di no).*|non ora|più tardi/,
+  /いいえ|いや(?:です)?|言いたくない(?:です)?|答えないでおきます|今はいい(?:です)?|[あ後]とで|後で/,
+  /아니[요오]?|아뇨|싫어요?|말하지 않을래요|말하고 싶지 않아요|나중에요?/,
+  /no/,
+];
+const VAGUE = [
+  /h+m+|u+m+|e+r+|u+h+|well|dunno|(?:i )?don['’]t know|no idea|not sure|why|what|and you|who are you|what['’]s your name/,
+  /嗯+|呃+|不知道|不清楚|[随隨]便|[为為]什[么麼]|你[叫是](?:什[么麼](?:名字)?|[谁誰])|你呢/,
+  /ähm*|(?:ich )?wei(?:ß|ss)(?: es)? nicht|keine ahnung|egal|warum|wieso|und du|wer bist du|wie hei(?:ß|ss)t du/,
+  /no (?:lo )?sé|ni idea|por qué|y tú|quién eres|cómo te llamas/,
+  /(?:je )?(?:ne )?sais pas|aucune idée|euh+|bof|pourquoi|et (?:toi|vous)|qui (?:es-tu|êtes-vous)/,
+  /non (?:lo )?so|boh|mah|perché|e tu|chi sei|come ti chiami/,
+  /う[ーう]*ん|えっと|(?:わ|分)から(?:ない|ないです|ません)|さあ|なぜ|どうして|お名前は|あなたは(?:誰ですか)?/,
+  /음+|글쎄요?|몰라요?|(?:잘 )?모르겠어요|왜요?|누구세요|이름이 뭐예요/,
+  // An address or a picture answers nothing that can be asked here.
+  /\S+@\S+|[^\p{L}\p{N}]+/u,
+];
+const oneOf = (ways: readonly RegExp[]) =>
+  new RegExp(`^[¿¡]?(?:${ways.map(({ source }) => source).join("|")})[.。…!！?？~～\\s]*$`, "iu");
+const [refused, vague] = [oneOf(REFUSED), oneOf(VAGUE)];
+
+/** What an answer says that holds nothing else. Undefined when somebody has to understand it. */
+export function plainAnswer(answer: string): "refused" | "vague" | undefined {
+  const said = answer.trim();
+  if (refused.test(said)) return "refused";
+  return vague.test(said) ? "vague" : undefined;
+}

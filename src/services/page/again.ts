@@ -1,0 +1,63 @@
+const BEAT_MS = 5000;
+/** Who has touched nothing for so long has probably left the computer. */
+const AWAY_AFTER_MS = 120_000;
+/** So many times rarer is everything that is looked up while nobody is there. */
+const AWAY_PACE = 4;
+const TOUCHES = ["pointermove", "pointerdown", "wheel", "keydown", "focus", "visibilitychange"] as const;
+
+type Look = { everyMs: number; look: () => void; at: number };
+
+const looks = new Set<Look>();
+let timer: ReturnType<typeof setInterval> | undefined;
+let touchedAt = 0;
+let pace = 1;
+
+/** Looks up what is due. Half a beat early is in time, so that what is asked equally often is asked together. */
+function beat(): void {
+  const now = performance.now();
+  const isAway = document.hidden || now - touchedAt >= AWAY_AFTER_MS;
+  if (isAway !== pace > 1) setPace(isAway ? AWAY_PACE : 1);
+  for (const one of looks) {
+    if (now - one.at < (one.everyMs - BEAT_MS / 2) * pace) continue;
+    one.at = now;
+    one.look();
+  }
+}
+
+function setPace(next: number): void {
+  pace = next;
+  clearInterval(timer);
+  timer = setInterval(beat, BEAT_MS * pace);
+}
+
+/** Somebody is there. Whoever has been away sees at once what is new. */
+function onTouch(): void {
+  touchedAt = performance.now();
+  if (pace > 1 && !document.hidden) beat();
+}
+
+function listenToUser(): () => void {
+  const options = { capture: true, passive: true };
+  for (const event of TOUCHES) window.addEventListener(event, onTouch, options);
+  return () => TOUCHES.forEach((event) => window.removeEventListener(event, onTouch, options));
+}
+let ignoreUser = (): void => {};
+
+/**
+ * Looks something up again and again, from one interval after this on. All that a page looks up has one clock: an idle
+ * page wakes once for all of it, and more rarely while nobody is there. The result ends it.
+ */
+export function again(everyMs: number, look: () => void): () => void {
+  if (!looks.size) {
+    touchedAt = performance.now();
+    ignoreUser = listenToUser();
+    setPace(1);
+  }
+  const own = { everyMs, look, at: performance.now() };
+  looks.add(own);
+  return () => {
+    if (!looks.delete(own) || looks.size) return;
+    clearInterval(timer);
+    ignoreUser();
+  };
+}

@@ -1,0 +1,17 @@
+import type { RecordingManifest } from "#shared/recordings.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { meetingList } from "../list/list.ts";
+
+/** A deleted recording never comes home. Its device has to know, or the user's other computers would wait for it. */
+export async function tellAbandoned({ meetingId, replacesAudio }: Partial<RecordingManifest>): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (!client || meetingId === undefined || replacesAudio) return;
+  try {
+    const { client_upload_failure: listens } = await client.getMeetingCapabilities();
+    // It may have come meanwhile, and only its end was missed here.
+    if (!listens || (await client.getMeeting(meetingId)).audio_path) return;
+    meetingList.put(await client.reportMeetingUploadFailure(meetingId, "client_upload_abandoned", { timeoutMs: 5000 }));
+  } catch (error) {
+    console.warn("[meeting] upload failure report dropped:", error);
+  }
+}
