@@ -104,6 +104,8 @@ export interface IncidentPedestrianFrame {
 }
 export const INCIDENT_SECONDS =
   Object.values(OFFICE_TRAFFIC_INCIDENT_PHASE_DURATIONS_MS).reduce((sum, duration) => sum + duration, 0) / 1000;
+/** From the middle of a car to whoever stands before its bumper. */
+const BUMPER = 1.95;
 /** It lands beside the car's way, so that the car can go on. */
 const [THROWN_ALONG, THROWN_ASIDE] = [1.1, 1.75];
 const FLEE = 4.8;
@@ -113,11 +115,11 @@ const smooth = (share: number) => share * share * (3 - 2 * share);
 const seconds = (phase: "crossing" | "fleeing") => OFFICE_TRAFFIC_INCIDENT_PHASE_DURATIONS_MS[phase] / 1000;
 
 export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistance: number): IncidentPedestrianFrame {
-  const lying = { along: THROWN_ALONG, across: -THROWN_ASIDE, up: 0, turned: 0 };
+  const lying = { along: BUMPER + THROWN_ALONG, across: -THROWN_ASIDE, up: 0, turned: 0 };
   switch (phase) {
     case "crossing":
       return {
-        along: 0,
+        along: BUMPER,
         across: -crossingDistance * (1 - p),
         up: 0,
         clip: "Walking",
@@ -126,10 +128,10 @@ export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistanc
         emote: null,
       };
     case "impact":
-      return { along: 0, across: 0, up: 0, clip: "Struck", share: p, turned: 0, emote: "💥" };
+      return { along: BUMPER, across: 0, up: 0, clip: "Struck", share: p, turned: 0, emote: "💥" };
     case "airborne":
       return {
-        along: THROWN_ALONG * p,
+        along: BUMPER + THROWN_ALONG * p,
         across: -THROWN_ASIDE * p,
         up: 0.7 * sin(PI * p),
         clip: "Thrown",
@@ -147,7 +149,7 @@ export function pedestrianFrame(phase: IncidentPhase, p: number, crossingDistanc
     case "done": {
       // Along the kerb: beyond the pavement is a fence.
       return {
-        along: THROWN_ALONG - FLEE * p,
+        along: BUMPER + THROWN_ALONG - FLEE * p,
         across: -THROWN_ASIDE,
         up: 0,
         clip: "Running",

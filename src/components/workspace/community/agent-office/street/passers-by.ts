@@ -20,7 +20,8 @@ const PEDESTRIAN_MODEL_VARIANTS = [
   "modular-casual2",
   "modular-farmer",
 ] as const;
-const EDGE_MARGIN = 3;
+/** Farther on the pavement bends, and a straight way would lead before the cars. */
+const EDGE_MARGIN = 2;
 const { floor, max, min } = Math;
 
 /** From a passer-by's own pace to that of the clips. */

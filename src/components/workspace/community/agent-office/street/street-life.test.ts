@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeTownRotation } from "../domain/geometry.ts";
+import { normalizeTownRotation, turnedOffset } from "../domain/geometry.ts";
 import { officeExteriorLayout, officeRoomLayout } from "../domain/room-layout.ts";
 import { officeRoadOpenPathLayout } from "../domain/street.ts";
 import { INCIDENT_COOLDOWN_MS, phaseTiming } from "./incident.ts";
@@ -16,7 +16,7 @@ test("for hours, by day and by night, nobody drives or walks through anybody, an
       const room = officeRoomLayout(stations);
       const street = new StreetLife(room, "one", () => (draw = (draw * 16_807 + 7) % 97) / 97);
       const { leftEndX, tangentX, rightX, frontZ, rearZ } = officeRoadOpenPathLayout(officeExteriorLayout(room));
-      const isAtEnd = (x: number) => x < leftEndX + 4 || x > tangentX + 0.5;
+      const isAtEnd = (x: number) => x < leftEndX + 4 || x > tangentX + 0.3;
       let before: StreetFrame | undefined;
       const incidents = new Set<string>();
       const visits = new Set<string>();
@@ -34,6 +34,12 @@ test("for hours, by day and by night, nobody drives or walks through anybody, an
           if (car.x > rightX + HALF_ROAD || car.z > frontZ + HALF_ROAD || car.z < rearZ - HALF_ROAD)
             tell(car.id, "leaves the road");
         }
+        for (const { id, x, y, z } of figures)
+          for (const car of cars) {
+            const beside = turnedOffset(x - car.x, z - car.z, -car.turn);
+            if (!isAtEnd(x) && y < 0.1 && Math.abs(beside.x) < 0.8 && Math.abs(beside.z) < 1.7)
+              tell(id, `stands in ${car.id}`);
+          }
         const [one, other] = figures;
         if (one && other && apart(one, other) < 0.5) tell(one.id, `meets ${other.id}`);
         const isInIncident = (emotes = now.emotes) => emotes.some(({ id }) => id.startsWith("street-incident"));

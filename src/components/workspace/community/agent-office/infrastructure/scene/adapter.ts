@@ -30,7 +30,7 @@ import { DispatchEffects } from "./dispatch.ts";
 import { EventPicture } from "./event-picture.ts";
 import { Furnishing } from "./furnishing.ts";
 import { frameInterval, meanCost, SLOW_MS } from "./frames.ts";
-import { OfficeLabels } from "./labels.ts";
+import { MOST_LABELS, OfficeLabels } from "./labels.ts";
 import { MOST_LAMPS, type LampHour } from "./night.ts";
 import { BilliardsPlay } from "./people/billiards-play.ts";
 import { Crowd, type FigureFrame } from "./people/crowd.ts";
@@ -686,11 +686,13 @@ export class TownSceneAdapter {
         }),
       ),
     );
-    const phones = [...stances].filter(([id, { activity }]) => activity === "phone" && frames.has(id));
+    // Where names would hide the office, these would, too.
+    const areShown = !this.#isReduced && this.#residents.size <= MOST_LABELS;
+    const phones = [...stances].filter(([id, { activity }]) => areShown && activity === "phone" && frames.has(id));
     const said = [
       ...speakers.map(({ agentId: id, room, emote: label }) => ({ id, label, sign: `meeting-speaker:${room}` })),
       ...this.#fright.emotes.map((one) => ({ ...one, sign: `${one.id}:zombie` })),
-      ...(this.#isReduced ? [] : phones).map(([id]) => {
+      ...phones.map(([id]) => {
         const icon = townPhoneReactionIndex(now / 1000, stableUnit(id) * 60);
         return { id, label: TOWN_PHONE_REACTION_ICONS[icon]!, sign: `${id}:phone` };
       }),

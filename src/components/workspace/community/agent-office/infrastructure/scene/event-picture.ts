@@ -4,7 +4,7 @@ import { DynamicTexture } from "@babylonjs/core/Materials/Textures/dynamicTextur
 import type { OfficeActiveEvent, OfficeEventProp } from "../../activities/events.ts";
 import type { AnimalFrame } from "../../animals/animal-life.ts";
 import type { TownSpatialProjection } from "../../application/projection.ts";
-import { OFFICE_WINDOW_HEIGHT, OFFICE_WINDOW_WIDTH } from "../../domain/dimensions.ts";
+import { OFFICE_FLOOR_Y, OFFICE_WINDOW_HEIGHT, OFFICE_WINDOW_WIDTH } from "../../domain/dimensions.ts";
 import { turnedOffset } from "../../domain/geometry.ts";
 import { stableUnit } from "../../domain/stable-unit.ts";
 import { Mesh, VertexData, type Scene } from "./engine.ts";
@@ -12,21 +12,34 @@ import { SolidBuilder, type Solid } from "./plan/solids.ts";
 import { paintedMesh } from "./world.ts";
 
 const GROWING_SECONDS = 0.5;
+/** Whatever their event says of their height. */
+const ON_FLOOR: ReadonlySet<string> = new Set(["delivery-box", "delivery-bag"]);
 const RAIN_SPEED = 0.55;
 
 const box = (at: Solid["at"], size: Solid["size"], colour: string, turn = 0): Solid => ({ at, size, colour, turn });
 const rod = (at: Solid["at"], size: Solid["size"], colour: string): Solid => ({ at, size, colour, round: "y" });
+/** A piece of fried chicken with its bone, leaning out of the bucket. */
+const drumstick = (x: number, z: number, tilt: number): Solid[] => [
+  { at: [x, 0.17, z], size: [0.074, 0.1, 0.074], colour: "#C77A32", round: "y", taper: 0.78, lean: [0, tilt] },
+  { at: [x - 0.064 * Math.sin(tilt), 0.226, z], size: [0.016, 0.05, 0.016], colour: "#F0D9B6", round: "y" },
+];
+/** All stand on what is below them. */
 const things: Readonly<Record<string, readonly Solid[]>> = {
-  "delivery-box": [box([0, 0, 0], [0.42, 0.3, 0.34], "#C99A62"), box([0, 0.152, 0], [0.42, 0.004, 0.06], "#EADFC8")],
-  "delivery-bag": [
-    box([0, 0, 0], [0.26, 0.24, 0.18], "#E9D9BC"),
-    box([0, 0.04, 0.092], [0.14, 0.08, 0.004], "#BD6E52"),
+  "delivery-box": [
+    box([0, 0.225, 0], [0.48, 0.45, 0.36], "#D6A266"),
+    box([0, 0.465, 0], [0.495, 0.03, 0.375], "#C08A4E"),
+    box([0, 0.225, 0.184], [0.3, 0.225, 0.01], "#F0E0C0"),
   ],
+  "delivery-bag": [
+    box([0, 0.175, 0], [0.28, 0.35, 0.2], "#D6A266"),
+    box([0, 0.365, 0], [0.29, 0.03, 0.21], "#C08A4E"),
+    box([0, 0.2, 0.102], [0.18, 0.12, 0.008], "#F0E0C0"),
+  ],
+  // Closed, for an open one on a stand looks like a lamp; and it stands in a pot, for by itself it would float.
   umbrella: [
     rod([0, 0.42, 0], [0.025, 0.84, 0.025], "#4B5960"),
     rod([0, 0.52, 0], [0.12, 0.52, 0.12], "#14586C"),
     rod([0, 0.87, 0], [0.05, 0.06, 0.05], "#C99A62"),
-    // It stands in a pot, for by itself it would float.
     rod([0, 0.19, 0], [0.28, 0.38, 0.28], "#B7B5AA"),
   ],
   // Its end stays clear of the meeting room's wall.
@@ -40,9 +53,25 @@ const things: Readonly<Record<string, readonly Solid[]>> = {
     box([-0.42, 1.4, 0.003], [0.36, 0.03, 0.004], "#BD6E52"),
   ],
   "sticky-note": [box([0, 0, 0.035], [0.12, 0.12, 0.01], "#E9C46A")],
-  "pizza-box": [box([0, 0.025, 0], [0.34, 0.05, 0.34], "#DDBF92"), rod([0, 0.052, 0], [0.26, 0.012, 0.26], "#C96F45")],
-  "noodle-cup": [rod([0, 0.06, 0], [0.1, 0.12, 0.1], "#F1EFE8"), rod([0, 0.07, 0], [0.104, 0.04, 0.104], "#BD6E52")],
-  "fried-chicken": [rod([0, 0.05, 0], [0.16, 0.1, 0.16], "#BD6E52"), rod([0, 0.11, 0], [0.13, 0.05, 0.13], "#C98B45")],
+  // The table is small: in their full size they would stand in each other.
+  "pizza-box": [
+    box([0, 0.025, 0], [0.34, 0.05, 0.34], "#D8B090"),
+    box([0, 0.053, 0], [0.35, 0.008, 0.35], "#C8A080"),
+    box([0, 0.025, 0.171], [0.24, 0.03, 0.004], "#E8C8A0"),
+  ],
+  "noodle-cup": [
+    { ...rod([0, 0.06, 0], [0.084, 0.12, 0.084], "#E8E0D0"), taper: 1.28 },
+    { ...rod([0, 0.06, 0], [0.094, 0.05, 0.094], "#F0D0A0"), taper: 1.1 },
+    rod([0, 0.125, 0], [0.114, 0.012, 0.114], "#C08A4E"),
+  ],
+  "fried-chicken": [
+    { ...rod([0, 0.065, 0], [0.126, 0.13, 0.126], "#F4E8D4"), taper: 1.3 },
+    rod([0, 0.133, 0], [0.176, 0.014, 0.176], "#D95548"),
+    box([0, 0.068, 0.072], [0.066, 0.055, 0.006], "#D95548"),
+    ...drumstick(-0.044, -0.008, -0.36),
+    ...drumstick(0.008, 0.011, 0.08),
+    ...drumstick(0.052, -0.014, 0.42),
+  ],
 };
 
 /** Nothing here stands quite still: how each thing moves, by the office's time in seconds. */
@@ -96,7 +125,8 @@ export class EventPicture {
       if (!solids.end) continue;
       const mesh = paintedMesh(this.#scene, `town-event-${prop.id}`, solids.mesh, 0.8);
       mesh.unfreezeWorldMatrix();
-      mesh.position.set(...(prop.position as [number, number, number]));
+      const [x, y, z] = prop.position;
+      mesh.position.set(x, ON_FLOOR.has(prop.kind) ? OFFICE_FLOOR_Y : y, z);
       mesh.rotation.y = prop.rotationY ?? 0;
       this.#things.push({ mesh, prop });
       this.#shadows.addShadowCaster(mesh, false);
