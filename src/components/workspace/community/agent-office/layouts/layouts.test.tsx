@@ -68,13 +68,13 @@ test("an answer about another office changes neither of them", async () => {
   layouts.save(office("Other", 1));
   await settled();
   const other = layouts.get().layouts[0]!.record;
-  const { create, update } = officeCloud;
+  const real = { ...officeCloud };
   const answers = [other, { ...other, id: "town-default-v1", is_system: true }];
   for (const [index, answer] of answers.entries()) {
     const name = `Ours ${index}`;
     const created = vi
       .spyOn(officeCloud, "create")
-      .mockImplementationOnce((content) => create(content).then(() => answer));
+      .mockImplementationOnce((content) => real.create(content).then(() => answer));
     layouts.save(office(name, 2));
     await until(() => created.mock.calls.length > 0);
     layouts.sync();
@@ -82,7 +82,7 @@ test("an answer about another office changes neither of them", async () => {
     expect(names()).toContain(`${name} 2`);
     const updated = vi
       .spyOn(officeCloud, "update")
-      .mockImplementationOnce((...content) => update(...content).then(() => answer));
+      .mockImplementationOnce((...content) => real.update(...content).then(() => answer));
     layouts.save(office(name, 3, layouts.get().activeId));
     await until(() => updated.mock.calls.length > 0);
     layouts.sync();
