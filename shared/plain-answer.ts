@@ -11,14 +11,14 @@ const REFUSED = [
   /no/,
 ];
 const VAGUE = [
-  /h+m+|u+m+|e+r+|u+h+|well|dunno|(?:i )?don['’]t know|no idea|not sure|why|what/,
-  /嗯+|呃+|不知道|不清楚|[随隨]便|[为為]什[么麼]/,
-  /ähm*|(?:ich )?wei(?:ß|ss)(?: es)? nicht|keine ahnung|egal|warum|wieso/,
-  /no (?:lo )?sé|ni idea|por qué/,
-  /(?:je )?(?:ne )?sais pas|aucune idée|euh+|bof|pourquoi/,
-  /non (?:lo )?so|boh|mah|perché/,
-  /う[ーう]*ん|えっと|(?:わ|分)から(?:ない|ないです|ません)|さあ|なぜ|どうして/,
-  /음+|글쎄요?|몰라요?|(?:잘 )?모르겠어요|왜요?/,
+  /h+m+|u+m+|e+r+|u+h+|well|dunno|(?:i )?don['’]t know|no idea|not sure|why|what|and you|who are you|what['’]s your name/,
+  /嗯+|呃+|不知道|不清楚|[随隨]便|[为為]什[么麼]|你[叫是](?:什[么麼](?:名字)?|[谁誰])|你呢/,
+  /ähm*|(?:ich )?wei(?:ß|ss)(?: es)? nicht|keine ahnung|egal|warum|wieso|und du|wer bist du|wie hei(?:ß|ss)t du/,
+  /no (?:lo )?sé|ni idea|por qué|y tú|quién eres|cómo te llamas/,
+  /(?:je )?(?:ne )?sais pas|aucune idée|euh+|bof|pourquoi|et (?:toi|vous)|qui (?:es-tu|êtes-vous)/,
+  /non (?:lo )?so|boh|mah|perché|e tu|chi sei|come ti chiami/,
+  /う[ーう]*ん|えっと|(?:わ|分)から(?:ない|ないです|ません)|さあ|なぜ|どうして|お名前は|あなたは(?:誰ですか)?/,
+  /음+|글쎄요?|몰라요?|(?:잘 )?모르겠어요|왜요?|누구세요|이름이 뭐예요/,
   // An address or a picture answers nothing that can be asked here.
   /\S+@\S+|[^\p{L}\p{N}]+/u,
 ];

@@ -30,6 +30,9 @@ const ALSO_NAMED: readonly RegExp[] = [
   /^저는\s*/,
   /(?:이에요|예요|입니다)$/,
 ];
+/** What they say before the name that they give to their assistant. */
+const GIVEN =
+  /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+|(?:ich nenne dich|du hei(?:ß|ss)t|te llamaré|je (?:t['’]|vous )appellerai|ti chiamerò)\s+)/i;
 /** "I’m Anne" is a name, "I’m tired" isn't. */
 const PROPER = /^(?:[Ii](?: a|['’])m|[Jj]e suis|[Ss]oy|(?:[Ii]o )?[Ss]ono)\s+\p{Lu}[\p{L}\p{M}'’-]*$/u;
 /** Where somebody goes on to something else. */
@@ -45,7 +48,9 @@ const bare = (text: string) =>
 export const withoutIntroduction = (answer: string): string =>
   [...NAMED, ...ALSO_NAMED].reduce((left, around) => left.replace(around, ""), bare(answer)).trim();
 
-const OTHER_CHARACTERS = /[我你您叫称稱想还是還或者觉得覺吗嗎吧呢？?]/;
+export const withoutNaming = (answer: string): string => answer.replace(GIVEN, "");
+
+const OTHER_CHARACTERS = /[我你您叫称稱想还是還或者觉得覺吗嗎吧呢？?]|什[么麼]/;
 const OTHER_WORDS =
   /(?<![\p{L}\p{M}])(?:i|you|me|my|your|call|name|or|maybe|please|want|like|not?|nicht|keine?|pas)(?![\p{L}\p{M}])/iu;
 
@@ -65,4 +70,11 @@ export function introducedName(answer: string, wasAsked: boolean): string | unde
     .map((part) => withoutIntroduction(part).replace(/吧$/, ""))
     .filter(couldBeName);
   return new Set(names).size === 1 ? names[0] : undefined;
+}
+
+/** The name that somebody gives to their assistant without having been asked. */
+export function givenName(answer: string): string | undefined {
+  const said = bare(answer);
+  const name = withoutNaming(said).replace(/吧$/, "").trim();
+  return withoutNaming(said) !== said && couldBeName(name) ? name : undefined;
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { displayForTest, missing } from "#test/support/virtual-desktop.ts";
 import { connectedComputer } from "./computer/computer.ts";
+import { signedInApplication } from "./support/signed-in-application.ts";
 
 test.skipIf(missing("Xvfb", "openbox"))(
   "another language reaches what the host asks, too, and takes no draft",
@@ -27,3 +28,18 @@ test.skipIf(missing("Xvfb", "openbox"))(
     expect(await page.getByPlaceholder("Nachricht an Tolv").inputValue()).toBe("Half a sent");
   },
 );
+
+test("another language is spoken in every open window at once, and takes no draft there either", async () => {
+  const { page } = await signedInApplication();
+  const opened = page.context().waitForEvent("page");
+  await page.getByRole("button", { name: "Weekend at the lake", exact: true }).dblclick();
+  const chat = await opened;
+  await chat.getByPlaceholder("Write to Tolv").fill("Half a sent");
+  await page.evaluate(() => void (location.hash = "#/workspace/chat?settings=settings"));
+  await page.getByRole("button", { name: /^Language/ }).click();
+  await page.getByRole("option", { name: "日本語" }).click();
+  await page.getByRole("heading", { name: "アプリの設定" }).waitFor();
+  const box = chat.getByPlaceholder("Tolv にメッセージ");
+  await box.waitFor();
+  expect(await box.inputValue()).toBe("Half a sent");
+});

@@ -20,6 +20,9 @@ export type GuideWords = {
 const sentences = (...parts: string[]) => parts.filter(Boolean).join(" ");
 const named = (name: string, before = ", ") => (name ? before + name : "");
 
+/** A name in Latin letters stands apart. */
+const san = (name: string) => (/[\w\u00c0-\u024f]$/.test(name) ? `${name} さん` : `${name}さん`);
+
 const words: Record<Language, GuideWords> = {
   en: {
     userName: { prompt: "What shall I call you?", options: ["I’d rather not say"] },
@@ -171,11 +174,11 @@ const words: Record<Language, GuideWords> = {
     },
     workFocus: { prompt: "まず何をお手伝いしましょうか？", options: ["夕食の献立", "手紙の整理", "予定の管理"] },
     understood: "わかりました。",
-    done: (name) => `${name ? `${name}さん、` : ""}ありがとうございます。\nもう始められます。`,
+    done: (name) => `${name ? `${san(name)}、` : ""}ありがとうございます。\nもう始められます。`,
     titles: { userName: "呼び名", occupation: "最近忙しいこと", workFocus: "最初に手伝うこと" },
     greeting: ({ userName, occupation, workFocus }) =>
       [
-        `こんにちは${userName ? `、${userName}さん` : ""}。`,
+        `こんにちは${userName ? `、${san(userName)}` : ""}。`,
         occupation && `最近のこと、覚えておきますね：${occupation}。`,
         workFocus
           ? `まずはこれから始めましょう：${workFocus}。どこから始めますか？`

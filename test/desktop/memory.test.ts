@@ -114,7 +114,6 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
 
 test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing is kept", async () => {
   const { input, goTo, type, journal, said } = await memoryBesideUser();
-  start("xterm", ["-T", "Prompt"]);
   await goTo("Bank");
   await pause(1500);
   await type("my name");
@@ -123,6 +122,8 @@ test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing
   await until(() => accessible.bus.life.ended);
   await input.press(["Tab"]);
   await type(SECRET);
+  // A browser can end with its bus, and the next window would be given the keys.
+  start("xterm", ["-T", "Prompt"]);
   await goTo("Prompt");
   await type("shell words");
   await until(() => journal().length > 1);

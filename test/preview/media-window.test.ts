@@ -92,6 +92,7 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   await shown.locator("header").getByRole("button", { name: "Delete" }).click();
   await shown.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await title("picture 37.png").waitFor();
+  expect(await shown.getByRole("button", { name: "picture 36.png" }).count()).toBe(0);
   expect(await page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toContain("deleted");
 
   // Both windows change the same pictures.

@@ -23,7 +23,7 @@ export function taskQuestion({ request, payload, target, permissions }: Computer
   const lines = [
     target?.path,
     given.url && `→ ${given.url}${given.recipient ? ` (${given.recipient})` : ""}`,
-    given.query !== undefined && `“${given.query}”`,
+    given.query !== undefined && fillText(texts.quoted, { text: given.query }),
   ].filter((line) => typeof line === "string");
   const content = given.content === undefined ? [] : ["", given.content];
   return {

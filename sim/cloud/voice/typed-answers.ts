@@ -1,5 +1,5 @@
 import { plainAnswer } from "#shared/plain-answer.ts";
-import { introducedName } from "#shared/said-name.ts";
+import { givenName, introducedName } from "#shared/said-name.ts";
 
 type Message = { role: string; content: string };
 
@@ -13,5 +13,8 @@ export function typedAnswer(messages: readonly Message[]): Record<string, unknow
   if (plain === "refused") return { ...nothing, skipped: [question], intent: "refused" };
   if (plain === "vague") return { ...nothing, intent: "vague" };
   const userName = question === "assistantName" ? undefined : introducedName(answer, question === "userName");
-  return { ...nothing, profile: userName ? { userName } : { [question]: answer }, intent: "answered" };
+  const assistantName = givenName(answer);
+  const names = { ...(userName && { userName }), ...(assistantName && { assistantName }) };
+  const profile = userName || assistantName ? names : { [question]: answer };
+  return { ...nothing, profile, intent: "answered" };
 }

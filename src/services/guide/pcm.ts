@@ -47,8 +47,8 @@ export function createPcm16ChunkAligner() {
 }
 
 /** How loud a wave is, from 0 to 1. */
-export function loudness(wave: Float32Array): number {
+export function loudness(wave: Float32Array, gain = 4): number {
   let power = 0;
   for (const value of wave) power += value * value;
-  return wave.length ? Math.min(1, 4 * Math.sqrt(power / wave.length)) : 0;
+  return wave.length ? Math.min(1, gain * Math.sqrt(power / wave.length)) : 0;
 }

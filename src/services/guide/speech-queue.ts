@@ -85,7 +85,7 @@ export class GuideSpeechQueue {
     const analyser = this.#state.speaking ? this.#turn?.playing?.analyser : undefined;
     if (!analyser) return undefined;
     analyser.getFloatTimeDomainData(this.#wave);
-    return loudness(this.#wave);
+    return loudness(this.#wave, 3);
   };
 
   #maySpeak = () => this.#isAllowed() && getOnboardingTtsConfig() !== undefined;

@@ -1,6 +1,6 @@
 import { plainAnswer } from "#shared/plain-answer.ts";
 import { isOneOf, isRecord, readJson } from "#shared/readers.ts";
-import { introducedName } from "#shared/said-name.ts";
+import { givenName, introducedName } from "#shared/said-name.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { resolveCloudBaseForQcap } from "#src/utils/session/index.ts";
 import { getAiAccessToken } from "../account/index.ts";
@@ -127,9 +127,10 @@ export function parseResult(content: string): TypedGuideAnswer | null {
 export function plainTypedAnswer(text: string, step: GuideQuestion): TypedGuideAnswer | undefined {
   const plain = plainAnswer(text);
   const userName = plain ? undefined : introducedName(text, step === "userName");
-  if (!plain && !userName) return undefined;
+  const assistantName = plain ? undefined : givenName(text);
+  if (!plain && !userName && !assistantName) return undefined;
   return {
-    profile: userName ? { userName } : {},
+    profile: { ...(userName && { userName }), ...(assistantName && { assistantName }) },
     skipped: plain === "refused" ? [step] : [],
     intent: plain ?? "answered",
     ack: "",

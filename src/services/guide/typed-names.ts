@@ -1,7 +1,5 @@
-import { couldBeName, introducedName, withoutIntroduction } from "#shared/said-name.ts";
+import { couldBeName, introducedName, withoutIntroduction, withoutNaming } from "#shared/said-name.ts";
 
-const TO_ASSISTANT =
-  /^(?:(?:我想|我|那)?(?:以后|以後)?(?:叫|称呼|稱呼)你\s*|[你就]叫\s*|i(?:['’]ll| will) call you\s+|your name is\s+|(?:ich nenne dich|du hei(?:ß|ss)t|te llamaré|je (?:t['’]|vous )appellerai|ti chiamerò)\s+)/i;
 const LONGEST_NAME = 24;
 
 /** The name in an answer, without a model. Nothing when the answer holds none. */
@@ -10,7 +8,7 @@ export function legacyGuideName(input: string, kind: "userName" | "assistantName
     .trim()
     .replace(/[。！!，,.]+$/, "")
     .trim();
-  const bare = kind === "userName" ? withoutIntroduction(said) : said.replace(TO_ASSISTANT, "");
+  const bare = kind === "userName" ? withoutIntroduction(said) : withoutNaming(said);
   const candidate = bare === said ? said : bare.replace(/[吧。！!，,.]+$/, "").trim();
   const quoted = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」)$/.exec(candidate);
   if (quoted) return groundedGuideName(input, quoted[1] ?? quoted[2] ?? quoted[3]);

@@ -58,6 +58,7 @@ test.each([
   ["call me Kate!", "occupation", "Kate", ""],
   ["I'm not Anna, I'm Anne", "occupation", "Anne", ""],
   ["我叫小明", "occupation", "小明", ""],
+  ["你叫什么？", "occupation", "Robin", ""],
   ["rather not", "done", "Robin", ""],
   ["lieber nicht", "done", "Robin", ""],
   ["hm", "occupation", "Robin", ""],
@@ -82,7 +83,9 @@ test("a name that comes late is taken up before the question goes on", async () 
   await talk.open();
   await talk.hear("The new house");
   const { prompt } = await talk.hear("Call me Kate, please");
-  expect([prompt.split("\n")[0], known()?.userName]).toEqual(["Good to meet you, Kate.", "Kate"]);
+  await talk.hear("I'll call you Wren");
+  expect(prompt.split("\n")[0]).toBe("Good to meet you, Kate.");
+  expect(known()).toMatchObject({ userName: "Kate", assistantName: "Wren", workFocus: "" });
 });
 
 test("an answer that the device refuses leads to an easier question", async () => {

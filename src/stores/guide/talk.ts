@@ -265,8 +265,9 @@ export class GuideTalk {
     const own = step === "done" ? undefined : update[step];
     const reply = this.#reply;
     // A name answers no other question. Only a device that leaves the names to us can take it now.
-    if (!own && update.userName && reply)
-      return reply.isLed ? Promise.resolve(this.#askOnce(reply)) : this.#keepName("userName", update.userName);
+    const name = (["userName", "assistantName"] as const).find((one) => update[one]);
+    if (!own && name && reply)
+      return reply.isLed ? Promise.resolve(this.#askOnce(reply)) : this.#keepName(name, update[name] ?? "");
     return this.answer(own ?? text);
   }
 

@@ -21,7 +21,13 @@ const said = (text: string): Trace =>
         .length ?? 0,
   );
 
-const isQuiet = (page: Page) => page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+/** Who leaves before a first message was sent finds it in the composer again, so they wait for that, and for the answer. */
+async function isAnswered(life: Life, text: string): Promise<Trace[]> {
+  const message = said(text);
+  await life.until(() => message.count(life.held()) > 0, `${message.what} is on the device`);
+  await life.page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+  return [message];
+}
 
 /** A name of letters alone, as the device leaves out the others. */
 const spelled = (mark: number) => String(mark).replaceAll(/\d/g, (digit) => "abcdefghij".charAt(Number(digit)));
@@ -38,8 +44,7 @@ async function talk(life: Life): Promise<Trace[]> {
   await composerOf(page).waitFor();
   await ask(page, question);
   await page.getByRole("article", { name: "You" }).getByText(question).waitFor();
-  await isQuiet(page);
-  return [said(question)];
+  return isAnswered(life, question);
 }
 
 async function record(life: Life): Promise<Trace[]> {
@@ -71,8 +76,7 @@ async function paper(life: Life): Promise<Trace[]> {
   await beside.locator("[data-chat-composer]").fill(question);
   await page.keyboard.press("Enter");
   await beside.getByRole("article", { name: "You" }).getByText(question).waitFor();
-  await isQuiet(page);
-  return [said(question)];
+  return isAnswered(life, question);
 }
 
 async function album(life: Life): Promise<Trace[]> {

@@ -17,6 +17,8 @@ import { useWayToDevice } from "./use-way-to-device.ts";
 /** How near to an end of what is known the next pictures are asked for. */
 const NEAR = 40;
 
+const without = (path: string) => (items: readonly MediaItem[]) => items.filter((item) => item.path !== path);
+
 type MediaViewerProps = Extract<ViewerPayload, { mode: "media" }> & { client: LocalServerClient };
 
 /** Pictures, films and sound of a list, in a window of their own. The list gives what lies further away. */
@@ -42,8 +44,7 @@ export function MediaViewer({
       subscribeMediaPreviewEvents((news) => {
         if (news.type === "items-appended" && news.sourceId === sourceId && news.deviceSn === deviceSn)
           setItems((known) => joinRuns(known, news.items));
-        else if (news.type === "deleted" && news.deviceSn === deviceSn)
-          setItems((known) => known.filter(({ path }) => path !== news.path));
+        else if (news.type === "deleted" && news.deviceSn === deviceSn) setItems(without(news.path));
       }),
     [deviceSn, sourceId],
   );
@@ -65,7 +66,10 @@ export function MediaViewer({
         favorites={favorites}
         canDelete={canDelete}
         canOrganize={allowAddToAlbum}
-        onDeleted={(path) => postMediaPreviewEvent({ type: "deleted", deviceSn, path })}
+        onDeleted={(path) => {
+          setItems(without(path));
+          postMediaPreviewEvent({ type: "deleted", deviceSn, path });
+        }}
         onItem={(item) => {
           if (!item) return;
           setName(item.filename);

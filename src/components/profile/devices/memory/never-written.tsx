@@ -47,7 +47,7 @@ export function NeverWritten() {
           titleTerms?.length
             ? t("never.titlesWith", {
                 words: named(
-                  titleTerms.map((word) => `“${word}”`),
+                  titleTerms.map((word) => t("quoted", { text: word })),
                   "disjunction",
                 ),
               })

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ConnectionPhase, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { passSendGate } from "./send-gate.ts";
 
@@ -45,6 +46,33 @@ test("a device that is connected anew while a message is let through lets it thr
   });
   const isCurrent = await passSendGate({ agentId: "main", conversationId: null, reviewCloudConsent });
   expect([isCurrent?.(), reviewCloudConsent.mock.calls.length]).toEqual([true, 2]);
+});
+
+test("a message whose model was asked for on a way that ended asks again on the next one", async () => {
+  const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
+  onTestFinished(() => {
+    useChatStore.setState(chat, true);
+    useWorkspaceStore.setState(workspace, true);
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  useConnectionStore.setState({ targetSn: "MVT1" });
+  arrive("1");
+  useChatStore.setState({ activeConversationId: "c" });
+  const loadAgentModel = vi.fn(async () => {
+    if (loadAgentModel.mock.calls.length === 1) useConnectionStore.setState({ result: connectionTo("MVT1") });
+    else
+      useWorkspaceStore.setState({
+        modelStateAvailability: "ready",
+        modelSelectionAgentId: "main",
+        modelSelectionSessionId: "c",
+      });
+  });
+  useWorkspaceStore.setState({
+    ensureSessionModelBeforeSend: async () => true,
+    loadAgentModel: loadAgentModel as never,
+  });
+  const passed = passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent: async () => true });
+  expect([(await passed)?.(), loadAgentModel.mock.calls.length]).toEqual([true, 2]);
 });
 
 test("who has left a chat before its message could go is told its name, also right after an outage", async () => {

@@ -1,3 +1,4 @@
+import { sameStanding } from "#shared/while-standing.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
@@ -23,15 +24,18 @@ type SendGate = {
 export async function passSendGate(gate: SendGate): Promise<(() => boolean) | undefined> {
   const resource = currentChatResourceKey();
   const isMeant = () => currentChatResourceKey() === resource;
-  const attempt = () => useConnectionStore.getState().activeAttemptId;
-  let begunIn: string | null;
+  const connection = () => {
+    const { activeAttemptId, result } = useConnectionStore.getState();
+    return { activeAttemptId, result };
+  };
+  let begunIn: ReturnType<typeof connection>;
   do {
     if (isContractMismatchActive() || !(await isDeviceThere(isMeant))) return undefined;
-    begunIn = attempt();
+    begunIn = connection();
     const isCurrent = captureChatSendSource(gate.conversationId);
     if (await isLetThrough(gate, isCurrent)) return isCurrent;
-    // The same device is being connected anew, and the user has sent it all the same.
-  } while (attempt() !== begunIn && isMeant());
+    // The same device is being connected anew or on another way, and the user has sent it all the same.
+  } while (!sameStanding(connection(), begunIn) && isMeant());
   if (isMeant()) void tellWhoHasLeft(gate);
   return undefined;
 }

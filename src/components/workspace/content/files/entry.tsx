@@ -133,7 +133,7 @@ export function FileRow({ item, client, waits, tagsOf, name, place }: EntryProps
       <span role="gridcell" className="hidden w-24 shrink-0 truncate text-footnote text-tertiary @2xl:block">
         {item.is_dir ? t("content:types.folder") : fileTypeLabel(item, t)}
       </span>
-      <span role="gridcell" className="w-24 shrink-0 text-right text-footnote text-tertiary tabular-nums">
+      <span role="gridcell" className="w-28 shrink-0 text-right text-footnote text-tertiary tabular-nums">
         {formatFinderDate(changedAt(item))}
       </span>
     </>

@@ -9,7 +9,7 @@ const COLUMNS = [
   ["name", "flex-1"],
   ["size", "w-20 justify-end"],
   ["type", "hidden w-24 @2xl:flex"],
-  ["time", "w-24 justify-end"],
+  ["time", "w-28 justify-end"],
 ] as const satisfies [SortMode, string][];
 
 /** The columns. The device puts the whole list in their order. */

@@ -360,6 +360,8 @@ function usePlace(sequence: MediaSequence, initialPlace: number, onEmpty: () => 
   };
   const place = placeIn(at);
   const item = sequence.item(place);
+  // Should it go, too, the next one is found from where it was at last.
+  if (item && item.path === at.path && place !== at.place) setAt({ ...at, place });
 
   const named = (next: number) => ({ place: next, path: sequence.item(next)?.path });
   const goTo = (next: number) => setAt(named(next));

@@ -1,3 +1,4 @@
+import { uiLocale } from "#src/i18n/index.ts";
 /** What a row of the details says: a text, or a word of ours for a number of the camera. */
 export type Formatted = { value: string } | { valueKey: MediaWord };
 export type MediaWord =
@@ -57,7 +58,8 @@ export function numberFrom(value: unknown): number | undefined {
   return number === undefined ? undefined : Number(number);
 }
 
-export const trimNumber = (value: number, digits = 2): string => String(Number(value.toFixed(digits)));
+export const trimNumber = (value: number, digits = 2): string =>
+  value.toLocaleString(uiLocale(), { maximumFractionDigits: digits, useGrouping: false });
 const positive = (value: unknown): number | undefined => {
   const number = numberFrom(value);
   return number !== undefined && number > 0 ? number : undefined;
