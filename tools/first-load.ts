@@ -42,6 +42,10 @@ export function firstLoad({ most, screens, never }: Limits): Plugin {
         }
         this.error(`The first screen must not load this; import it on demand:\n${wayIn.join("\n  imported by ")}`);
       }
+    },
+    // Only now each chunk names the files that it may load later, which weighs some KB.
+    writeBundle(_options, bundle) {
+      const chunks = firstChunks(bundle, screens);
       const size = chunks.reduce((sum, { code }) => sum + gzipSync(code).length, 0);
       if (size > most) {
         const sizes = chunks.map(({ fileName, code }) => `${fileName} ${gzipSync(code).length}`);

@@ -43,6 +43,8 @@ export function screenChunks(): { name: (id: string, modules: ModuleInfos) => st
     chunk("workspace", ({ workspace }, id) => workspace.has(id)),
     chunk("chat-and-viewer", ({ chat, viewer }, id) => chat.has(id) && viewer.has(id)),
     chunk("chat", ({ chat }, id) => chat.has(id)),
+    // Else each has a file of its own, and the first screen carries the names of all of them.
+    chunk("icons", (_, id) => id.includes("/lucide-react/")),
   ];
 }
 

@@ -26,7 +26,7 @@ export async function linuxDesktop(log: Log): Promise<Desktop> {
     server.extension("screen-saver").catch(absent("the last input")),
     windowTexts(() => {
       if (!hasEnded) log("warning", "[desktop] the texts of other programs can't be had any more");
-    }),
+    }).catch(absent("what other programs show")),
   ]);
   return {
     windows: new XWindows(server),

@@ -9,6 +9,9 @@ const registry = { to: "org.a11y.atspi.Registry", path: "/org/a11y/atspi/accessi
 export const STATE = { editable: 7, focused: 12, sensitive: 24, showing: 25 };
 export const ROLE = { password: 40, terminal: 60 };
 
+/** The bus begins when somebody asks for it first, which takes its time while a whole desktop starts. */
+const BEGINS_WITHIN = 12_000;
+
 export type Reference = [bus: string, path: string];
 
 export const has = (state: unknown, bit: number): boolean =>
@@ -29,7 +32,7 @@ export class AccessibilityBus {
     const session = await SessionBus.connect();
     try {
       const asked = { to: "org.a11y.Bus", path: "/org/a11y/bus", interface: "org.a11y.Bus", member: "GetAddress" };
-      const [address] = await session.call(asked);
+      const [address] = await session.call({ ...asked, patience: BEGINS_WITHIN });
       return new AccessibilityBus(await SessionBus.connect(address as string));
     } finally {
       session.end();

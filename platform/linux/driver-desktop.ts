@@ -15,7 +15,7 @@ export async function linuxDriverDesktop(): Promise<DriverDesktop | undefined> {
     windows: new XWindows(server),
     pictures: xPictures(server),
     input: await xInput(server, hand),
-    texts: windowTexts,
+    texts: () => windowTexts().catch(() => undefined),
     clipboard: () => xClipboard(server),
     hand,
     watch: (touched) => onRawInput(server, ({ time }) => touched(time)),

@@ -12,6 +12,7 @@ export type Call = {
   member: string;
   signature?: string;
   body?: unknown[];
+  patience?: number;
 };
 /** What an object of ours answers: the type of the answer and its values. */
 export type Answer = { signature: string; body: unknown[] };
@@ -53,9 +54,9 @@ export class SessionBus {
     await this.#bus.requestName(name);
   }
 
-  async call({ to, ...call }: Call): Promise<unknown[]> {
+  async call({ to, patience = PATIENCE, ...call }: Call): Promise<unknown[]> {
     const asked = this.#bus.call(new Message({ destination: to, ...call }));
-    return (await withinTime(PATIENCE, asked, () => new Error(`${to} doesn't answer`)))?.body ?? [];
+    return (await withinTime(patience, asked, () => new Error(`${to} doesn't answer`)))?.body ?? [];
   }
 
   /** Answers whoever asks for an object of ours. What the function doesn't know is refused. */

@@ -172,6 +172,7 @@ test("a lamp joins by the code in a photo, and another computer is taken from th
   await dialog.getByRole("button", { name: "Save" }).click();
   await page.getByText("1 device", { exact: true }).waitFor();
 
+  await page.getByText("Computer · Windows", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Cellar" }).click();
   const mayUse = dialog.getByRole("switch", { name: "Agents may use it" });
   await mayUse.click();

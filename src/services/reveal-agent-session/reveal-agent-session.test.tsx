@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatHistoryPage } from "../local-server/domains/chat.ts";
-import { type ChatAccess, type OpenConversation, revealAgentSession, startAgentSessionNavigation } from "./index.ts";
+import { type ChatAccess, type OpenConversation, revealAgentSession } from "./index.ts";
+import { startAgentSessionNavigation } from "./navigation.ts";
 
 const target = { agentId: "main", conversationId: "c", turnId: "t" };
 const agentMessage = (id: string) => ({ id, role: "agent", turnId: "t" });

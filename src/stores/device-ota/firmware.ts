@@ -106,12 +106,15 @@ export async function orderUpgrade(client: LocalServerClient, { id, version }: F
   followUpgrade(sn, client);
 }
 
-/** Follows what the connected device tells of itself, from where the last word was heard. */
-async function hear(client: LocalServerClient): Promise<void> {
+/**
+ * Follows what the connected device tells of itself, from where the last word was heard. The signal ends it: a device keeps
+ * such a line open for as long as somebody holds it.
+ */
+async function hear(client: LocalServerClient, signal: AbortSignal): Promise<void> {
   const sn = snOf(client);
   const sync = createDeviceSyncApi(client);
   let cursor: number | undefined;
-  while (isConnectedTo(client)) {
+  while (!signal.aborted && isConnectedTo(client)) {
     try {
       // oxlint-disable no-await-in-loop -- one line after the other
       if (cursor === undefined) {
@@ -119,6 +122,7 @@ async function hear(client: LocalServerClient): Promise<void> {
         await readStatus(client);
       }
       await sync.follow(cursor, {
+        signal,
         onEvent: (_, data) => {
           const { seq, type, payload } = data as { seq?: unknown; type?: unknown; payload?: unknown };
           if (typeof seq === "number" && seq > 0) {
@@ -130,7 +134,7 @@ async function hear(client: LocalServerClient): Promise<void> {
         },
       });
     } catch (error) {
-      if (isMissingRouteError(error)) return;
+      if (signal.aborted || isMissingRouteError(error)) return;
       if ((error as { httpStatus?: unknown }).httpStatus === 410) cursor = undefined;
     }
     await pause(RECONNECT_MS);
@@ -152,11 +156,13 @@ function hearStatus(client: LocalServerClient, sn: string, payload: unknown): vo
 /** Keeps the page informed of the firmware of the device that it works with. */
 export function startFirmware(): () => void {
   for (const sn of Object.keys(useDeviceOtaStore.getState().upgradesBySn)) followUpgrade(sn);
+  let line = new AbortController();
   const begin = () => {
     const client = useConnectionStore.getState().result?.client;
     if (!client) return;
     void refreshFirmware(client, { force: false });
-    void hear(client);
+    line = new AbortController();
+    void hear(client, line.signal);
     const sn = snOf(client);
     if (useDeviceOtaStore.getState().upgradesBySn[sn]) followUpgrade(sn, client);
   };
@@ -167,13 +173,15 @@ export function startFirmware(): () => void {
   const timer = setInterval(look, AGAIN_MS);
   window.addEventListener("focus", look);
   const unfollow = useConnectionStore.subscribe(({ result }, before) => {
-    if (result && result.client !== before.result?.client && snMatches(result.deviceSn, result.client.deviceSn))
-      begin();
+    if (result?.client === before.result?.client) return;
+    line.abort();
+    if (result && snMatches(result.deviceSn, result.client.deviceSn)) begin();
   });
   begin();
   return () => {
     clearInterval(timer);
     window.removeEventListener("focus", look);
     unfollow();
+    line.abort();
   };
 }

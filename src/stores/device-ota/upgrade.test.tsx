@@ -1,4 +1,4 @@
-import { onTestFinished, expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -122,4 +122,20 @@ test("what happens at the device is heard once and in its order, also across a c
   await until(() => seen.length >= 1000);
   expect(seen).toEqual(Array.from({ length: 1000 }, (_, at) => (at + 1) / 10));
   expect(count() - asked).toBeLessThan(5);
+});
+
+test("on another way to the device one line tells what happens there, and the last one ends", async () => {
+  await openPage();
+  const fetched = vi.spyOn(globalThis, "fetch");
+  onTestFinished(() => fetched.mockRestore());
+  onTestFinished(startFirmware());
+  const lines = () =>
+    fetched.mock.calls.flatMap(([address, init]) =>
+      typeof address === "string" && address.includes("/device-sync/events") ? [init?.signal?.aborted] : [],
+    );
+  await until(() => lines().length === 1);
+  const { result } = useConnectionStore.getState();
+  useConnectionStore.setState({ result: { ...result!, client: { ...result!.client } } });
+  await until(() => lines().length === 2);
+  expect(lines()).toEqual([true, false]);
 });

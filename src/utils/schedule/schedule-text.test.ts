@@ -67,13 +67,16 @@ test.for([
   expect(formatScheduleString(text, options)).toBe(words);
 });
 
-test("rules for some months are told in the user's language, where devices write English", async () => {
-  await ensureLocaleLoaded("de");
-  await i18n.changeLanguage("de");
+test.each([
+  ["de", "Jedes Jahr am 1. Januar, 1. April, 1. Juli und 1. Oktober um 09:00"],
+  ["fr", "Chaque année le 1er janvier, 1er avril, 1er juillet et 1er octobre à 09:00"],
+] as const)("rules for some months are told in %s, where devices write English", async (language, text) => {
+  await ensureLocaleLoaded(language);
+  await i18n.changeLanguage(language);
   const displayOverride = "On the first day of each quarter at 09:00";
   const texts = ["0 9 1 1,4,7,10 *", "0 9 1 1-6 *"].map((rule) => formatScheduleString(rule, { displayOverride }));
   await i18n.changeLanguage("en");
-  expect(texts).toEqual(["Jedes Jahr am 1. Januar, 1. April, 1. Juli und 1. Oktober um 09:00", displayOverride]);
+  expect(texts).toEqual([text, displayOverride]);
 });
 
 test("what happens once says whose clock it means, where the device has another one", () => {

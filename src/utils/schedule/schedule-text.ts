@@ -142,7 +142,8 @@ function datesOf(days: readonly number[], months: readonly number[]): string[] |
   const count = days.length * months.length;
   if (getCurrentResolvedLanguage() === "en" || count === 0 || count > MOST_DATES) return null;
   const format = new Intl.DateTimeFormat(uiLocale(), { month: "long", day: "numeric", timeZone: "UTC" });
-  return months.flatMap((month) => days.map((day) => format.format(Date.UTC(2028, month - 1, day))));
+  const dates = months.flatMap((month) => days.map((day) => format.format(Date.UTC(2028, month - 1, day))));
+  return getCurrentResolvedLanguage() === "fr" ? dates.map((date) => date.replace(/^1 /, "1er ")) : dates;
 }
 
 /** Days of the month, which have a sentence where no clock has to be moved. */

@@ -98,6 +98,7 @@ export const STORAGE_KEYS = {
   /** Followed by device and operation. */
   agentCreations: "morvane_agent_creation:",
   agentOfficeEnabled: "morvane_agent_office_enabled_v1",
+  agentOfficePresence: "morvane_agent_office_presence_v1",
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   deviceUpgrades: "morvane_device_upgrades",
   dismissedFirmware: "morvane_dismissed_firmware",

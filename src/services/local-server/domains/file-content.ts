@@ -1,10 +1,11 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { readJson } from "#shared/readers.ts";
 import { refusalIn } from "../answer.ts";
 import type { LocalServerCore } from "../core.ts";
 import { TRUNCATED_HEADER } from "../core.ts";
 import { LocalServerError } from "../errors.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "../failures/feedback.ts";
-import { encodingOf, wholeLines } from "./file-text.ts";
+import { encodingOf, wholeLines, wholeWideCharacters, wideEncodingOf } from "./file-text.ts";
 
 const FILE_VIEW_MS = 30_000;
 const LARGEST_TEXT = 64 * 1024 * 1024;
@@ -12,6 +13,9 @@ const LARGEST_TEXT = 64 * 1024 * 1024;
 const FILE_VIEW_FAILED = 65_000;
 const PASSING: readonly number[] = [408, 503, 504];
 const READ_STATUSES = [400, 403, 404, 408, 410, 413, 416, 423, 429, 500, 502, 503, 504];
+
+/** By device and path: only the first window of such a file says that it is one. */
+const wideFiles = new BoundedMap<string, ReturnType<typeof wideEncodingOf>>();
 
 export type FileWindow = { offset: number; length: number };
 export type FileWindowReport = {
@@ -53,7 +57,9 @@ export async function getFileContent(
     // A part of a file is one, whatever stands in it.
     if (!range?.offset && response.status !== 206) requireFile(response, bytes);
     if (!range) return new TextDecoder(encodingOf(bytes)).decode(bytes);
-    const { text, report } = windowText(bytes, response, range);
+    const file = `${core.deviceSn} ${path}`;
+    if (range.offset === 0) wideFiles.set(file, wideEncodingOf(bytes));
+    const { text, report } = windowText(bytes, response, range, wideFiles.get(file));
     onRange?.(report);
     return text;
   } catch (error) {
@@ -146,7 +152,12 @@ function requireFile(response: Response, bytes: Uint8Array): void {
   if (refusal) throw refusal;
 }
 
-function windowText(bytes: Uint8Array, response: Response, { offset, length }: FileWindow) {
+function windowText(
+  bytes: Uint8Array,
+  response: Response,
+  { offset, length }: FileWindow,
+  wide: ReturnType<typeof wideEncodingOf>,
+) {
   const rangeIgnored = response.status !== 206;
   if (rangeIgnored && offset > 0)
     throw new LocalServerError(FILE_VIEW_FAILED, "file view ignored the byte range of a later window");
@@ -154,9 +165,9 @@ function windowText(bytes: Uint8Array, response: Response, { offset, length }: F
   const complete = rangeIgnored
     ? !response.headers.has(TRUNCATED_HEADER)
     : bytes.length < length || offset + bytes.length >= total;
-  const whole = complete ? bytes : completeUtf8Prefix(bytes);
-  const encoding = encodingOf(whole);
-  const kept = complete || encoding === "utf-8" ? whole : wholeLines(bytes);
+  const whole = complete ? bytes : wide ? wholeWideCharacters(bytes, wide) : completeUtf8Prefix(bytes);
+  const encoding = wide ?? encodingOf(whole);
+  const kept = complete || wide || encoding === "utf-8" ? whole : wholeLines(bytes);
   // Only at a file's beginning the mark isn't part of its text.
   const text = new TextDecoder(encoding, { ignoreBOM: offset > 0 }).decode(kept);
   return { text, report: { nextOffset: offset + kept.length, complete, rangeIgnored, version: versionOf(response) } };

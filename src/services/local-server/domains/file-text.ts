@@ -9,8 +9,24 @@ const OLDER: Partial<Record<Language, string>> = {
   ko: "euc-kr",
 };
 
+/** Two bytes for each character, as Windows writes what it calls "Unicode". A mark at the beginning says so. */
+export function wideEncodingOf([first, second]: Uint8Array): "utf-16le" | "utf-16be" | undefined {
+  if (first === 0xff && second === 0xfe) return "utf-16le";
+  return first === 0xfe && second === 0xff ? "utf-16be" : undefined;
+}
+
+/** The bytes of such a text without a character at their end that is cut. Never empty, so that reading goes on. */
+export function wholeWideCharacters(bytes: Uint8Array, encoding: "utf-16le" | "utf-16be"): Uint8Array {
+  const end = bytes.length - (bytes.length % 2);
+  const high = bytes[encoding === "utf-16le" ? end - 1 : end - 2] ?? 0;
+  const isHalf = high >= 0xd8 && high < 0xdc;
+  return bytes.subarray(0, (isHalf ? end - 2 : end) || undefined);
+}
+
 /** The encoding of a piece of text: UTF-8 unless it would be mostly unreadable. A few torn characters aren't enough. */
 export function encodingOf(bytes: Uint8Array): string {
+  const wide = wideEncodingOf(bytes);
+  if (wide) return wide;
   try {
     new TextDecoder("utf-8", { fatal: true }).decode(bytes);
     return "utf-8";

@@ -129,6 +129,22 @@ test.each([
   expect(first + rest).toBe(text);
 });
 
+test.each(["le", "be"])("what Windows calls Unicode (%s) is read in windows, too", async (order) => {
+  const { client, files } = await clientForTest();
+  const text = "Café 上海\n👩‍🚀 ok";
+  const bytes = Buffer.from(`\uFEFF${text}`, "utf16le");
+  await writeFile(join(files, "a.txt"), order === "be" ? bytes.swap16() : bytes);
+  expect(await client.getFileContent("/a.txt")).toBe(text);
+  for (const length of [5, 7, 12]) {
+    const reports: FileWindowReport[] = [];
+    const onRange = (report: FileWindowReport) => void reports.push(report);
+    const pieces: string[] = [];
+    for (let offset = 0; !reports.at(-1)?.complete; offset = reports.at(-1)?.nextOffset ?? 0)
+      pieces.push(await client.getFileContent("/a.txt", { range: { offset, length }, onRange }));
+    expect(pieces.join("")).toBe(text);
+  }
+});
+
 test("a device that ignores windows is read from the beginning only", async () => {
   const { client, device, files } = await clientForTest();
   await writeFile(join(files, "a.txt"), "0123456789");

@@ -57,6 +57,17 @@ const brandOf = (provider: string): string =>
 /** How the computer in front of the user stands with the device; undefined in a browser, which gives agents nothing. */
 export type Here = { nodeId: string; isConnected: boolean } | undefined;
 
+const SYSTEMS: Readonly<Record<string, string>> = {
+  windows: "Windows",
+  macos: "macOS",
+  darwin: "macOS",
+  linux: "Linux",
+  android: "Android",
+  ios: "iOS",
+};
+/** As its maker writes it. */
+const systemNamed = (platform: string): string => SYSTEMS[platform.toLowerCase()] ?? platform;
+
 /** Everything that is connected, those first that the user has added. */
 export function rowsOf(things: Things, here: Here): ThingRow[] {
   const { cameras, printers, screens, speakers, servers, clients, disks, catalogue, computers, smartHome } = things;
@@ -131,7 +142,7 @@ export function rowsOf(things: Things, here: Here): ThingRow[] {
       key: `computer ${id}`,
       icon: Monitor,
       name: names.get(id) ?? id,
-      detail: [t("connections:home.kind.pc_node"), platform].filter(Boolean).join(" · "),
+      detail: [t("connections:home.kind.pc_node"), systemNamed(platform)].filter(Boolean).join(" · "),
       thing: { kind: "computer" as const, id, name: names.get(id) ?? id },
     })),
     ...(clients.value ?? [])
@@ -141,7 +152,8 @@ export function rowsOf(things: Things, here: Here): ThingRow[] {
         key: `client ${one.device_id}`,
         icon: one.device_type === "phone" ? Smartphone : Monitor,
         name: one.display_name,
-        detail: one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : one.platform,
+        detail:
+          one.platform === "unknown" ? t(`connections:atHome.client.${one.device_type}`) : systemNamed(one.platform),
         thing: { kind: "client" as const },
       })),
     ...(disks.value ?? []).map((disk) => ({

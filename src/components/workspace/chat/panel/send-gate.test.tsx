@@ -48,7 +48,7 @@ test("a device that is connected anew while a message is let through lets it thr
   expect([isCurrent?.(), reviewCloudConsent.mock.calls.length]).toEqual([true, 2]);
 });
 
-test("a message whose model was asked for on a way that ended asks again on the next one", async () => {
+test("a message whose model was asked for on a way that ended asks again on the next one, and says so if nobody answers", async () => {
   const [chat, workspace] = [useChatStore.getState(), useWorkspaceStore.getState()];
   onTestFinished(() => {
     useChatStore.setState(chat, true);
@@ -73,6 +73,13 @@ test("a message whose model was asked for on a way that ended asks again on the 
   });
   const passed = passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent: async () => true });
   expect([(await passed)?.(), loadAgentModel.mock.calls.length]).toEqual([true, 2]);
+
+  const error = vi.spyOn(notify, "error").mockReturnValue("");
+  onTestFinished(() => error.mockRestore());
+  useWorkspaceStore.setState({ modelStateAvailability: "unavailable" });
+  loadAgentModel.mockResolvedValue(undefined);
+  const refused = passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent: async () => true });
+  expect([await refused, error.mock.calls.length]).toEqual([undefined, 1]);
 });
 
 test("who has left a chat before its message could go is told its name, also right after an outage", async () => {

@@ -36,8 +36,18 @@ export async function passSendGate(gate: SendGate): Promise<(() => boolean) | un
     if (await isLetThrough(gate, isCurrent)) return isCurrent;
     // The same device is being connected anew or on another way, and the user has sent it all the same.
   } while (!sameStanding(connection(), begunIn) && isMeant());
-  if (isMeant()) void tellWhoHasLeft(gate);
+  if (isMeant()) void tellWhy(gate);
   return undefined;
+}
+
+/** Without its model the device can't say where a message of the conversation would go. */
+function isModelKnown({ agentId, conversationId }: Pick<SendGate, "agentId" | "conversationId">): boolean {
+  const { modelStateAvailability, modelSelectionAgentId, modelSelectionSessionId } = useWorkspaceStore.getState();
+  return (
+    modelStateAvailability === "ready" &&
+    modelSelectionAgentId === agentId &&
+    modelSelectionSessionId === conversationId
+  );
 }
 
 async function isLetThrough(
@@ -50,14 +60,7 @@ async function isLetThrough(
 
   if (conversationId !== null) {
     if (!(await workspace().ensureSessionModelBeforeSend(agentId, conversationId)) || !isStillHere()) return false;
-    const isReady = () => {
-      const { modelStateAvailability, modelSelectionAgentId, modelSelectionSessionId } = workspace();
-      return (
-        modelStateAvailability === "ready" &&
-        modelSelectionAgentId === agentId &&
-        modelSelectionSessionId === conversationId
-      );
-    };
+    const isReady = () => isModelKnown({ agentId, conversationId });
     if (!isReady()) await workspace().loadAgentModel(agentId, conversationId);
     if (!isStillHere() || !isReady()) return false;
   }
@@ -67,9 +70,14 @@ async function isLetThrough(
 }
 
 /** Who has gone on to another chat doesn't see that the text stands in its composer again. */
-async function tellWhoHasLeft({ agentId, conversationId }: SendGate): Promise<void> {
+async function tellWhy({ agentId, conversationId }: SendGate): Promise<void> {
   const chat = useChatStore.getState;
-  if (conversationId === null || chat().activeConversationId === conversationId) return;
+  if (conversationId === null) return;
+  if (chat().activeConversationId === conversationId) {
+    // Whoever has said no themselves knows why.
+    if (!isModelKnown({ agentId, conversationId })) notify.error(t("chat:composer.notSent"), { id: "chat-not-sent" });
+    return;
+  }
   const find = () => chat().conversationsByAgent[agentId]?.find(({ id }) => id === conversationId);
   // The device may only just have come.
   if (!find()) await chat().fetchSessions(agentId);

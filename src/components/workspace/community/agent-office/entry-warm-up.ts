@@ -40,7 +40,7 @@ async function fetchAhead(paths: readonly string[]): Promise<boolean> {
 
 /** Somebody points at the office: what it needs comes while the hand is still on its way. */
 export function prepareAgentOfficeEntry(): void {
-  if (!getAgentOfficeEnabled() || preparation) return;
+  if (!getAgentOfficeEnabled() || preparation || !mayGoOn()) return;
   preparation = prepare();
 }
 

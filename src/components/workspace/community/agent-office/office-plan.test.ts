@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "b8f6d70cacb39143",
-      "ff796ccf097f1d42",
-      "2ae36ff995679ea5",
+      "d0cc5c3236f123cd",
+      "512e643b6510a7b3",
+      "65a240e9bfcc3917",
     ]
   `);
 });

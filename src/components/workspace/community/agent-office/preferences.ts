@@ -12,19 +12,27 @@ export function setAgentOfficeEnabled(isEnabled: boolean): void {
   dispatchEvent(new CustomEvent(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT));
 }
 
-export function subscribeAgentOfficeEnabled(listener: () => void): () => void {
+const subscribe = (own: string) => (listener: () => void) => {
   if (typeof window === "undefined") return () => undefined;
-  const hear = ({ key }: StorageEvent) => key === STORAGE_KEYS.agentOfficeEnabled && listener();
+  const hear = ({ key }: StorageEvent) => key === own && listener();
   window.addEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
   window.addEventListener("storage", hear);
   return () => {
     window.removeEventListener(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT, listener);
     window.removeEventListener("storage", hear);
   };
-}
+};
+const subscribeAgentOfficeEnabled = subscribe(STORAGE_KEYS.agentOfficeEnabled);
+const subscribeAgentOfficePresenceMode = subscribe(STORAGE_KEYS.agentOfficePresence);
 
 export const useAgentOfficeEnabled = (): boolean =>
   useSyncExternalStore(subscribeAgentOfficeEnabled, getAgentOfficeEnabled);
+
+/** Whether an agent is seen from near, at its desk. */
+const getAgentOfficePresenceMode = (): "desk" | "off" =>
+  storage.getString(STORAGE_KEYS.agentOfficePresence) === "off" ? "off" : "desk";
+export const useAgentOfficePresenceMode = (): "desk" | "off" =>
+  useSyncExternalStore(subscribeAgentOfficePresenceMode, getAgentOfficePresenceMode);
 
 /** Only the application's main window has an office. */
 export const hasAgentOffice = (): boolean => desktop()?.window?.role === "main";

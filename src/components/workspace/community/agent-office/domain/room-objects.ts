@@ -177,24 +177,17 @@ function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
     ];
   });
   const door = size.OFFICE_RESTROOM_ENTRY_X_OFFSET;
-  const [leftFront, rightFront] = [door - 0.6 + halfWidth, halfWidth - door - 0.6];
+  const [inside, half] = [halfWidth - thick - 0.01, 0.6];
+  const [leftFront, rightFront] = [door - half + inside, inside - door - half];
   return [
     wall("back", 0, -halfDepth + thick / 2, size.OFFICE_RESTROOM_WIDTH, thick),
     wall("left", -halfWidth + thick / 2, 0.06, thick, size.OFFICE_RESTROOM_DEPTH - 0.13),
     wall("right", halfWidth - thick / 2, 0.06, thick, size.OFFICE_RESTROOM_DEPTH - 0.13),
     wall("between", 0, (-halfDepth + stallFront) / 2 + 0.02, thick, halfDepth + stallFront - 0.28),
     ...stalls,
-    // The front is drawn, and open between both halves; one walks in through it.
-    {
-      ...wall("front-left", -halfWidth + leftFront / 2, halfDepth - thick / 2, leftFront, thick),
-      footprint: null,
-      scale: [leftFront, 1, thick],
-    },
-    {
-      ...wall("front-right", halfWidth - rightFront / 2, halfDepth - thick / 2, rightFront, thick),
-      footprint: null,
-      scale: [rightFront, 1, thick],
-    },
+    // Between both halves of the front one walks in.
+    wall("front-left", -inside + leftFront / 2, halfDepth - thick / 2, leftFront, thick),
+    wall("front-right", inside - rightFront / 2, halfDepth - thick / 2, rightFront, thick),
     ...[0, 1].flatMap((stall) => {
       const [toiletX, , toiletZ] = room.officeRestroomStallPlacement(layout, stall).toiletPosition;
       return [
@@ -221,7 +214,7 @@ function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
     }),
     piece("restroom-mirror", "restroom-mirror", "restroom", {
       at: [x - 1.5, z + halfDepth - thick - 0.04],
-      y: 1.1,
+      y: 0.38,
       turned: PI,
       model: "furniture/bathroom-mirror",
       covers: null,

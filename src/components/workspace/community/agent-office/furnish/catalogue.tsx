@@ -35,6 +35,8 @@ const icons: Record<FurnishingTab, typeof Monitor> = {
   rugs: SquareDashed,
 };
 
+const ITEMS_ID = "agent-office-layout-catalog-items";
+
 /** All furniture there is, to click or to drag into the room. */
 export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
   const { t } = useTranslation("furnishing");
@@ -59,6 +61,7 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
               key={one}
               type="button"
               role="tab"
+              aria-controls={ITEMS_ID}
               data-furnishing-tab={one}
               aria-selected={isOpen}
               tabIndex={isOpen ? 0 : -1}
@@ -83,6 +86,7 @@ export function FurnitureCatalogue({ editor }: { editor: LayoutEditor }) {
       {/* The ring around the chosen card needs room: what scrolls cuts it off. */}
       <ul
         className="-mx-1 -mb-1 flex overflow-x-auto overscroll-x-contain p-1"
+        id={ITEMS_ID}
         role="tabpanel"
         aria-label={t(`tabs.${tab}`)}
       >
@@ -132,6 +136,7 @@ const Card = memo(function Card({ item: { id, lightFixture }, editor, isPlacing 
           src={publicAsset(agentOfficeCatalogThumbnailPath(id) ?? FALLBACK_THUMBNAIL_PATH)}
           alt=""
           loading="lazy"
+          decoding="async"
           draggable={false}
           className="size-18 object-contain"
         />

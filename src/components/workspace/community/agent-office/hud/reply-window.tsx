@@ -18,6 +18,7 @@ import { useOfficeReplyHistory } from "../history/use-reply-history.ts";
 import { OfficeAgentFiles } from "../history/agent-files.tsx";
 import { officeStateText } from "../state-text.ts";
 import { useCommandedConversation, useOfficeTalk } from "../talk/talks.ts";
+import { useAgentOfficePresenceMode } from "../preferences.ts";
 import { OfficeDraggableWindow } from "../windows/draggable-window.tsx";
 import type { OfficeWindowPlacement } from "../windows/position.ts";
 import { useOfficeDialogBehavior } from "../windows/use-dialog-behavior.ts";
@@ -46,6 +47,7 @@ export interface AgentOfficeReplyWindowProps {
 /** What was said with one agent, what it is at, what it has made, and the next sentence. */
 export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
   const { agent, work, placement, isActive, isInUse, onUse, onClose, onOpenChat, scene } = props;
+  const hasPortrait = useAgentOfficePresenceMode() === "desk" && Boolean(scene);
   const { t } = useTranslation("community");
   const [view, setView] = useState<View>("talk");
   const commandedIn = useCommandedConversation(agent.id);
@@ -70,8 +72,8 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
       onFocusCapture={onUse}
     >
       <div data-office-window-drag-handle="" className="shrink-0 cursor-grab touch-none active:cursor-grabbing">
-        {scene && <OfficeAgentPortrait agent={agent} isActive={isActive} />}
-        <div className={cn("flex items-center gap-0.5 pr-3 pl-7", scene ? "h-13" : "h-14")}>
+        {hasPortrait && <OfficeAgentPortrait agent={agent} isActive={isActive} />}
+        <div className={cn("flex items-center gap-0.5 pr-3 pl-7", hasPortrait ? "h-13" : "h-14")}>
           <h2 dir="auto" className="min-w-0 flex-1 truncate text-title font-semibold">
             {agent.name}
           </h2>
@@ -95,7 +97,7 @@ export function AgentOfficeReplyWindow(props: AgentOfficeReplyWindowProps) {
           </IconTooltipButton>
           <IconTooltipButton
             label={t("office.window.close")}
-            className={cn(ICON_BUTTON, scene && "absolute top-3 right-3 bg-elevated")}
+            className={cn(ICON_BUTTON, hasPortrait && "absolute top-3 right-3 bg-elevated")}
             onClick={onClose}
           >
             <X aria-hidden />

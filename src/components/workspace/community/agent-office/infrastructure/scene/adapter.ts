@@ -40,6 +40,7 @@ import { clipFor, walkingRate } from "./people/motions.ts";
 import { lightsOver, looseOf, planWorld } from "./plan/world.ts";
 import { workstationScreens } from "./screens/kinds.ts";
 import { RestroomPrivacy } from "./restroom-privacy.ts";
+import { RestroomSign } from "./restroom-sign.ts";
 import { StreetPicture } from "./street-picture.ts";
 import { buildWorld, type StandingWorld } from "./world.ts";
 
@@ -85,6 +86,9 @@ const CONTEXT_PATIENCE_MS = 10_000;
 const MODELS_PATIENCE_MS = 15_000;
 const DRAG_PIXELS = 4;
 const DUSK = 0.1;
+/** How far above a head its name stands, in metres. */
+const [OVER_HEAD, OVER_SCREENS] = [0.12, 0.82];
+const screenWork: ReadonlySet<string> = new Set(["desk", "gaming"]);
 /** So long a wheel still turns after each of its steps. */
 const WHEEL_MS = 120;
 
@@ -103,6 +107,7 @@ export class TownSceneAdapter {
   readonly #events: EventPicture;
   readonly #belts: Belts;
   readonly #privacy: RestroomPrivacy;
+  readonly #sign: RestroomSign;
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   #street: StreetLife | undefined;
@@ -186,6 +191,7 @@ export class TownSceneAdapter {
     this.#events = new EventPicture(this.#scene, this.#light.shadows);
     this.#belts = new Belts(this.#scene);
     this.#privacy = new RestroomPrivacy(this.#scene);
+    this.#sign = new RestroomSign(this.#scene);
     this.#dispatches = new DispatchEffects(this.#scene);
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
@@ -213,6 +219,7 @@ export class TownSceneAdapter {
     const roomKey = JSON.stringify(room);
     if (roomKey !== this.#roomKey) this.#street = new StreetLife(room);
     this.#roomKey = roomKey;
+    this.#sign.setRoom(room);
     this.#meetingRoomAt = (z) => nearestMeetingRoomIndex(z, room);
     const before = this.#world;
     const world = buildWorld(this.#scene, this.#assets, this.#light.shadows, planWorld(projection), () => {
@@ -463,6 +470,7 @@ export class TownSceneAdapter {
     this.#events.dispose();
     this.#belts.dispose();
     this.#privacy.dispose();
+    this.#sign.dispose();
     this.#dispatches.dispose();
     this.#animalPicture.dispose();
     this.#world?.dispose();
@@ -692,7 +700,8 @@ export class TownSceneAdapter {
     this.#labels.place(
       new Map(
         [...frames].flatMap(([id, frame]) => {
-          const point = this.#onScreen(frame, this.#crowd.headOf(id) + 0.12);
+          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
+          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
           return point ? [[id, point]] : [];
         }),
       ),
@@ -708,6 +717,16 @@ export class TownSceneAdapter {
       ...talk,
       ...cries.map(({ id, label, ...place }) => ({ id, label, point: this.#onScreen(place, 0) })),
     ]);
+  }
+
+  readonly #labelGaps = new Map<string, number>();
+  /** A name stands over a head, but never before the screens that tell what its agent is at. */
+  #labelGap(id: string, isAtScreens: boolean): number {
+    const wanted = isAtScreens ? OVER_SCREENS : OVER_HEAD;
+    const now = this.#isReduced ? wanted : (this.#labelGaps.get(id) ?? wanted);
+    const next = Math.abs(wanted - now) < 0.02 ? wanted : now + (wanted - now) * 0.2;
+    this.#labelGaps.set(id, next);
+    return next;
   }
 
   #onScreen({ x, y, z }: Point, up: number): { x: number; y: number } | null {

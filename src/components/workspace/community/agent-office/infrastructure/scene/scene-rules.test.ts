@@ -58,6 +58,8 @@ test("whom one looks at stands beside the window with their words, in every widt
     camera.isReduced = true;
     camera.focus(() => place, 0);
     camera.step(1000);
+    // Looking at somebody who sits there costs no more than looking at the office.
+    expect([camera.isFollowing, camera.isMoving]).toEqual([true, false]);
     return camera.project({ ...place, y: 0.9 });
   };
   expect(seenIn(964).x).toBeCloseTo(482);

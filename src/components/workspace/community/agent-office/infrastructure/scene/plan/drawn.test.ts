@@ -1,4 +1,7 @@
 import { expect, test } from "vitest";
+import { OFFICE_RESTROOM_DEPTH } from "../../../domain/dimensions.ts";
+import { officeRoomLayout } from "../../../domain/room-layout.ts";
+import { officeSpatialObjects } from "../../../domain/room-objects.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { furnitureRow } from "../../../dev/furniture-row.ts";
 import { drawnSolids } from "./drawn.ts";
@@ -58,6 +61,18 @@ test("each drawn piece is where its place is, and keeps a least size", () => {
     ["dining-table-bench-set", [-0.602, 0.602, 0.76, 0.887, -0.395, 0.395]],
   ];
   expect(laid.filter(([name, box]) => differs(boxOf(tableDressings[name]!), box))).toEqual([]);
+});
+
+test("the restroom has a front with its door in it, on which mirror and sign can hang", () => {
+  const room = officeRoomLayout(6);
+  const front = room.restroomCenterZ + OFFICE_RESTROOM_DEPTH / 2;
+  const parts = officeSpatialObjects(room, 6).filter(({ id }) => id.startsWith("restroom-front"));
+  const ends = parts.flatMap((part) => {
+    const [left, right] = boxOf(drawnSolids(part));
+    return [left, right].map((x) => Number((x + part.position[0] - room.restroomCenterX).toFixed(2)));
+  });
+  expect(ends).toEqual([-2.47, 0.1, 1.3, 2.47]);
+  expect(parts.every(({ position: [, , z] }) => Math.abs(z - front) < 0.1)).toBe(true);
 });
 
 test("a fence has a post at least every 0.9 metres", () => {
