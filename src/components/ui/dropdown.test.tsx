@@ -42,6 +42,18 @@ test("a menu is used by keyboard alone, and what happens in it stays out of the 
   await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
 });
 
+test("whoever goes back takes no menu along from a page that lives on out of sight", async () => {
+  render(
+    <Dropdown items={items} onSelect={() => {}}>
+      <Button>Actions</Button>
+    </Dropdown>,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "Actions" }));
+  await screen.findByRole("menu");
+  fireEvent.popState(window);
+  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
+});
+
 test("choices read as a list with the current one chosen, and Escape changes nothing", async () => {
   const user = userEvent.setup();
   const onSelect = vi.fn();
