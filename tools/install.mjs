@@ -27,10 +27,19 @@ const isForHere = ({ os, cpu, libc }) =>
 
 function isInstalled(folder) {
   if (!isComplete(folder)) return false;
-  return Object.entries(readJson(join(folder, "package-lock.json")).packages).every(([place, wanted]) => {
-    const found = place === "" ? wanted.version : versionIn(join(folder, place));
-    return found === wanted.version || (found === undefined && !isForHere(wanted));
-  });
+  const all = Object.entries(readJson(join(folder, "package-lock.json")).packages).map(([place, wanted]) => ({
+    name: place.split("node_modules/").at(-1),
+    wanted,
+    found: place === "" ? wanted.version : versionIn(join(folder, place)),
+    isRoot: place === "",
+  }));
+  const isThere = ({ found, isRoot }) => isRoot || found !== undefined;
+  const needsOf = ({ wanted: { dependencies, optionalDependencies, bundleDependencies = [] } }) =>
+    Object.keys({ ...dependencies, ...optionalDependencies }).filter((name) => !bundleDependencies.includes(name));
+  const needed = new Set(all.filter(isThere).flatMap(needsOf));
+  // npm also leaves out what only packages for other systems need.
+  const mayBeMissing = ({ name, wanted }) => !isForHere(wanted) || (wanted.optional && !needed.has(name));
+  return all.every((one) => one.found === one.wanted.version || (!isThere(one) && mayBeMissing(one)));
 }
 
 /** The Node that came as a package, for the systems that have one. */
