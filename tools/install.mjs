@@ -1,6 +1,6 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
@@ -65,6 +65,13 @@ function linkNode(folder) {
 const certificates = "/etc/ssl/certs/ca-certificates.crt";
 const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: certificates };
 
+/** What all packages take. On a disk that is too small npm fails in many ways, and takes away what it has brought. */
+const GIGABYTES = 1.5;
+function freeGigabytes(folder) {
+  const { bavail, bsize } = statfsSync(folder);
+  return (bavail * bsize) / 1e9;
+}
+
 function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
@@ -85,9 +92,12 @@ function runNpm(folder) {
     linkNode(folder);
     return true;
   }
+  const free = freeGigabytes(folder);
   process.stderr.write(
-    "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
-      "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
+    !isChange && free < GIGABYTES
+      ? `\nThe dependencies need ${GIGABYTES} GB, and this disk has ${free.toFixed(1)} GB left. Make room, then run the same command again.\n`
+      : "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
+          "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
   );
   return false;
 }
