@@ -102,7 +102,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
     <div className="relative min-h-0 flex-1 overflow-hidden">
       <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {Scene && (
-        <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
+        <AgentOfficeErrorBoundary key={`picture ${attempt}`} onError={fail} fallback={null}>
           <Scene
             agents={agents}
             layout={furnishing.layout}
@@ -159,7 +159,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
         </IconTooltip>
       </div>
       <AgentOfficeLoadingOverlay
-        key={attempt}
+        key={`loading ${attempt}`}
         copy={t("office.opening")}
         progressLabel={t("office.progress")}
         progress={loading.progress}
