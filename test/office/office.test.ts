@@ -144,6 +144,7 @@ test("a picture that fails at once makes room for a list that works, and comes w
   expect(await page.locator("canvas[aria-hidden]").count()).toBe(0);
   await page.evaluate(() => (globalThis as unknown as { mend: () => void }).mend());
   await retry.click();
+  await expect.poll(() => page.locator("[data-office-view] :focus").count()).toBe(1);
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
 }, 300_000);
 
