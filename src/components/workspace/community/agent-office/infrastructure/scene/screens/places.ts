@@ -13,7 +13,7 @@ export interface ScreenPlace {
 export const SCREEN = { width: 0.56, height: 0.32 } as const;
 /** The two fronts of a desk's monitors, which lean towards each other. */
 const fronts = [-1, 1].map((side) => ({ x: side * 0.307, y: 1.09, z: -0.244, turn: side * -0.2, scale: 1 }));
-const largeFronts = [-1, 1].map((side) => ({ x: side * 0.415, y: 1.11, z: -0.126, turn: side * -0.21, scale: 1.26 }));
+const largeFronts = [-1, 1].map((side) => ({ x: side * 0.415, y: 1.11, z: -0.126, turn: side * -0.21, scale: 1.29 }));
 const frontOf = ({ isLarge }: ScreenPlace, monitor: 0 | 1) => (isLarge ? largeFronts : fronts)[monitor]!;
 /** A point before a monitor: so far from the middle of its screen, and so far out of it. */
 export function beforeScreen(
