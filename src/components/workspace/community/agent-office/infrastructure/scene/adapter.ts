@@ -694,15 +694,6 @@ export class TownSceneAdapter {
       isStill: this.#isReduced,
       loose: balls,
     });
-    this.#labels.place(
-      new Map(
-        [...frames].flatMap(([id, frame]) => {
-          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
-          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
-          return point ? [[id, point]] : [];
-        }),
-      ),
-    );
     // Where names would hide the office, these would, too.
     const areShown = !this.#isReduced && this.#residents.size <= MOST_LABELS;
     const phones = [...stances].filter(([id, { activity }]) => areShown && activity === "phone" && frames.has(id));
@@ -714,6 +705,16 @@ export class TownSceneAdapter {
         return { id, label: TOWN_PHONE_REACTION_ICONS[icon]!, sign: `${id}:phone` };
       }),
     ];
+    this.#labels.place(
+      new Map(
+        [...frames].flatMap(([id, frame]) => {
+          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
+          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
+          return point ? [[id, point]] : [];
+        }),
+      ),
+      new Set(said.map(({ id }) => id)),
+    );
     const talk = said.flatMap(({ id, label, sign }) => {
       const at = frames.get(id);
       const point = at ? this.#onScreen(at, this.#crowd.headOf(id) + 0.12) : null;
