@@ -196,6 +196,8 @@ export class TownSceneAdapter {
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
+      // Hidden it has no size. Its last picture stays for whoever comes back.
+      if (!canvas.clientWidth) return;
       this.#engine.resize();
       this.#camera?.resize();
       this.#ask();
@@ -367,9 +369,13 @@ export class TownSceneAdapter {
     if (isSuspended) {
       cancelAnimationFrame(this.#frame);
       this.#frame = 0;
+      // The time away isn't what the last frame took.
+      this.#begunAt = undefined;
       return;
     }
     this.#engine.resize();
+    // Where drawing is slow, it takes a breath between two frames: not before the first one that somebody comes back for.
+    this.#drawnAt = -Infinity;
     this.#ask();
   }
 
@@ -549,10 +555,12 @@ export class TownSceneAdapter {
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
+    // A single long one was the computer's sleep, or somebody else's work.
+    const usual = Math.min(latest, this.#lastCost);
     this.#lastCost = latest;
     // The first frames also prepare everything.
     if (this.framesDrawn < 6 || !this.isComplete) return;
-    this.#cost = meanCost(this.#cost, latest);
+    this.#cost = meanCost(this.#cost, usual);
     if (this.#isSlow || this.#cost < SLOW_MS) return;
     this.#isSlow = true;
     // A canvas of another size is empty until the next frame.
@@ -832,7 +840,11 @@ export class TownSceneAdapter {
     };
     canvas.addEventListener("lostpointercapture", letGo, { signal });
     window.addEventListener("blur", letGo, { signal });
-    document.addEventListener("visibilitychange", () => this.#ask(), { signal });
+    const appear = () => {
+      this.#begunAt = undefined;
+      this.#ask();
+    };
+    document.addEventListener("visibilitychange", appear, { signal });
     window.addEventListener("focus", () => this.#ask(), { signal });
     const models = setTimeout(() => {
       if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));
