@@ -7,7 +7,6 @@ import { MessageBubble } from "../../bubble/message-bubble.tsx";
 import { OptionChips } from "../../cards/choice-chips.tsx";
 import { DeleteConfirmCard, PermissionPrompt } from "../../cards/decisions.tsx";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";
-import { SessionDivider } from "../../cards/session-divider.tsx";
 import { TodoListCard } from "../../cards/todo-list-card.tsx";
 import { ContextCompactionCard } from "../../timeline/compaction-card.tsx";
 import { ItemTimeline } from "../../timeline/item-timeline.tsx";
@@ -139,13 +138,6 @@ export const stateCases: readonly StateCase[] = [
   compaction("running", "Sums up the talk"),
   compaction("done", "Has summed it up"),
   compaction("error", "Couldn’t sum it up"),
-  {
-    id: "cleared",
-    section: "supporting",
-    title: "Nothing above is in mind",
-    component: "SessionDivider",
-    draw: () => <SessionDivider at="14:05" />,
-  },
   {
     id: "todo",
     section: "supporting",
