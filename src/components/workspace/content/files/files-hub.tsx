@@ -332,7 +332,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           {isList && (
             <>
               {(search || isLens) && (
-                <div className="flex h-10 shrink-0 items-center px-5">
+                <div className="flex h-10 shrink-0 items-center px-6">
                   <SegmentedControl<string>
                     value={search ? scope : isOfAgents ? "agent" : "user"}
                     ariaLabel={t("hub.scope")}
@@ -407,7 +407,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   }}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 -mx-2 flex h-10 items-center bg-surface px-5 text-footnote text-tertiary">
+                      <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">
                         <span className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>
