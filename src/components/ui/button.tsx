@@ -31,8 +31,8 @@ const sizes = {
   auto: "",
 } as const;
 
-/** A sign alone is quieter than words, until somebody points at it. */
-const quietSign = "text-secondary hover:text-primary";
+/** A sign alone is quieter than words, until somebody points at it. A bar full of signs sets `--sign` for all of them. */
+const quietSign = "text-[color:var(--sign,var(--text-secondary))] hover:text-primary";
 const combinations: Record<string, string> = {
   "ghost icon": quietSign,
   "ghost icon-sm": quietSign,

@@ -15,7 +15,7 @@ export const DesktopModuleHeader = ({ start, center, end, titlebar = true }: Des
   <header
     data-desktop-module-header={titlebar ? "" : undefined}
     className={cn(
-      "@container/module-header relative z-100 grid h-14 shrink-0 items-center border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
+      "@container/module-header [--sign:var(--icon-rest)] relative z-100 grid h-14 shrink-0 items-center border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
       // The middle stays in the middle as long as both sides leave it room there, and takes what they leave.
       // Without one, the start may have all the room that the end leaves.
       center

@@ -347,7 +347,7 @@ export function FileSurface(props: FileSurfaceProps) {
         <div
           ref={setBody}
           role="rowgroup"
-          className={cn("relative", isGrid && "mx-3")}
+          className={cn("relative", isGrid && "mx-3 mt-1")}
           style={{ height: heightOf(total, layout) }}
         >
           {width > 0 && entries}

@@ -421,7 +421,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                             }))}
                             onSelect={(key) => mode(key as SortMode)}
                           >
-                            <Button variant="ghost" size="toolbar" className="px-2 text-secondary">
+                            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
                               {t(`files.columns.${sort.mode}`)}
                               <ChevronDown className="size-3.5" aria-hidden />
                             </Button>

@@ -19,7 +19,7 @@ export function TaskHeader({ onBack, isBeside, children }: TaskHeaderProps) {
   return (
     <header
       data-desktop-module-header={isBeside ? undefined : ""}
-      className="relative z-100 flex h-14 shrink-0 items-center gap-3 border-b border-line pr-4 pl-6 window-drag"
+      className="relative z-100 flex h-14 shrink-0 items-center gap-3 border-b border-line pr-4 pl-6 window-drag [--sign:var(--icon-rest)]"
     >
       {!isBeside && <ModuleBackButton aria-label={t("schedule:taskDetail.back")} onClick={onBack} />}
       <h2
