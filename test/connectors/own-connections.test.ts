@@ -253,8 +253,8 @@ test("what an agent proposes is on in its chat, also when the page was closed on
   expect(said ? JSON.stringify(said) : "custom_mcp:").toContain("custom_mcp:");
   await page.reload();
   await card.getByText(/Notes.* is connected/).waitFor();
-  await page.getByRole("button", { name: "Skills and connectors" }).click();
-  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("button", { name: "Skills and connections" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
   await page.getByRole("menuitem", { name: /^All connections/ }).click();
   await page.getByRole("button", { name: "Notes", exact: true }).click();
   await page.getByText("list_notes").waitFor();
