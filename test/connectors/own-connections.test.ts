@@ -88,7 +88,7 @@ test("an API comes from its description or a curl line, without the token in it"
   expect(await page.content()).not.toContain(SECRET);
   await paste.fill("openapi: 3.0.0\ninfo: { title: Pots }\npaths:\n  /pots: { get: { operationId: listPots } }\n");
   await press("Read it");
-  await page.getByText("1 of 1 addresses chosen").waitFor();
+  await page.getByText("1 of 1 address chosen").waitFor();
   const file = page.locator("input[accept*='.yaml']");
   await file.setInputFiles({ name: "notes.json", mimeType: "application/json", buffer: Buffer.from("Hello") });
   await page.getByText("This couldn’t be read.").waitFor();
