@@ -11,7 +11,8 @@ export type Notice = {
   onAutoClose?: () => void;
 };
 type Tell = (text: string, notice?: Notice) => unknown;
-type Notices = Record<"info" | "warning" | "error", Tell> & { success?: Tell };
+type Kinds = Record<"info" | "warning" | "error", Tell> & { success?: Tell };
+type Notices = Kinds & { dismiss?: (id: string) => void };
 
 let shown: Notices | undefined;
 
@@ -22,5 +23,7 @@ export function showNoticesWith(notices: Notices): () => void {
   return () => (shown = before);
 }
 
-export const tellUser = (kind: keyof Notices, text: string, notice?: Notice): void =>
-  void shown?.[kind]?.(text, notice);
+export const tellUser = (kind: keyof Kinds, text: string, notice?: Notice): void => void shown?.[kind]?.(text, notice);
+
+/** What it says is no longer so. */
+export const takeBackNotice = (id: string): void => shown?.dismiss?.(id);

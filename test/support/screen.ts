@@ -20,8 +20,12 @@ export async function startProgram(
 ): Promise<string> {
   const env = { ...process.env, ...surroundings };
   const child: ChildProcess = spawn(program, given, { stdio: ["ignore", "ignore", "ignore", "pipe"], env });
+  const kill = () => void child.kill("SIGTERM");
+  // Whoever fails can't end it any more.
+  process.once("exit", kill);
   ends(async () => {
-    child.kill("SIGTERM");
+    process.off("exit", kill);
+    kill();
     if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
   });
   if (!says) return "";

@@ -1,4 +1,4 @@
-import { act, cleanup, render, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { toast } from "sonner";
 import { afterEach, expect, test } from "vitest";
 import { AppToaster, type ErrorFeedback, explainErrorsWith, loadNotices, notify } from "./notify.tsx";
@@ -40,5 +40,14 @@ test("a notice takes the place of the one with its id, and a failure is told as 
   );
   await raise(() => notify.error("Failed", { id: "fw", ...explained({ kind: "stale" }) }), []);
   // A closed notice goes a little later; nothing may be left running for the next test.
+  await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
+});
+
+test("a notice that doesn't go by itself can be closed, whatever else it offers", async () => {
+  await clearNotices();
+  render(<AppToaster />);
+  const action = { label: "Record again", onClick: () => {} };
+  act(() => void notify.warning("A recording ended", { duration: Infinity, action }));
+  fireEvent.click(await screen.findByRole("button", { name: "Close" }));
   await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
 });

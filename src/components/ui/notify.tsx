@@ -63,7 +63,8 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
     description: options.description,
     duration: kind === "loading" ? Infinity : duration,
     position: options.position,
-    closeButton: options.closeButton ?? false,
+    // What doesn't go by itself would else lie over the page for ever.
+    closeButton: options.closeButton ?? (duration === Infinity && kind !== "loading"),
     action: options.action,
     onDismiss: onDismiss && (() => onDismiss()),
     onAutoClose: onAutoClose && (() => onAutoClose()),

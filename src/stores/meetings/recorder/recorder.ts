@@ -4,7 +4,7 @@ import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetin
 import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { tellUser } from "#src/utils/notices.ts";
+import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, syncRecordingContext } from "./context.ts";
@@ -12,7 +12,7 @@ import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
-import { refreshRecordings } from "./recordings.ts";
+import { INTERRUPTED_NOTICE, refreshRecordings } from "./recordings.ts";
 import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
 import { WRITE_NOTICE } from "./unwritten.ts";
@@ -178,6 +178,7 @@ export const recorder = {
       listen(active.capture);
       hear(active);
       set({ phase: "recording" });
+      takeBackNotice(INTERRUPTED_NOTICE);
       hasBegun();
     } catch (error) {
       console.warn("[meeting] a recording couldn't begin:", error);

@@ -62,6 +62,8 @@ export async function discardLocalRecording(recording: RecordingManifest): Promi
   await refreshRecordings();
 }
 
+export const INTERRUPTED_NOTICE = "meeting-interrupted";
+
 /** How long after it a meeting may still be going on. */
 const RECENT_MS = 3 * 3600_000;
 
@@ -73,7 +75,7 @@ export async function tellOfInterrupted(): Promise<void> {
     interruptedAt > 0 && Date.now() - startedAt - durationMs < RECENT_MS && !wasTold(interruptedAt);
   if (!recoverable?.some(isRecent)) return;
   tellUser("warning", t("meeting:interruptedBefore"), {
-    id: "meeting-interrupted",
+    id: INTERRUPTED_NOTICE,
     duration: Infinity,
     action: { label: t("meeting:recordAgain"), onClick: () => void start() },
   });
