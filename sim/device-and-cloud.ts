@@ -178,7 +178,7 @@ export type SimulatedDevice = {
   disk: (how: DiskChange, name: string) => Promise<boolean>;
   /** As when it is unbound: every token that it has given out is worthless. */
   forgetOwner: () => void;
-  /** The next request to this address ("METHOD /path") meets the fault, once. */
-  fail: (request: string, fault: DeviceFault) => void;
+  /** The next request to this address ("METHOD /path") meets the fault, once. The result takes it back. */
+  fail: (request: string, fault: DeviceFault) => () => void;
   close: () => Promise<void>;
 };

@@ -150,6 +150,8 @@ export async function startHome(options: HomeOptions = {}) {
     await device.settled();
     const { sn, name, host, port, tunnel } = device;
     peers.add(sn, plan.peerId, tunnel);
+    device.power.onLoss(() => peers.power(sn, false));
+    device.power.onReturn(() => peers.power(sn, true));
     const reported = { sn, name, model: "Tolv", peerId: plan.peerId, ...(lan && { lanIp: host, port }) };
     for (const cloud of clouds) cloud.reportDevice(reported);
     devices.push(device);

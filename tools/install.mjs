@@ -1,6 +1,6 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
@@ -27,10 +27,19 @@ const isForHere = ({ os, cpu, libc }) =>
 
 function isInstalled(folder) {
   if (!isComplete(folder)) return false;
-  return Object.entries(readJson(join(folder, "package-lock.json")).packages).every(([place, wanted]) => {
-    const found = place === "" ? wanted.version : versionIn(join(folder, place));
-    return found === wanted.version || (found === undefined && !isForHere(wanted));
-  });
+  const all = Object.entries(readJson(join(folder, "package-lock.json")).packages).map(([place, wanted]) => ({
+    name: place.split("node_modules/").at(-1),
+    wanted,
+    found: place === "" ? wanted.version : versionIn(join(folder, place)),
+    isRoot: place === "",
+  }));
+  const isThere = ({ found, isRoot }) => isRoot || found !== undefined;
+  const needsOf = ({ wanted: { dependencies, optionalDependencies, bundleDependencies = [] } }) =>
+    Object.keys({ ...dependencies, ...optionalDependencies }).filter((name) => !bundleDependencies.includes(name));
+  const needed = new Set(all.filter(isThere).flatMap(needsOf));
+  // npm also leaves out what only packages for other systems need.
+  const mayBeMissing = ({ name, wanted }) => !isForHere(wanted) || (wanted.optional && !needed.has(name));
+  return all.every((one) => one.found === one.wanted.version || (!isThere(one) && mayBeMissing(one)));
 }
 
 /** The Node that came as a package, for the systems that have one. */
@@ -56,6 +65,13 @@ function linkNode(folder) {
 const certificates = "/etc/ssl/certs/ca-certificates.crt";
 const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: certificates };
 
+/** What all packages take. On a disk that is too small npm fails in many ways, and takes away what it has brought. */
+const GIGABYTES = 1.5;
+function freeGigabytes(folder) {
+  const { bavail, bsize } = statfsSync(folder);
+  return (bavail * bsize) / 1e9;
+}
+
 function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
@@ -76,9 +92,12 @@ function runNpm(folder) {
     linkNode(folder);
     return true;
   }
+  const free = freeGigabytes(folder);
   process.stderr.write(
-    "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
-      "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
+    !isChange && free < GIGABYTES
+      ? `\nThe dependencies need ${GIGABYTES} GB, and this disk has ${free.toFixed(1)} GB left. Make room, then run the same command again.\n`
+      : "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
+          "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
   );
   return false;
 }

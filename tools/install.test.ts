@@ -41,6 +41,26 @@ echo '{"version":"2.0.0"}' >node_modules/pictures/package.json
   expect(await install(3)).toEqual(["install", "false", "ci", "true", "true"]);
 });
 
+test("what only a package for another system needs isn't looked for at each start", async () => {
+  const { put, folder, install } = folderWith("echo called", {});
+  const version = "1.0.0";
+  mkdirSync(join(folder, "node_modules/pictures"), { recursive: true });
+  put("node_modules/.package-lock.json", {});
+  put("node_modules/pictures/package.json", { version });
+  const packages = {
+    "": { dependencies: { pictures: version } },
+    "node_modules/pictures": { version, optionalDependencies: { "pictures-elsewhere": version } },
+    "node_modules/pictures-elsewhere": { version, optional: true, os: ["none"], dependencies: { beneath: version } },
+    "node_modules/beneath": { version, optional: true },
+  };
+  put("package-lock.json", { packages });
+  expect(await install()).toEqual(["true"]);
+  // Here it belongs to a package that is there.
+  packages["node_modules/pictures"].optionalDependencies = { beneath: version } as never;
+  put("package-lock.json", { packages });
+  expect((await install())[0]).toBe("called");
+});
+
 test("the Node that comes as a package runs npm's second round and all scripts, though npm takes its link away", async () => {
   const own = `node-${process.platform}-${process.arch}`;
   // Packages that need a new Node are left out while an old one runs.

@@ -4,11 +4,8 @@ import {
   isActiveRemoteAssistanceStatus,
   type RemoteAssistanceSession,
 } from "#src/services/remote-assistance/index.ts";
-import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
-
-/** Sessions end by the cloud's clock. This computer's may be wrong. */
-export const cloudTime = (): number => Date.now() + cloudClockAhead() * 1000;
 
 type RemoteAssistanceState = {
   /** Open doors only, by the serial number of their device. */
@@ -24,7 +21,8 @@ const mergeRefreshedSession = (known: RemoteAssistanceSession | undefined, incom
 export const useRemoteAssistanceStore = create<RemoteAssistanceState>((set, get) => ({
   sessions: {},
   remember(deviceSn, incoming) {
-    const now = cloudTime();
+    // Sessions end by the cloud's clock. This computer's may be wrong.
+    const now = cloudNow();
     const { sessions } = get();
     const session = expireRemoteAssistance(mergeRefreshedSession(sessions[deviceSn], incoming), now);
     const open = Object.entries({ ...sessions, [deviceSn]: session }).filter(([, one]) =>

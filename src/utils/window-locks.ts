@@ -19,14 +19,14 @@ export async function unlessUnderWay<T>(name: string, work: () => Promise<T>): P
   return work().finally(() => underWay.delete(name));
 }
 
-/** Takes a name for as long as this window lives. False when another one has it. */
-export const takeForThisWindow = (name: string): Promise<boolean> =>
+/** Takes a name for as long as this window lives, or until then. False when another one has it. */
+export const takeForThisWindow = (name: string, until: Promise<unknown> = new Promise(() => {})): Promise<boolean> =>
   new Promise((resolve, reject) => {
     const available = locks();
     if (!available) return resolve(true);
     const hold = (lock: Lock | null) => {
       resolve(lock !== null);
-      return lock && new Promise(() => {});
+      return lock && until;
     };
     available.request(name, { ifAvailable: true }, hold).catch(reject);
   });

@@ -59,4 +59,17 @@ test("an app is shared with a password, and the dialog shows what the device has
   await dialog.getByRole("button", { name: "Share" }).click();
   await dialog.getByText(/^http:\/\/192\.168\.1\.20:9090\/s\//).waitFor();
   expect(await dialog.getByRole("alert").count()).toBe(0);
+  await page.keyboard.press("Escape");
+
+  // Somebody at another computer deletes it while it is open here.
+  const api = `http://${device?.host}:${device?.port}/api/v1`;
+  const exchanged = await fetch(`${api}/auth/exchange`, {
+    method: "POST",
+    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
+  });
+  const { data } = (await exchanged.json()) as { data: { access_token: string } };
+  const headers = { authorization: `Bearer ${data.access_token}` };
+  expect((await fetch(`${api}/apps/notes`, { method: "DELETE", headers })).status).toBe(200);
+  await page.getByText("This app isn’t there any more").waitFor({ timeout: 20_000 });
 });

@@ -232,6 +232,45 @@ test("who goes on in another window right after sending sends no text twice", as
   for (const box of boxes) expect(await box.inputValue()).toBe("");
 });
 
+test.each(["", " and bread"])(
+  "a text that two windows send at the same instant leaves once, and what one has added stays: %j",
+  async (added) => {
+    const { page, composer, frames } = await chatPage({});
+    await composer.fill("first");
+    await composer.press("Enter");
+    await page.getByText("You said: first").waitFor();
+    const other = await page.context().newPage();
+    await other.goto(page.url());
+    await other.getByText("You said: first").waitFor();
+    const elsewhere = composerOf(other);
+    await composer.pressSequentially("buy milk");
+    await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
+    await elsewhere.press("End");
+    // Who is busy from before the first Enter until the second one can't hear of the first.
+    const at = Date.now() + 500;
+    const pressAt = (box: typeof composer, time: number, words: string) =>
+      box.evaluate(
+        async (one, { time, words }) => {
+          while (Date.now() < time);
+          if (words) document.execCommand("insertText", false, words);
+          await Promise.resolve();
+          one.dispatchEvent(
+            new KeyboardEvent("keydown", { key: "Enter", code: "Enter", bubbles: true, cancelable: true }),
+          );
+        },
+        { time, words },
+      );
+    await Promise.all([pressAt(composer, at, ""), pressAt(elsewhere, at + 200, added)]);
+    await page.getByText("You said: buy milk").waitFor();
+    for (const box of [composer, elsewhere]) await expect.poll(() => box.inputValue()).toBe(added);
+    await elsewhere.pressSequentially(" now");
+    await elsewhere.press("Enter");
+    await other.getByText(`You said:${added} now`).waitFor();
+    const sent = frames("chat.send").map((data) => (data as { content: string }).content.trim());
+    expect(sent).toEqual(["first", "buy milk", `${added} now`.trim()]);
+  },
+);
+
 test("a text that couldn't be sent is still there, with what was typed since", async () => {
   const earlier = { agent: "main", title: "Earlier", turns: [{ user: "Hello", steps: [{ say: "Earlier answer" }] }] };
   const { page, home, composer, frames, holds } = await chatPage({ sessions: [earlier] });

@@ -9,13 +9,11 @@ test("what is sent while the device is away waits in sight, and leaves by itself
   await ask(page, "Good morning");
   await page.getByText("You said: Good morning").waitFor();
 
-  device.lan = false;
-  home.peers.turn(device.sn, false);
-  await device.settled();
+  device.power.cut();
   await expect.poll(() => application.log()).toContain(`${device.sn} is out of reach`);
   await ask(page, "Good night");
   await page.getByText("Sending").waitFor();
   expect(await composerOf(page).inputValue()).toBe("");
-  device.lan = true;
+  device.power.back();
   await page.getByText("You said: Good night").waitFor();
 });

@@ -222,3 +222,15 @@ test("a meeting goes into a chat once, however often it is asked for", async () 
   await page.getByRole("button", { name: /^Meeting: School roof/ }).click();
   expect(page.url()).toContain("meetingId=seeded-0");
 });
+
+test("who comes back to a meeting finds the name that it got elsewhere, and hears that it was deleted", async () => {
+  const { page, onDevice } = await meetingPage();
+  const comeBack = () => page.evaluate(() => void dispatchEvent(new Event("focus")));
+  await onDevice("PATCH", { title: "The roof" });
+  await comeBack();
+  await page.getByRole("button", { name: "The roof", exact: true }).waitFor();
+  await onDevice("DELETE").catch(() => {});
+  await comeBack();
+  await page.getByText("This meeting couldn’t be opened. It may have been deleted.").waitFor();
+  await page.getByRole("button", { name: "Record", exact: true }).waitFor();
+});

@@ -126,6 +126,28 @@ test("a command from the office is answered there, can be stopped, and stands in
   expect([await chat.getByText(answer).count(), await chat.getByText("When are the tides?").count()]).toEqual([1, 1]);
 });
 
+test("a picture that fails at once makes room for a list that works, and comes with another try", async () => {
+  const { page } = await signedInApplication();
+  await page.evaluate(() => {
+    const gl = WebGL2RenderingContext.prototype;
+    const real = Object.getOwnPropertyDescriptor(gl, "drawElements")!;
+    gl.drawElements = () => {
+      throw new Error("a bad driver");
+    };
+    Object.assign(globalThis, { mend: () => void Object.defineProperty(gl, "drawElements", real) });
+  });
+  await openOffice(page);
+  const retry = page.getByRole("button", { name: "Try again" });
+  await retry.waitFor();
+  await page.getByRole("button", { name: /^Keeper: / }).click();
+  await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Close" }).click();
+  expect(await page.locator("canvas[aria-hidden]").count()).toBe(0);
+  await page.evaluate(() => (globalThis as unknown as { mend: () => void }).mend());
+  await retry.click();
+  await expect.poll(() => page.locator("[data-office-view] :focus").count()).toBe(1);
+  await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
+}, 300_000);
+
 test("without graphics everybody is a list that works; switched off, the office leaves the rail", async () => {
   const { page } = await signedInApplication();
   await page.evaluate(() => {

@@ -92,6 +92,29 @@ test("offices that are opened and left, also while they load, leave nothing behi
   expect(after.slice(1)).toEqual([after[0], after[0], after[0]]);
 }, 600_000);
 
+test("who was elsewhere for an hour finds the office alive at once", async () => {
+  const page = await openStage();
+  await show(page, { agents: 2 });
+  await isComplete(page);
+  await page.waitForFunction(() => stage.scene!.framesDrawn > 8);
+  const before = await page.evaluate(async () => {
+    const scene = stage.scene!;
+    // In the middle of a frame: what it takes can't be known any more.
+    await new Promise<void>((resolve) => {
+      const end = scene.drawn.add(() => {
+        scene.setSuspended(true);
+        end();
+        resolve();
+      });
+    });
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 3_600_000;
+    scene.setSuspended(false);
+    return scene.framesDrawn;
+  });
+  await page.waitForFunction((drawn) => stage.scene!.framesDrawn > drawn + 3, before);
+}, 300_000);
+
 test("a plain piece stands where a model is missing, damaged or late, and the late one comes after all", async () => {
   const late = Promise.withResolvers<void>();
   const page = await openStage((route, name) => {

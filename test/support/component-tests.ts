@@ -31,7 +31,10 @@ console.error = (...said: unknown[]) => {
   error(...said);
 };
 afterEach(() => expect(twins.splice(0), "keys that siblings share").toEqual([]));
-afterAll(() => {
+afterAll(async () => {
   localStorage.clear();
   sessionStorage.clear();
+  // The next file would go on living in the month to which this one's cloud had moved.
+  const { clockAheadBy } = await import("#src/utils/qcap/signing-session.ts");
+  clockAheadBy(Date.now() / 1000);
 });

@@ -187,12 +187,13 @@ test("what is excluded while an import rests isn't sent when it goes on", async 
   const { device, home, session, there } = page;
   const { homes, imports, around, plan, ended } = startImports({ page });
   const { importId, agentDir } = await plan("claude_code");
-  // Its upload looks for the way to the device, and nothing has been sent.
-  device.fail("GET /health", { hold: "way" });
+  // Each upload breaks off, so it rests with a task of which nothing has arrived.
+  const faults = Array.from({ length: 100 }, () => device.fail(UPLOAD, "reset"));
+  const sending = home.world.journal.next(({ path }) => path === "/api/v1/file/upload");
   await imports.start({ ...session, importId });
-  await home.world.holds.held("way");
+  await sending;
   await imports.suspend(importId);
-  home.world.holds.release("way");
+  for (const takeBack of faults) takeBack();
   around.settings.setExcludedProjects(["/w/kitchen"]);
   await imports.continue({ ...session, importId });
   const { status, progress } = await ended(importId);

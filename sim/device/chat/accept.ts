@@ -25,6 +25,10 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
   return (request, raw, head) => {
     // The other side may vanish at any moment; that ends this socket and nothing else.
     raw.on("error", () => raw.destroy());
+    if (!device.power.isOn) {
+      raw.destroy();
+      return;
+    }
     const [path = "", search = ""] = (request.url ?? "").split("?", 2);
     const query = new URLSearchParams(search);
     const app = appAddress(path);

@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { useState } from "react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { Button } from "./button.tsx";
 import { ContextMenu } from "./context-menu.tsx";
@@ -39,6 +40,18 @@ test("a menu is used by keyboard alone, and what happens in it stays out of the 
   expect(focused()).toBe("Share");
   await user.keyboard("p{Enter}");
   expect([onSelect.mock.calls, onRow.mock.calls, focused()]).toEqual([[["print"]], [], "Actions"]);
+  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
+});
+
+test("whoever goes back takes no menu along from a page that lives on out of sight", async () => {
+  render(
+    <Dropdown items={items} onSelect={() => {}}>
+      <Button>Actions</Button>
+    </Dropdown>,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "Actions" }));
+  await screen.findByRole("menu");
+  fireEvent.popState(window);
   await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
 });
 
@@ -101,6 +114,32 @@ test("who presses an item twice doesn't press what lay behind the menu", () => {
   press("Actions", 1);
   press("Actions", 2);
   expect(onBehind).toHaveBeenCalledTimes(3);
+});
+
+test("who presses a button twice doesn't press the one that has taken its place, unless it does the same", () => {
+  onTestFinished(keepDoubleClick());
+  const onPress = vi.fn();
+  const Steps = ({ names }: { names: readonly string[] }) => {
+    const [step, setStep] = useState(0);
+    const press = () => {
+      onPress(names[step]);
+      setStep(1);
+    };
+    return (
+      <button key={step} onClick={press}>
+        {names[step]}
+      </button>
+    );
+  };
+  const pressTwice = (names: readonly string[]) => {
+    onPress.mockClear();
+    render(<Steps names={names} />);
+    for (const [at, name] of names.entries())
+      for (const fire of [fireEvent.mouseDown, fireEvent.click]) fire(screen.getByText(name), { detail: at + 1 });
+    cleanup();
+    return onPress.mock.calls.flat();
+  };
+  expect([pressTwice(["Connect", "Cancel"]), pressTwice(["Next", "Next"])]).toEqual([["Connect"], ["Next", "Next"]]);
 });
 
 test("where the first press has taken a button away, the second one marks no words", () => {

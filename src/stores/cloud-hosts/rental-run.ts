@@ -9,7 +9,7 @@ import { fetchOnboardingCloudHost, retryCloudHost } from "#src/services/cloud-ho
 import { listBindings } from "#src/services/devices/index.ts";
 import { followWhileVisible } from "#src/stores/payments/follow.ts";
 import { PurchaseRun } from "#src/stores/payments/purchase-run.ts";
-import { cloudClockAhead } from "#src/utils/qcap/index.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { refreshAndConnectCloudHostDevice, registerOnboardingCloudHost, setFirstClock } from "./register.ts";
@@ -124,7 +124,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
     });
 
   #take({ hosts, orders, bindings }: Rented): void {
-    const now = Date.now() + cloudClockAhead() * 1000;
+    const now = cloudNow();
     const isBound = ({ deviceSn }: ManagedCloudHost) => bindings.some(({ device_sn: sn }) => snMatches(sn, deviceSn));
     const before = seen(readOwnedRecord(STORAGE_KEYS.rentalsSeen)) ?? [];
     const wereBound = new Set([...before, ...hosts.filter(isBound).map(({ instanceId }) => instanceId)]);

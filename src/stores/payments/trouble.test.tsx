@@ -237,9 +237,14 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     if (here.dialog?.show().says === "trouble" && more % 5 === 4) steps.close();
   }
   expect([kept(), orders().filter(({ delivery }) => delivery === "succeeded").length]).toEqual([1, 1]);
-  // It shows as it is, or the dialog says that nothing is left to buy.
-  const isTold = () => ["done", "trouble"].includes(here.dialog?.show().says ?? "done");
-  while (!isTold()) {
+  // It shows as it is, or the dialog says that nothing is left to buy. A further order can be paid, too.
+  const isTold = () => {
+    const { says, order } = here.dialog?.show() ?? { says: "done" };
+    const isFurther = orders().some((one) => (one.id === order || one.no === order) && one.state === "pending");
+    return says === "done" || says === "trouble" || (says === "payable" && isFurther);
+  };
+  for (let more = 0; !isTold(); more++) {
+    expect(more, `it goes on saying "${here.dialog?.show().says}"`).toBeLessThan(40);
     await steps.press();
     await settled();
   }

@@ -32,7 +32,7 @@ export function ConnectingAction({ provider, connecting }: { provider: Connector
   const { t } = useTranslation(["connections", "common"]);
   if (connecting.step !== "failed") {
     return (
-      <Button variant="ghost" size="sm" onClick={() => void cancelConnecting(provider.id)}>
+      <Button key="cancel" variant="ghost" size="sm" onClick={() => void cancelConnecting(provider.id)}>
         {t("common:cancel")}
       </Button>
     );
@@ -40,7 +40,7 @@ export function ConnectingAction({ provider, connecting }: { provider: Connector
   const { reason, intent } = connecting;
   if (reason === "unavailable") return null;
   return (
-    <Button variant="outline" size="sm" onClick={() => connectAccount(provider, intent)}>
+    <Button key="retry" variant="outline" size="sm" onClick={() => connectAccount(provider, intent)}>
       {t("common:retry")}
     </Button>
   );

@@ -52,7 +52,10 @@ function Connection({ deviceSn }: { deviceSn: string }) {
         />
       </InfoPanel>
       <InfoPanel title={t("connection.channel")}>
-        <InfoRow label={t("connection.way")} value={result ? t(`connection.mode.${result.mode}`) : "–"} />
+        <InfoRow
+          label={t("connection.way")}
+          value={result && state === "normal" ? t(`connection.mode.${result.mode}`) : "–"}
+        />
         <InfoRow label={t("connection.address")} value={result?.deviceIp ?? result?.host ?? "–"} last />
       </InfoPanel>
       <InfoPanel title={t("eventLog.title")}>

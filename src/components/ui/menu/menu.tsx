@@ -1,5 +1,13 @@
 import { Check, ChevronRight } from "lucide-react";
-import { type KeyboardEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { isComposing } from "#src/utils/composing.ts";
 import { cn } from "../class-names.ts";
@@ -20,7 +28,7 @@ export type MenuProps = {
   open: boolean;
   items: readonly MenuItem[];
   onSelect: (item: MenuAction) => void;
-  /** Asked for by Escape, Tab or a press beside the menu. */
+  /** Asked for by Escape, Tab or a press beside the menu, which going back counts as. */
   onDismiss: (reason: "escape" | "tab" | "press") => void;
   anchor: PlacementOptions["anchor"];
   placement: PlacementOptions["placement"];
@@ -49,6 +57,15 @@ export function Menu(props: MenuProps) {
   if (open && shown !== items) setShown(items);
   const { present } = usePresence(open, animate ? PRESENCE_ANIMATION_MS : 0);
   const { container, focusScope } = useMenuHome();
+  const isAlone = open && !props.isSubmenu;
+  const leave = useEffectEvent(() => props.onDismiss("press"));
+  useEffect(() => {
+    if (!isAlone) return undefined;
+    // Back or forward: the page with the trigger may live on out of sight.
+    const onPop = () => leave();
+    window.addEventListener("popstate", onPop);
+    return () => window.removeEventListener("popstate", onPop);
+  }, [isAlone]);
   if (!present) return null;
   return createPortal(
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { AppWindow, Ellipsis, Globe, MousePointerClick, RefreshCw, Share2 } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -9,6 +9,7 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
 import { primeSourceGatewaySession } from "#src/services/apps/source-gateway.ts";
+import { again } from "#src/services/page/again.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { findLiveApp, type KeptApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -31,6 +32,8 @@ import { useAppWakeGate } from "./use-wake-gate.ts";
 
 /** By then a page has usually drawn what it shows. */
 const BEFORE_PREVIEW_MS = 2500;
+/** Another computer may delete the app that is open here, and the device tells nobody. */
+const LOOK_MS = 10_000;
 
 const AppSidebar = laterComponent(async () => (await import("./sidebar/app-sidebar.tsx")).AppSidebar);
 const AppShareDialog = laterComponent(async () => (await import("./app-share-dialog.tsx")).AppShareDialog);
@@ -74,6 +77,12 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (app?.source_gateway_read) await primeSourceGatewaySession(now, app);
     return prepareAppFrameURL(now, name, "http", frameName);
   };
+  // Only whether it is still there: an app that rests isn't woken by this.
+  const lookWhetherThere = useEffectEvent(async () => {
+    const now = await client?.listNasApps().catch(() => undefined);
+    if (now && app && !findLiveApp(now, name)) await reload();
+  });
+  useEffect(() => (isActive ? again(LOOK_MS, () => void lookWhetherThere()) : undefined), [isActive]);
   const { phase } = useAppWakeGate(app, reload, async () => touch(name), isActive);
   const [wasShown, setWasShown] = useState(false);
   // The device may put an app to sleep whose page is open. It wakes with the page's next word.

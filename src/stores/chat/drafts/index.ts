@@ -9,6 +9,7 @@ import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { WINDOW } from "../kept/open-windows.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
+import { hearWhatIsSent, leftToSend } from "./sent-once.ts";
 import { placeOf, SharedDrafts } from "./shared.ts";
 import {
   type Draft,
@@ -119,11 +120,20 @@ export function syncDraftScope(scope = captureDraftScope()): void {
   if (!sameScope(scope, before)) useDraftStore.setState(shown(buckets, scope));
 }
 
+const lastChangeOf = (composer: string) => shared.now.changes[placeOf(scopeKey(captureDraftScope()) ?? "", composer)];
+
 /** Whether the last change of a draft was made in another window. */
 export function isFromOtherWindow(composer: string): boolean {
-  const change = shared.now.changes[placeOf(scopeKey(captureDraftScope()) ?? "", composer)];
+  const change = lastChangeOf(composer);
   return change !== undefined && change.by !== WINDOW;
 }
+
+/**
+ * To be asked before a draft leaves its composer. Undefined when this window is the one that sends it; else another one
+ * has, and the answer is what was added here.
+ */
+export const claimDraft = (composer: string, text: string): Promise<string | undefined> =>
+  leftToSend(lastChangeOf(composer)?.draft, text);
 
 /** Shows what other windows have stored. */
 const showShared = (): void =>
@@ -152,6 +162,7 @@ export function startChatDraftScopeLifecycle(): () => void {
   listen(life, window, "storage", ({ key, newValue }) => {
     if (key === STORAGE_KEYS.chatDrafts || key === null) hear(newValue);
   });
+  life.add(hearWhatIsSent());
   // Other windows may have written, or sent what was there, since the first screen was drawn.
   shared.start();
   showShared();

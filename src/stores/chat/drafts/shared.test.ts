@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { randomFrom } from "#test/support/random.ts";
 import { joinTexts } from "./merge.ts";
-import { placeOf, SharedDrafts, withBothEdits } from "./shared.ts";
+import { addedTo, placeOf, SharedDrafts, withBothEdits } from "./shared.ts";
 import { draftIn, type Drafts } from "./stored.ts";
 
 /** Storage as browsers share it: each window reads its own copy, and hears of what others write in the order of arrival. */
@@ -174,4 +174,12 @@ test.each([
   ["changed in the same place", "one", "two", "three", "two\nthree"],
 ])("a text that was %s", (_, before, one, other, both) => {
   expect(withBothEdits(before, one, other)).toBe(both);
+});
+
+test.each([
+  ["nothing, if the last letters hadn't come yet", "buy milk", "buy mil", ""],
+  ["what stands before it", "buy milk", "Please buy milk", "Please "],
+  ["all, if other words were changed", "buy milk now", "buy oats now", "buy oats now"],
+])("of a text that another window has sent there stays %s", (_, sent, text, left) => {
+  expect(addedTo(sent, text)).toBe(left);
 });

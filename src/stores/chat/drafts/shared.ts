@@ -53,6 +53,13 @@ function editOf(before: string, after: string) {
   return { start, end: before.length - same, put: after.slice(start, after.length - same) };
 }
 
+/** What one window has added to a text that another one has sent meanwhile. All of it, where both have changed the same words. */
+export function addedTo(sent: string, text: string): string {
+  const { start, end, put } = editOf(sent, text);
+  if (put.trim() === "") return "";
+  return start === end ? put : text;
+}
+
 /** Two windows have changed a text at once: one has sent it, for instance, while the user went on writing in the other. */
 export function withBothEdits(before: string, one: string, other: string): string {
   if (one === other) return one;
@@ -103,15 +110,17 @@ export class SharedDrafts {
   /** `isTyped` tells what the user writes from what comes, goes or returns by itself. */
   change(place: string, draft: Draft, isTyped = false): void {
     const before = this.now.changes[place];
-    this.#put(place, draft, isTyped, before && before.by !== this.#window ? nameOf(before) : before?.after);
+    const after = before && before.by !== this.#window ? nameOf(before) : before?.after;
+    this.#put(place, draft, isTyped, after, draftAt(this.now, place).text === "" ? undefined : before?.draft);
   }
 
-  #put(place: string, draft: Draft, isTyped: boolean, after: string | undefined): void {
+  /** Without the name of the draft that it goes on with, the text is a new one. */
+  #put(place: string, draft: Draft, isTyped: boolean, after?: string, name: string = crypto.randomUUID()): void {
     const { changes, forgotten } = this.now;
     const before = changes[place];
     this.#texts.set(before ? nameOf(before) : place, draftAt(this.now, place).text);
     const count = 1 + Math.max(forgotten, ...Object.values(changes).map((change) => change.count));
-    const change = { count, by: this.#window, isTyped, ...(after && { after }) };
+    const change = { count, by: this.#window, isTyped, draft: name, ...(after && { after }) };
     this.now = withChange(this.now, place, draft, change);
     this.#own.set(place, { change, text: draft.text });
     this.#changed.add(place);
@@ -191,7 +200,9 @@ export class SharedDrafts {
       const draft = draftAt(theirs, place);
       this.#texts.set(nameOf(change), draft.text);
       const text = withBothEdits(this.#texts.get(common ?? place) ?? "", own.text, draft.text);
-      this.#put(place, { ...draft, text }, own.change.isTyped, nameOf(change));
+      // What is left of a text that one of them has sent is a new one.
+      const isSame = own.text !== "" && draft.text !== "" && own.change.draft === change.draft;
+      this.#put(place, { ...draft, text }, own.change.isTyped, nameOf(change), isSame ? change.draft : undefined);
     }
   }
 

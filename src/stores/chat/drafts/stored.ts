@@ -41,9 +41,9 @@ const VERSION = 2;
 
 /**
  * The last change of a draft. It counts on from all that its window had heard of, and names the one of another window
- * that it came after.
+ * that it came after. `draft` names the text from its first letter until it is sent.
  */
-const change = record({ count, by: text(), isTyped: flag, after: optional(text()) });
+const change = record({ count, by: text(), isTyped: flag, draft: optional(text()), after: optional(text()) });
 export type Change = ReadBy<typeof change>;
 const changes = dictionary(change, MAX_CHANGES);
 

@@ -11,7 +11,8 @@ import {
   type RemoteAssistanceDuration,
   type RemoteAssistanceSession,
 } from "#src/services/remote-assistance/index.ts";
-import { cloudTime, useRemoteAssistanceStore } from "#src/stores/remote-assistance.ts";
+import { useRemoteAssistanceStore } from "#src/stores/remote-assistance.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 
 const LOOK_AGAIN_MS = 5000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -38,7 +39,7 @@ export function useRemoteAssistance(deviceSn: string) {
     const now = remember(deviceSn, incoming);
     setSession(now);
     setDoor(isOpen(now) ? "open" : "closed");
-    if (isOpen(now)) setDuration(durationFromSession(now, cloudTime()));
+    if (isOpen(now)) setDuration(durationFromSession(now, cloudNow()));
     setSudo(false);
     return now;
   };
@@ -85,7 +86,7 @@ export function useRemoteAssistance(deviceSn: string) {
   const endsAt = door === "open" ? Date.parse(session?.expires_at ?? "") : NaN;
   useEffect(() => {
     if (Number.isNaN(endsAt)) return;
-    const timer = setTimeout(() => onEnd(), Math.min(LONGEST_TIMER_MS, Math.max(0, endsAt - cloudTime()) + 50));
+    const timer = setTimeout(() => onEnd(), Math.min(LONGEST_TIMER_MS, Math.max(0, endsAt - cloudNow()) + 50));
     return () => clearTimeout(timer);
   }, [endsAt]);
 
@@ -155,7 +156,7 @@ export function useRemoteAssistance(deviceSn: string) {
     regenerate: () =>
       void act(async (isCurrent) => {
         if (!session) return;
-        const [length, withSudo] = [durationFromSession(session, cloudTime()), session.sudo_enabled];
+        const [length, withSudo] = [durationFromSession(session, cloudNow()), session.sudo_enabled];
         if (!(await close(isCurrent))) return;
         await open(isCurrent, length, withSudo);
         if (isCurrent()) setDuration(length);

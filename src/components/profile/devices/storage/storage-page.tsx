@@ -1,9 +1,11 @@
 import { cn } from "#src/components/ui/class-names.ts";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useDeviceTelemetryStore } from "#src/stores/relay/telemetry.ts";
 import {
   deriveEntryStorage,
   type EntryStorage,
@@ -37,6 +39,13 @@ function Storage({ client }: { client: LocalServerClient }) {
   const figures = deriveEntryStorage(storageBlock(told?.overview?.["storage"]));
   const { categories, scanning, incomplete, ready, recycleSupported } = useDeviceStorageBreakdown(client, figures);
   if (!figures && (!told || told.refreshing)) return <SkeletonText lines={6} />;
+  if (!figures && told?.errors.overview)
+    return (
+      <DataUnavailableState
+        availability="failed"
+        onAction={() => void useDeviceTelemetryStore.getState().refresh(client)}
+      />
+    );
   const status = scanning ? "scanning" : incomplete ? "incomplete" : ready ? undefined : "overviewOnly";
   return (
     <StorageUsageCard

@@ -61,9 +61,9 @@ export function sendFromComposer(message: LeavingMessage, written: string, isWri
     return keepLeaving(composer, text);
   });
   const end = addLeaving(message);
-  return (arrived: boolean, home = composer): void => {
+  return (arrived: boolean, home = composer, left = written): void => {
     together(() => {
-      if (letGo(arrived) && !arrived) setComposerText(home, withReturned(home, written));
+      if (letGo(arrived) && !arrived) setComposerText(home, withReturned(home, left));
     });
     end();
     if (!isLeaving(composer)) returned.delete(home);

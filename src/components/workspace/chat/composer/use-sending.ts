@@ -3,7 +3,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { TooManyReferences } from "#src/stores/chat/attachments.ts";
-import { isFromOtherWindow } from "#src/stores/chat/drafts/index.ts";
+import { claimDraft, isFromOtherWindow } from "#src/stores/chat/drafts/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { type ChosenMode, modeOptions } from "#src/stores/chat/kept/sent-modes.ts";
@@ -58,6 +58,9 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     // What is chosen waits for the next message that can take it along.
     const along = isReply(intent) ? undefined : takeAlong(draftKey, text, mode);
     const { text: words, files, quotes } = along ?? { text, files: [], quotes: [] };
+    const claimed = isWritten ? claimDraft(draftKey, text) : undefined;
+    /** What stays here of a text that another window has sent at the same instant. */
+    let left: string | undefined;
     const settle = sendFromComposer({ composer: draftKey, place, text: words, files, quotes }, text, isWritten);
     const options = {
       quotes: along ? quotes : null,
@@ -73,6 +76,8 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
         const targetConversationId = await before;
         // What waited behind another message isn't meant for another account or device.
         if (currentChatResourceKey() !== resource) return false;
+        left = await claimed;
+        if (left !== undefined) return false;
         return onSend(words, { ...options, ...(targetConversationId && { targetConversationId }) });
       })
       .catch((cause: unknown) => {
@@ -86,8 +91,8 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     const { accepted, conversationId } = await sending;
     const home = (await before) ?? draftKey;
     const isOurs = !isFromOtherWindow(draftKey);
-    settle(accepted, home);
-    along?.settle(accepted, home);
+    settle(accepted || left === "", home, left);
+    along?.settle(accepted || left !== undefined, home);
     if (accepted) onArrived(conversationId, options, isOurs);
   };
   const sendEarly = useEffectEvent(() => {

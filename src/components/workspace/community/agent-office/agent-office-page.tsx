@@ -99,10 +99,11 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   }
   const Scene = module?.AgentOfficeScene;
   return (
-    <div className="relative min-h-0 flex-1 overflow-hidden">
+    // Whoever has asked for another try has the picture next, not the list that lies over it for the keyboard.
+    <div data-focus-home="[data-office-view] button" className="relative min-h-0 flex-1 overflow-hidden">
       <OfficeAgentAccessibleRoster agents={agents} onAgentSelect={select} />
       {Scene && (
-        <AgentOfficeErrorBoundary key={attempt} onError={fail} fallback={null}>
+        <AgentOfficeErrorBoundary key={`picture ${attempt}`} onError={fail} fallback={null}>
           <Scene
             agents={agents}
             layout={furnishing.layout}
@@ -140,6 +141,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
       )}
       <div
         hidden={editor !== null}
+        data-office-view=""
         className="absolute right-4 bottom-4 z-5 flex gap-1 rounded-card bg-elevated p-1 shadow-float"
       >
         <IconTooltip label={t("office.reset")}>
@@ -159,7 +161,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
         </IconTooltip>
       </div>
       <AgentOfficeLoadingOverlay
-        key={attempt}
+        key={`loading ${attempt}`}
         copy={t("office.opening")}
         progressLabel={t("office.progress")}
         progress={loading.progress}

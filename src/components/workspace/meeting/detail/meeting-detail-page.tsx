@@ -20,6 +20,7 @@ import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { OutOfCredits } from "#src/components/workspace/chat/cards/out-of-credits.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { checkLegacyMeetingCredits, isMeetingCreditFailure } from "#src/stores/meetings/credit-failure.ts";
@@ -79,7 +80,11 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
   const onLook = useEffectEvent(
     (device: typeof client, id: string) => void meetingList.reveal(device, id).then((found) => show(found)),
   );
-  useEffect(() => onLook(client, meetingId), [client, meetingId]);
+  useEffect(() => {
+    onLook(client, meetingId);
+    // In another window or on another computer it may have got a new name meanwhile, or be deleted.
+    return onFocus(() => client && onLook(client, meetingId));
+  }, [client, meetingId]);
   const isFollowed = client !== undefined && meeting !== undefined && isUnfinished(meeting);
   useEffect(() => {
     if (!isFollowed) return undefined;

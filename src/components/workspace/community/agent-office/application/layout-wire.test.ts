@@ -128,6 +128,7 @@ test("what earlier versions wrote is brought up to date, once", () => {
         rotationY: 0,
         locked: true,
       },
+      { id: "restroom-mirror", definitionId: "catalog:mirror", position: { x: 0, y: 1.1, z: 0 }, rotationY: 0 },
     ],
   };
   const { layout, changed } = migrateRetiredTownObjects(old);
@@ -135,6 +136,9 @@ test("what earlier versions wrote is brought up to date, once", () => {
   expect(layout.objects.map(({ position: _at, rotationY: _turned, ...object }) => object)).toEqual([
     { id: "shelf", definitionId: "catalog:detective-bookshelf" },
     { id: "restroom-back", definitionId: "legacy:restroom-back", systemManaged: true },
+    { id: "restroom-mirror", definitionId: "catalog:mirror" },
   ]);
+  const mirrorOf = ({ objects }: TownLayout) => objects.find(({ id }) => id === "restroom-mirror")!.position.y;
+  expect(mirrorOf(layout)).toBe(mirrorOf(office));
   expect(migrateRetiredTownObjects(layout)).toEqual({ layout, changed: false });
 });

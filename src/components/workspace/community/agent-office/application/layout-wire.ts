@@ -1,4 +1,4 @@
-import { OFFICE_LAYOUT_GRID_SIZE, TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
+import { OFFICE_LAYOUT_GRID_SIZE, OFFICE_RESTROOM_MIRROR_Y, TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import type { Point } from "../domain/geometry.ts";
 import {
   townLayoutObjectIsSystemManaged,
@@ -449,6 +449,9 @@ function migratedObject(object: TownLayoutObject): TownLayoutObject {
   if (now.id === "entry-bench" && now.definitionId !== "catalog:entry-bench")
     change({ definitionId: "catalog:entry-bench" });
   if (now.definitionId.startsWith("legacy:wall-window")) change({ definitionId: "catalog:wall-window" });
+  // It once hung above all walls of the restroom.
+  if (now.id === "restroom-mirror" && now.position.y === 1.1)
+    change({ position: { ...now.position, y: OFFICE_RESTROOM_MIRROR_Y } });
   const retained = retiredDefinitions[now.definitionId];
   if (retained) change({ definitionId: retained });
   if (now.locked === undefined) return now;

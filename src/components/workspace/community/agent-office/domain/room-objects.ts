@@ -214,7 +214,7 @@ function restroom(layout: OfficeRoomLayout): OfficeSpatialObject[] {
     }),
     piece("restroom-mirror", "restroom-mirror", "restroom", {
       at: [x - 1.5, z + halfDepth - thick - 0.04],
-      y: 0.38,
+      y: size.OFFICE_RESTROOM_MIRROR_Y,
       turned: PI,
       model: "furniture/bathroom-mirror",
       covers: null,

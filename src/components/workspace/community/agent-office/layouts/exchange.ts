@@ -64,7 +64,9 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
     }));
     const kept = shelf.get().layouts.find(isThis);
     if (!kept) continue;
-    const sent = await send(kept, cloud).catch((error: unknown) => void refused(error));
+    const { layouts, removed } = shelf.get();
+    const known = new Set([...layouts.map((one) => one.record.id), ...removed.map(({ id }) => id)]);
+    const sent = await send(kept, known, cloud).catch((error: unknown) => void refused(error));
     if (!shelf.isOurs()) return result;
     if (!sent) continue;
     shelf.change((now) => {
@@ -85,8 +87,15 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
   return result;
 }
 
-const send = (
+/** Whoever believed an answer about another layout would put that one in this one's place. */
+async function send(
   { record: { id, revision, name, payload, source_layout_id: sourceId }, isNew }: KeptLayout,
+  known: ReadonlySet<string>,
   cloud: OfficeCloud,
-): Promise<AgentOfficeLayout> =>
-  isNew ? cloud.create({ name, payload, sourceId }) : cloud.update(id, revision, { name, payload, sourceId });
+): Promise<AgentOfficeLayout> {
+  const content = { name, payload, sourceId };
+  const sent = await (isNew ? cloud.create(content) : cloud.update(id, revision, content));
+  const isIts = !sent.is_system && (isNew ? !known.has(sent.id) : sent.id === id);
+  if (!isIts) throw new Error("The cloud has answered for another layout");
+  return sent;
+}

@@ -1,9 +1,10 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { until } from "#test/support/until.ts";
 import type { TownLayoutCloudPayload } from "../application/layout-wire.ts";
+import { officeCloud } from "./cloud.ts";
 import { OfficeLayouts } from "./office-layouts.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
@@ -57,6 +58,40 @@ test("an office is the same on every computer, however often an answer gets lost
   layouts.remove(activeId);
   await settled();
   expect([names(), await saved(), layouts.get().activeId]).toEqual([[], [], ""]);
+});
+
+test("an answer about another office changes neither of them", async () => {
+  const { layouts, names, settled, saved } = await begin();
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await settled();
+  layouts.save(office("Other", 1));
+  await settled();
+  const other = layouts.get().layouts[0]!.record;
+  const real = { ...officeCloud };
+  const answers = [other, { ...other, id: "town-default-v1", is_system: true }];
+  for (const [index, answer] of answers.entries()) {
+    const name = `Ours ${index}`;
+    const created = vi
+      .spyOn(officeCloud, "create")
+      .mockImplementationOnce((content) => real.create(content).then(() => answer));
+    layouts.save(office(name, 2));
+    await until(() => created.mock.calls.length > 0);
+    layouts.sync();
+    await settled();
+    expect(names()).toContain(`${name} 2`);
+    const updated = vi
+      .spyOn(officeCloud, "update")
+      .mockImplementationOnce((...content) => real.update(...content).then(() => answer));
+    layouts.save(office(name, 3, layouts.get().activeId));
+    await until(() => updated.mock.calls.length > 0);
+    layouts.sync();
+    await settled();
+    created.mockRestore();
+    updated.mockRestore();
+  }
+  expect(names()).toEqual(["Other 1", "Ours 0 3", "Ours 1 3"]);
+  expect(await saved()).toEqual(names());
 });
 
 test("two computers change the same office: both versions stay, and the second one is told", async () => {

@@ -54,7 +54,10 @@ export class Fright {
   /** Where everybody really goes. */
   over(plans: Plans): Plans {
     if (!this.#escapes.size) return plans;
-    return new Map([...plans].map(([id, plan]) => [id, this.#escapes.get(id)?.plan ?? plan]));
+    // Who has just been given work is wanted at the desk in the same moment.
+    const escape = (id: string, { activity }: TownMovementIntent) =>
+      activity === "desk" ? undefined : this.#escapes.get(id)?.plan;
+    return new Map([...plans].map(([id, plan]) => [id, escape(id, plan) ?? plan]));
   }
 
   isFleeing(id: string): boolean {

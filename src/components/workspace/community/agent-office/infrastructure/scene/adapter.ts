@@ -196,6 +196,8 @@ export class TownSceneAdapter {
     this.#animalPicture = new AnimalPicture(this.#scene, this.#assets, this.#light.shadows);
     this.setHour(12.25);
     this.#resizing = new ResizeObserver(() => {
+      // Hidden it has no size. Its last picture stays for whoever comes back.
+      if (!canvas.clientWidth) return;
       this.#engine.resize();
       this.#camera?.resize();
       this.#ask();
@@ -367,9 +369,13 @@ export class TownSceneAdapter {
     if (isSuspended) {
       cancelAnimationFrame(this.#frame);
       this.#frame = 0;
+      // The time away isn't what the last frame took.
+      this.#begunAt = undefined;
       return;
     }
     this.#engine.resize();
+    // Where drawing is slow, it takes a breath between two frames: not before the first one that somebody comes back for.
+    this.#drawnAt = -Infinity;
     this.#ask();
   }
 
@@ -549,10 +555,12 @@ export class TownSceneAdapter {
 
   #learnCost(latest: number): void {
     this.#begunAt = undefined;
+    // A single long one was the computer's sleep, or somebody else's work.
+    const usual = Math.min(latest, this.#lastCost);
     this.#lastCost = latest;
     // The first frames also prepare everything.
     if (this.framesDrawn < 6 || !this.isComplete) return;
-    this.#cost = meanCost(this.#cost, latest);
+    this.#cost = meanCost(this.#cost, usual);
     if (this.#isSlow || this.#cost < SLOW_MS) return;
     this.#isSlow = true;
     // A canvas of another size is empty until the next frame.
@@ -686,15 +694,6 @@ export class TownSceneAdapter {
       isStill: this.#isReduced,
       loose: balls,
     });
-    this.#labels.place(
-      new Map(
-        [...frames].flatMap(([id, frame]) => {
-          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
-          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
-          return point ? [[id, point]] : [];
-        }),
-      ),
-    );
     // Where names would hide the office, these would, too.
     const areShown = !this.#isReduced && this.#residents.size <= MOST_LABELS;
     const phones = [...stances].filter(([id, { activity }]) => areShown && activity === "phone" && frames.has(id));
@@ -706,6 +705,16 @@ export class TownSceneAdapter {
         return { id, label: TOWN_PHONE_REACTION_ICONS[icon]!, sign: `${id}:phone` };
       }),
     ];
+    this.#labels.place(
+      new Map(
+        [...frames].flatMap(([id, frame]) => {
+          const isAtScreens = screenWork.has(stances.get(id)?.activity ?? "");
+          const point = this.#onScreen(frame, this.#crowd.headOf(id) + this.#labelGap(id, isAtScreens));
+          return point ? [[id, point]] : [];
+        }),
+      ),
+      new Set(said.map(({ id }) => id)),
+    );
     const talk = said.flatMap(({ id, label, sign }) => {
       const at = frames.get(id);
       const point = at ? this.#onScreen(at, this.#crowd.headOf(id) + 0.12) : null;
@@ -831,7 +840,11 @@ export class TownSceneAdapter {
     };
     canvas.addEventListener("lostpointercapture", letGo, { signal });
     window.addEventListener("blur", letGo, { signal });
-    document.addEventListener("visibilitychange", () => this.#ask(), { signal });
+    const appear = () => {
+      this.#begunAt = undefined;
+      this.#ask();
+    };
+    document.addEventListener("visibilitychange", appear, { signal });
     window.addEventListener("focus", () => this.#ask(), { signal });
     const models = setTimeout(() => {
       if (!this.#assets.hasAny) this.#callbacks.onFailure(new Error("No model has come"));

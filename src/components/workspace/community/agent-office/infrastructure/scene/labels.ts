@@ -104,8 +104,8 @@ export class OfficeLabels {
     }
   }
 
-  /** Over their heads, but never over each other: whoever stands farther away moves up. */
-  place(points: ReadonlyMap<string, { x: number; y: number }>): void {
+  /** Over their heads, but never over each other: whoever stands farther away moves up. Some have a sign beside them. */
+  place(points: ReadonlyMap<string, { x: number; y: number }>, withSigns: ReadonlySet<string> = new Set()): void {
     const taken: { left: number; right: number; top: number }[] = [];
     const byDepth = [...this.#labels].sort(
       ([left], [right]) => (points.get(right)?.y ?? 0) - (points.get(left)?.y ?? 0),
@@ -114,7 +114,8 @@ export class OfficeLabels {
       const point = points.get(id);
       if (point) {
         const half = (label.width ||= label.root.offsetWidth) / 2 + 3;
-        const [left, right] = [point.x - half, point.x + half];
+        const end = point.x + half;
+        const [left, right] = [point.x - half, withSigns.has(id) ? end + SIGN_WIDTH + 4 : end];
         let top = point.y - LABEL_HEIGHT;
         for (const other of taken)
           if (other.left < right && other.right > left && Math.abs(other.top - top) < LABEL_HEIGHT)
@@ -122,7 +123,7 @@ export class OfficeLabels {
         // From below, so that whoever moves up meets all that lie there.
         const next = taken.findIndex((other) => other.top < top);
         taken.splice(next < 0 ? taken.length : next, 0, { left, right, top });
-        label.end = { x: right + SIGN_WIDTH / 2, y: top + LABEL_HEIGHT - 1 };
+        label.end = { x: end + SIGN_WIDTH / 2, y: top + LABEL_HEIGHT - 1 };
         this.#move(label, `translate(${Math.round(point.x)}px, ${Math.round(top)}px) translateX(-50%)`);
       } else this.#move(label, "");
     }

@@ -103,7 +103,7 @@ export const TOWN_FURNITURE_VISUAL_FACTORIES: Readonly<Record<string, (measures:
   "utility-water-cooler": () => [
     box([0, 0.44, 0], [0.54, 0.88, 0.52], "white"),
     cone([0, 1.135, 0], [0.4, 0.34, 0.55], "water"),
-    ...sides.map((side) => box([side * 0.1, 0.63, 0.29], [0.09, 0.08, 0.055], "screen")),
+    ...sides.map((side) => box([side * 0.1, 0.63, 0.29], [0.09, 0.08, 0.055], "button")),
   ],
   "gym-treadmill": treadmill,
   "gym-exercise-mats": () => {

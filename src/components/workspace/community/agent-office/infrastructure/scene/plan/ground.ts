@@ -1,4 +1,8 @@
-import { OFFICE_RESTROOM_CROSSWALK_DEPTH } from "../../../domain/dimensions.ts";
+import {
+  OFFICE_RESTROOM_CROSSWALK_DEPTH,
+  OFFICE_RESTROOM_DEPTH,
+  OFFICE_RESTROOM_ENTRY_X_OFFSET,
+} from "../../../domain/dimensions.ts";
 import { turnedOffset, type Triple, type TownWorldArea } from "../../../domain/geometry.ts";
 import {
   officeExteriorForecourtLayout,
@@ -158,8 +162,12 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
   );
   const lot = officeExteriorFrontCommercialLot(exterior);
   builder.flat(area(lot.position[0], lot.position[2], ...lot.size), -0.03, colours.lot);
-  // From the side door across the street to the restroom.
-  const [from, to] = [room.roomWidth / 2, room.restroomCenterX - 2.6];
+  // From the side door across the street to the door of the restroom.
+  const from = room.roomWidth / 2;
+  const [kerb, door] = [
+    exterior.sideRoadCenterX + exterior.roadWidth / 2,
+    room.restroomCenterX + OFFICE_RESTROOM_ENTRY_X_OFFSET,
+  ];
   const way = exterior.sideDoorCenterZ;
   builder.flat(
     area(
@@ -171,16 +179,9 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
     -0.012,
     colours.pavement,
   );
-  builder.flat(
-    area(
-      (exterior.sideRoadCenterX + exterior.roadWidth / 2 + to) / 2 + 1.4,
-      way,
-      to - exterior.sideRoadCenterX - exterior.roadWidth / 2 + 2.8,
-      1.6,
-    ),
-    -0.012,
-    colours.pavement,
-  );
+  builder.flat(area((kerb + door + 0.6) / 2, way, door + 0.6 - kerb, 1.6), -0.012, colours.pavement);
+  const [front, edge] = [room.restroomCenterZ + OFFICE_RESTROOM_DEPTH / 2, way - 0.8];
+  builder.flat(area(door, (front + edge) / 2, 1.2, edge - front), -0.012, colours.pavement);
   for (let index = 0; index < 7; index++)
     builder.flat(
       area(

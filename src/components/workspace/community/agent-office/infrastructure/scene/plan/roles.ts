@@ -21,6 +21,8 @@ const roles = {
   aqua: "#8FAE9E",
   water: "#AFCBCF",
   screen: "#418696",
+  /** Of the same colour, but it doesn't shine. */
+  button: "#418696",
   glass: "#CFE3E5",
   "wall-glass": "#E9F0EF",
 } as const;

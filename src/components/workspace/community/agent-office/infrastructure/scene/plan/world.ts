@@ -90,10 +90,10 @@ export function planPieces(
       models.set(spec.url, placements);
       placements.push({ id, x, y, z, rotationY, scale });
       add(tableDressings[model ?? ""] ?? []);
-      if (model?.endsWith("-desk")) {
-        add(deskDevices);
-        screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY });
-      }
+      const isLarge = model === "gaming-workstation";
+      if (model?.endsWith("-desk")) add(deskDevices);
+      if (model?.endsWith("-desk") || isLarge)
+        screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY, isLarge });
     } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, objects));
     spans.set(id, since(begun));
   }
