@@ -3,7 +3,7 @@ import { chatPage } from "../support/chat-page.ts";
 
 test("a plain browser switches the reports of the device, too", async () => {
   const { page } = await chatPage({});
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
   const reports = page.getByRole("switch", { name: "Report failures" });
   expect(await reports.getAttribute("aria-checked")).toBe("false");

@@ -7,7 +7,7 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
     turns: [{ steps: [{ text: "Done." }, { end: "ok" }] }] as never,
   });
   const press = (key: string) => page.keyboard.press(key);
-  const open = () => page.getByRole("button", { name: "Skills and connectors" }).click();
+  const open = () => page.getByRole("button", { name: "Skills and connections" }).click();
   const row = (name: string) => page.getByRole("menuitemcheckbox", { name });
   const focus = page.locator(":focus");
   /** A key only goes where it should once the menu before it stands. */
@@ -19,7 +19,7 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await open();
   await onItem("Skills");
   await press("ArrowDown");
-  await onItem("Connectors");
+  await onItem("Connections");
   await press("ArrowRight");
   await holds.held("connectors");
   holds.release("connectors");
@@ -30,7 +30,7 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
   // What needs the calendar goes with it.
   await press("ArrowLeft");
-  await onItem("Connectors");
+  await onItem("Connections");
   await press("ArrowUp");
   await onItem("Skills");
   await press("ArrowRight");
@@ -72,7 +72,7 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await page.route(/device\/info/, (route) => found.promise.then(() => route.continue()));
   await page.reload();
   await open();
-  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
   await row("Gmail").waitFor();
   found.resolve();
   const settings = await asked.promise;

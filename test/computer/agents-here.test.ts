@@ -129,7 +129,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
     writeFileSync(join(opened, "note"), "for agents");
     symlinkSync(join(outside, "secret"), join(opened, "link"));
 
-    await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+    await page.getByRole("button", { name: "Skills and connections" }).waitFor();
     await page.evaluate(() => void (location.hash += "?settings=this-computer"));
     await page.getByText("Agents can read none of your files").waitFor();
     await page.getByRole("button", { name: "Choose…" }).click();

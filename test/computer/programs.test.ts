@@ -40,7 +40,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
 
   // Nobody has let agents ask yet.
   expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_not_authorized" });
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=this-computer"));
   await page.getByRole("button", { name: "Turn on…" }).click();
   await press("Let them ask", question());

@@ -4,7 +4,7 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 
 test("services without another way are signed in to in a window of the application", async () => {
   const { home, application, page, openedOutside } = await signedInApplication();
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=connectors"));
   const search = page.getByRole("textbox", { name: "Search services" });
   const row = (text: string) => page.locator("[data-service]", { hasText: text }).locator("xpath=../..");

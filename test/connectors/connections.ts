@@ -5,7 +5,7 @@ export const BASE = "/agent/v1/api/connectors";
 
 /** Shows the page over whatever the user sees. */
 export async function openConnections(page: Page, extra = ""): Promise<void> {
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate((more) => void (location.hash += `?settings=connectors${more}`), extra);
 }
 

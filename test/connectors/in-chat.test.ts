@@ -87,8 +87,8 @@ test("a failed tool leads to its one step, and once that is done nothing is offe
 
 test("the sheet beside a chat switches what it uses, and another window sees it", async () => {
   const { page, say, carried, home } = await open();
-  await page.getByRole("button", { name: "Skills and connectors" }).click();
-  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("button", { name: "Skills and connections" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
   await page.getByRole("menuitem", { name: /^All connections/ }).click();
   const mail = page.getByRole("switch", { name: /Use .Gmail/ });
   await mail.click();
@@ -100,8 +100,8 @@ test("the sheet beside a chat switches what it uses, and another window sees it"
 
   const other = await page.context().newPage();
   await other.goto(page.url());
-  await other.getByRole("button", { name: "Skills and connectors" }).click();
-  await other.getByRole("menuitem", { name: "Connectors" }).click();
+  await other.getByRole("button", { name: "Skills and connections" }).click();
+  await other.getByRole("menuitem", { name: "Connections" }).click();
   const row = (name: string) => other.getByRole("menuitemcheckbox", { name });
   await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
   await row("Google Calendar").click();
@@ -130,8 +130,8 @@ test("an agent that may not use a service gets the right by one press", async ()
 
 test("what is off in a chat leads to its switch, also after a restart", async () => {
   const { page, say } = await open();
-  await page.getByRole("button", { name: "Skills and connectors" }).click();
-  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("button", { name: "Skills and connections" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
   await page.getByRole("menuitemcheckbox", { name: "Gmail" }).click();
   await say("letters");
   const guide = page.getByTestId("connector-guide");

@@ -13,7 +13,7 @@ test("one click connects the vault on this computer, and the agent reads along",
   const page = await application.page();
   await signIn(page);
   await page.keyboard.press("Control+,");
-  await page.getByRole("button", { name: "Connections" }).click();
+  await page.getByRole("button", { name: "Connections", exact: true }).click();
   await page.getByRole("textbox", { name: "Search services" }).fill("obsidian");
   await page.getByRole("button", { name: /Obsidian/ }).click();
   const vault = page.context().waitForEvent("page");

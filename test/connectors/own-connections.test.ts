@@ -88,7 +88,7 @@ test("an API comes from its description or a curl line, without the token in it"
   expect(await page.content()).not.toContain(SECRET);
   await paste.fill("openapi: 3.0.0\ninfo: { title: Pots }\npaths:\n  /pots: { get: { operationId: listPots } }\n");
   await press("Read it");
-  await page.getByText("1 of 1 addresses chosen").waitFor();
+  await page.getByText("1 of 1 address chosen").waitFor();
   const file = page.locator("input[accept*='.yaml']");
   await file.setInputFiles({ name: "notes.json", mimeType: "application/json", buffer: Buffer.from("Hello") });
   await page.getByText("This couldn’t be read.").waitFor();
@@ -253,8 +253,8 @@ test("what an agent proposes is on in its chat, also when the page was closed on
   expect(said ? JSON.stringify(said) : "custom_mcp:").toContain("custom_mcp:");
   await page.reload();
   await card.getByText(/Notes.* is connected/).waitFor();
-  await page.getByRole("button", { name: "Skills and connectors" }).click();
-  await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await page.getByRole("button", { name: "Skills and connections" }).click();
+  await page.getByRole("menuitem", { name: "Connections" }).click();
   await page.getByRole("menuitem", { name: /^All connections/ }).click();
   await page.getByRole("button", { name: "Notes", exact: true }).click();
   await page.getByText("list_notes").waitFor();

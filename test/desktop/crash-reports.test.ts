@@ -31,7 +31,7 @@ test("failures are reported only while the user agrees, with their place in the 
     for (const kind of ["json", "rejection", "thrown"]) await fail(kind);
     await page.waitForTimeout(300);
   };
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await fails();
   expect(crashReports).toEqual([]);
 
@@ -54,7 +54,7 @@ test("failures are reported only while the user agrees, with their place in the 
 test("a page that stands still, and one that can't be drawn or crashes, are reported once with their place in the source", async () => {
   const { home, page } = await signedInApplication();
   const { crashReports } = home.clouds.Global;
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
   const reports = page.getByRole("switch", { name: "Report failures" });
   await reports.click();
@@ -70,7 +70,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
       return toSorted.apply(this, given);
     });
   });
-  await page.getByRole("button", { name: "Connections" }).click();
+  await page.getByRole("button", { name: "Connections", exact: true }).click();
   await expect.poll(() => reported("StandstillError").length, { timeout: 40_000 }).toBe(1);
 
   await page.getByRole("button", { name: "Privacy" }).click();
@@ -79,7 +79,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
       throw new TypeError("Dear Anna");
     });
   });
-  await page.getByRole("button", { name: "Connections" }).click();
+  await page.getByRole("button", { name: "Connections", exact: true }).click();
   await expect.poll(() => reported("TypeError").length).toBeGreaterThan(0);
 
   const [stands, thrown] = ["StandstillError", "TypeError"].map((type) => JSON.stringify(reported(type)[0]?.event));

@@ -4,7 +4,7 @@ import { chatPage } from "../support/chat-page.ts";
 async function addingPage() {
   const opened = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }] });
   const { page, home } = opened;
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
   await page.getByText("Your agents answer on").waitFor();
   const window = page.getByRole("dialog").last();

@@ -7,7 +7,7 @@ async function scanPage(name: RegExp) {
   const { page, home } = opened;
   const { messengers, onboarding } = home.devices[0] ?? expect.fail();
   messengers.channels = [];
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
   await page.getByRole("button", { name }).press("Enter");
   const code = page.getByRole("img", { name: /^Code for/ });

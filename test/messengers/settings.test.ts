@@ -12,7 +12,7 @@ const agents = [
 async function messengersPage() {
   const opened = await chatPage({ agents });
   const { page, home } = opened;
-  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
   await page.getByText("Your agents answer on").waitFor();
   const device = home.devices[0] ?? expect.fail();

@@ -157,7 +157,7 @@ export const mix: Mix = {
         throw new TypeError(`can't sort ${text}`);
       });
     }, last);
-    await page.getByRole("button", { name: "Connections" }).click();
+    await page.getByRole("button", { name: "Connections", exact: true }).click();
     // Figures leave a few at a time.
     await pause(10_000);
     const told = left();

@@ -3,7 +3,8 @@ import { cn } from "./class-names.ts";
 
 const variants = {
   default: "bg-brand text-on-brand",
-  secondary: "bg-fill text-secondary",
+  // A shade of what lies below, so that it is also seen on a row under the pointer.
+  secondary: "bg-line text-secondary",
   outline: "text-secondary ring-1 ring-line-strong ring-inset",
   destructive: "bg-danger text-on-brand",
 };

@@ -31,10 +31,14 @@ const sizes = {
   auto: "",
 } as const;
 
+/** A sign alone is quieter than words, until somebody points at it. A bar full of signs sets `--sign` for all of them. */
+const quietSign = "text-[color:var(--sign,var(--text-secondary))] hover:text-primary";
 const combinations: Record<string, string> = {
+  "ghost icon": quietSign,
+  "ghost icon-sm": quietSign,
   "outline toolbar": "bg-transparent",
   "outline toolbar-icon": "bg-transparent",
-  "ghost toolbar-icon": "text-secondary hover:text-primary",
+  "ghost toolbar-icon": quietSign,
   "outline dialog": "px-[11px] py-[5px] text-primary",
 };
 

@@ -45,7 +45,7 @@ export function Switch({
       data-loading={loading || undefined}
       data-testid={testId}
       className={cn(
-        "relative h-5 w-9 shrink-0 rounded-full transition-colors",
+        "relative block h-5 w-9 shrink-0 rounded-full transition-colors",
         checked ? "bg-done" : "bg-switch",
         still ? "cursor-not-allowed" : "cursor-pointer",
         disabled && !loading && "opacity-50",

@@ -5,7 +5,8 @@ import { cn } from "./class-names.ts";
 
 const colors = {
   subtle: {
-    default: "bg-fill text-secondary",
+    // A shade of what lies below, so that it is also seen on a row under the pointer.
+    default: "bg-line text-secondary",
     success: "bg-success-soft text-success",
     warning: "bg-warning-soft text-warning",
     error: "bg-error-soft text-error",

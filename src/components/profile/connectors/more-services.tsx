@@ -11,7 +11,7 @@ import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.
 import { accountLabel } from "./account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "./connecting-status.tsx";
 import { categoryFor, serviceUse } from "./kinds.ts";
-import { ServiceRow } from "./service-row.tsx";
+import { ServiceRow, SHOWN_WHEN_WANTED } from "./service-row.tsx";
 import type { useServicePages } from "./use-service-pages.ts";
 
 type Props = {
@@ -98,7 +98,7 @@ function Service({ provider, onOpen }: { provider: ConnectorProvider; onOpen: ()
               variant="outline"
               size="sm"
               aria-label={t("connectNamed", { service: provider.name })}
-              className="opacity-0 transition-opacity group-focus-within/service:opacity-100 group-hover/service:opacity-100 pointer-coarse:opacity-100"
+              className={SHOWN_WHEN_WANTED}
               onClick={() => connectAccount(provider, intent)}
             >
               {t("connect")}

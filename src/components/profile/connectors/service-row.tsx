@@ -16,6 +16,10 @@ type ServiceRowProps = {
   className?: string | undefined;
 };
 
+/** For an action of a row that shows while somebody points at the row, in room that is kept for it. */
+export const SHOWN_WHEN_WANTED =
+  "opacity-0 transition-opacity group-focus-within/service:opacity-100 group-hover/service:opacity-100 aria-busy:opacity-100 pointer-coarse:opacity-100";
+
 /** A service with its logo, what there is to say about it, and what can be done. */
 export function ServiceRow({ provider, children, onOpen, name, control, className }: ServiceRowProps) {
   const title = redactConnectorSecretText(provider.name);

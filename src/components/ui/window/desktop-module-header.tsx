@@ -15,9 +15,12 @@ export const DesktopModuleHeader = ({ start, center, end, titlebar = true }: Des
   <header
     data-desktop-module-header={titlebar ? "" : undefined}
     className={cn(
-      "@container/module-header relative z-100 grid h-14 shrink-0 items-center gap-3 border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
-      // The middle stays in the middle. Without one, the start may have all the room that the end leaves.
-      center ? "grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)]" : "grid-cols-[minmax(0,1fr)_auto_auto]",
+      "@container/module-header [--sign:var(--icon-rest)] relative z-100 grid h-14 shrink-0 items-center border-b border-line bg-(--workspace-module-bg) pr-6 pl-(--module-header-start)",
+      // The middle stays in the middle as long as both sides leave it room there, and takes what they leave.
+      // Without one, the start may have all the room that the end leaves.
+      center
+        ? "gap-6 grid-cols-[minmax(min-content,1fr)_minmax(120px,320px)_minmax(min-content,1fr)]"
+        : "gap-3 grid-cols-[minmax(0,1fr)_auto_auto]",
       titlebar && "window-drag",
     )}
   >
@@ -25,7 +28,7 @@ export const DesktopModuleHeader = ({ start, center, end, titlebar = true }: Des
       {start}
     </div>
     {center && (
-      <div data-titlebar-control="" className="col-start-2">
+      <div data-titlebar-control="" className="col-start-2 min-w-0">
         {center}
       </div>
     )}

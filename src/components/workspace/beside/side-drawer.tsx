@@ -86,7 +86,7 @@ export const AppSideDrawerHeader = ({
       className="absolute top-3 right-6 grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
       onClick={onClose}
     >
-      <AppSidebarIcon className="size-4" />
+      <AppSidebarIcon className="size-3" />
     </IconTooltipButton>
   </header>
 );

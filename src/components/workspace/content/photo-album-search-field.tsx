@@ -7,17 +7,14 @@ type PhotoAlbumSearchFieldProps = { query: string; onQueryChange: (query: string
 export function PhotoAlbumSearchField({ query, onQueryChange }: PhotoAlbumSearchFieldProps) {
   const { t } = useTranslation("content");
   return (
-    <div data-titlebar-control="" className="w-[clamp(120px,100cqw-560px,320px)]">
-      <SearchField
-        value={query}
-        onValueChange={onQueryChange}
-        ariaLabel={t("photoAlbum.search")}
-        placeholder={t("photoAlbum.searchPlaceholder")}
-        clearLabel={t("photos.clearSearch")}
-        showClear={query.trim() !== ""}
-        className="h-8.5"
-        inputClassName="text-ellipsis"
-      />
-    </div>
+    <SearchField
+      value={query}
+      onValueChange={onQueryChange}
+      ariaLabel={t("photoAlbum.search")}
+      placeholder={t("photoAlbum.searchPlaceholder")}
+      clearLabel={t("photos.clearSearch")}
+      showClear={query.trim() !== ""}
+      inputClassName="text-ellipsis"
+    />
   );
 }

@@ -1,7 +1,7 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { ChevronLeft } from "lucide-react";
 import { useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useBeginning } from "#src/components/workspace/layout/rail/place-beginnings.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -28,15 +28,13 @@ function Photos() {
         initialFaceCluster={linkedPerson(search)}
         headerLeading={
           from?.startsWith("/workspace") && (
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              className="-me-4 -ms-2"
+            <ModuleBackButton
+              className="-me-4"
               aria-label={t("photoAlbum.map.back")}
               onClick={() => void navigate({ to: from })}
             >
               <ChevronLeft className="size-4.5" />
-            </Button>
+            </ModuleBackButton>
           )
         }
       />

@@ -175,7 +175,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
                     className="grid size-8 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary"
                     onClick={openChat}
                   >
-                    <AppSidebarIcon className="size-4" />
+                    <AppSidebarIcon className="size-3" />
                   </IconTooltipButton>
                 )}
               </>

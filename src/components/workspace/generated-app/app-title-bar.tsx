@@ -1,7 +1,6 @@
-import { ArrowLeft } from "lucide-react";
 import type { ReactNode } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 
 type AppTitleBarProps = {
   title: string;
@@ -17,17 +16,7 @@ export const AppTitleBar = ({ title, onBack, backLabel, backTestId, end }: AppTi
   <DesktopModuleHeader
     start={
       <div className="flex min-w-0 items-center gap-3">
-        <Button
-          variant="ghost"
-          size="toolbar-icon"
-          className="-ml-2"
-          aria-label={backLabel}
-          data-titlebar-control=""
-          data-testid={backTestId}
-          onClick={onBack}
-        >
-          <ArrowLeft />
-        </Button>
+        <ModuleBackButton aria-label={backLabel} data-testid={backTestId} onClick={onBack} />
         <h1 className="truncate text-small font-semibold">{title}</h1>
       </div>
     }

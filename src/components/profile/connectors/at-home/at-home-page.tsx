@@ -2,6 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { House, Plus, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -22,6 +23,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
 import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
+import { SHOWN_WHEN_WANTED } from "../service-row.tsx";
 import { CameraCard } from "./camera-card.tsx";
 import { CameraNotificationEvidence } from "./camera-events.tsx";
 import type { HardwareRequest } from "./origin.ts";
@@ -249,7 +251,7 @@ function dialogOf({ setup, id }: OfferedThing["setup"], things: Things): Shown |
   return adapter && { kind: "server", adapter };
 }
 
-const ROW = "relative flex min-h-16 items-center gap-3.5 py-2";
+const ROW = "group/service relative flex min-h-16 items-center gap-3.5 py-2";
 const TILE = "grid size-10 shrink-0 place-items-center rounded-control bg-fill text-secondary";
 const WHOLE =
   "block max-w-full cursor-pointer truncate rounded-sm text-left text-small font-medium after:absolute after:inset-0 after:rounded-control";
@@ -347,7 +349,13 @@ function Eject({ disk, client, things }: { disk: PluggedDisk; client: LocalServe
     setBusy(false);
   };
   return (
-    <Button variant="outline" size="sm" className="relative" busy={isBusy} onClick={() => void eject()}>
+    <Button
+      variant="outline"
+      size="sm"
+      className={cn("relative", SHOWN_WHEN_WANTED)}
+      busy={isBusy}
+      onClick={() => void eject()}
+    >
       {t("content:contextLibrary.external.eject.action")}
     </Button>
   );
@@ -378,6 +386,7 @@ function ScreenSwitch({ screen: { id, isConnected }, name, client, things }: Scr
     <Button
       variant="outline"
       size="sm"
+      className={cn(!isConnected && SHOWN_WHEN_WANTED)}
       busy={isBusy}
       aria-label={t("common:actionOn", { action: label, name })}
       onClick={() => void change()}

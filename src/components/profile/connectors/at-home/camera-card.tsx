@@ -41,7 +41,7 @@ export function CameraCard({ client, camera, agent, isCovered, onOpen, onRecord 
       ) : (
         <LiveView client={client} camera={camera} className="aspect-auto h-full min-h-54" />
       )}
-      <div className="flex min-w-0 flex-col px-5 py-3.5">
+      <div className="flex min-w-0 flex-col py-3.5 pr-[15px] pl-5">
         <h3 className="truncate text-small font-semibold">
           <bdi>{camera.name}</bdi>
         </h3>

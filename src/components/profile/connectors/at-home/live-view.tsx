@@ -91,9 +91,16 @@ function LivePlayer({ client, camera, className, onRetry }: LiveViewProps & { on
 
   return (
     <div className={cn("relative aspect-video overflow-hidden bg-black text-white", className)}>
-      <video ref={video} muted autoPlay playsInline aria-label={name} className="size-full object-cover" />
+      <video
+        ref={video}
+        muted
+        autoPlay
+        playsInline
+        aria-label={name}
+        className="absolute inset-0 size-full object-cover"
+      />
       {state === "playing" ? (
-        <span className="absolute top-2.5 left-2.5 rounded-sm bg-black/55 px-2 py-0.5 text-footnote font-medium">
+        <span className="absolute top-2.5 left-2.5 rounded-full bg-black/55 px-2 py-0.5 text-caption font-medium">
           {t("atHome.live.now")}
         </span>
       ) : (

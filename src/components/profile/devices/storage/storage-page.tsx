@@ -1,7 +1,6 @@
-import { ChevronRight } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
-import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
@@ -72,7 +71,7 @@ function StorageUsageCard({ figures, categories, status, onOpen }: CardProps) {
   const size = (bytes: number) => formatStorageBytes(bytes, figures?.displayBase);
   return (
     <InfoPanel>
-      <div className="grid gap-3 pt-4 pb-3">
+      <div className="grid gap-3 border-b border-line pt-4 pb-3">
         <p className="flex items-baseline justify-between gap-6 text-small">
           {t("storage.used")}
           <span className="text-secondary tabular-nums">
@@ -94,29 +93,22 @@ function StorageUsageCard({ figures, categories, status, onOpen }: CardProps) {
         </p>
       </div>
       {categories.map(({ key, bytes }) => {
-        const label = key === "system" ? t("storage.system") : t(`profile:deviceStorage.categories.${key}`);
-        const row = (
-          <>
-            <span aria-hidden className={cn("size-2.5 shrink-0 rounded-[2px]", COLORS[key])} />
-            <span className="min-w-0 flex-1 truncate">{label}</span>
-            <span className="text-secondary tabular-nums">{size(bytes)}</span>
-            <ChevronRight aria-hidden className={cn("shrink-0 text-rest", key === "system" && "invisible")} />
-          </>
-        );
-        const look = "flex min-h-12 w-full items-center gap-3 border-t border-line text-left text-small";
+        const color = <span aria-hidden className={cn("block size-2.5 rounded-[2px]", COLORS[key])} />;
+        const amount = <span className="tabular-nums">{size(bytes)}</span>;
         return key === "system" ? (
-          <div key={key} className={look}>
-            {row}
+          <div key={key} className="flex min-h-13 items-center gap-3 text-small">
+            {color}
+            <span className="min-w-0 flex-1 truncate">{t("storage.system")}</span>
+            <span className="mr-7 text-secondary">{amount}</span>
           </div>
         ) : (
-          <button
+          <SettingsNavigationRow
             key={key}
-            type="button"
-            className={cn(look, "cursor-pointer hover:text-accent")}
+            icon={color}
+            label={t(`profile:deviceStorage.categories.${key}`)}
+            value={amount}
             onClick={() => onOpen(key)}
-          >
-            {row}
-          </button>
+          />
         );
       })}
     </InfoPanel>

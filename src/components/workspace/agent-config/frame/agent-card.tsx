@@ -28,7 +28,7 @@ export function AgentCard({ agent, onChoose, onNew }: AgentCardProps) {
         type="button"
         aria-label={t("choose", { name: agent.name })}
         title={agent.name}
-        className="flex w-full cursor-pointer items-center gap-3 rounded-card p-2 text-left transition-colors hover:bg-track"
+        className="flex w-full cursor-pointer items-center gap-3 rounded-card px-3 py-2 text-left transition-colors hover:bg-track"
       >
         <AgentAvatar agent={agent} size="md" decorative className="size-11" />
         <span className="min-w-0 flex-1">

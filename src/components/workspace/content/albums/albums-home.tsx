@@ -49,7 +49,7 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
         <AlbumSection
           title={t("photoAlbum.albums.title")}
           action={
-            <Button variant="ghost" size="sm" className="-me-3 text-secondary" onClick={() => setNaming(true)}>
+            <Button variant="ghost" size="sm" className="-me-2.5 text-secondary" onClick={() => setNaming(true)}>
               <Plus />
               {t("photoAlbum.albums.new")}
             </Button>

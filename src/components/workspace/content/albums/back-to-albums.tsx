@@ -1,5 +1,5 @@
 import { ChevronLeft } from "lucide-react";
-import { Button } from "#src/components/ui/button.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 
 type BackToAlbumsProps = {
@@ -12,14 +12,8 @@ type BackToAlbumsProps = {
 export function BackToAlbums({ label, onBack }: BackToAlbumsProps) {
   const { t } = useTranslation("content");
   return (
-    <Button
-      variant="ghost"
-      size="icon-sm"
-      className="-ms-2"
-      aria-label={label ?? t("photoAlbum.albums.back")}
-      onClick={onBack}
-    >
+    <ModuleBackButton aria-label={label ?? t("photoAlbum.albums.back")} onClick={onBack}>
       <ChevronLeft className="size-4.5" />
-    </Button>
+    </ModuleBackButton>
   );
 }

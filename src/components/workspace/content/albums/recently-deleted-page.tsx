@@ -170,7 +170,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
         start={
           <>
             <BackToAlbums onBack={onBack} />
-            <h2 className="-ms-4 truncate text-small font-medium">{t("photoAlbum.bin.title")}</h2>
+            <h2 className="-ms-4 truncate text-small font-semibold">{t("photoAlbum.bin.title")}</h2>
           </>
         }
         end={

@@ -92,7 +92,7 @@ export function PhotoDetail({ client, belowTitleBar, backLabel, onBack, instead,
               className="-ms-4 flex min-w-0 items-center gap-2.5 opacity-(--photo-detail-progress) group-not-data-folded/detail:invisible"
             >
               <span className={`size-7 shrink-0 overflow-hidden bg-fill text-rest ${frame}`}>{renderPortrait(28)}</span>
-              <span dir="auto" className="truncate text-small font-medium">
+              <span dir="auto" className="truncate text-small font-semibold">
                 {name}
               </span>
             </span>

@@ -318,7 +318,7 @@ export function FileSurface(props: FileSurfaceProps) {
         aria-multiselectable
         aria-activedescendant={total > 0 ? `${id}-${selection.focus}` : undefined}
         data-file-list=""
-        className="group/files relative min-h-0 flex-1 overflow-y-auto px-2 pb-20 outline-none"
+        className="group/files relative min-h-0 flex-1 overflow-y-auto px-3 pb-20 outline-none"
         onScroll={onScroll}
         onKeyDown={onKeyDown}
         onPointerDown={onPointerDown}
@@ -344,7 +344,12 @@ export function FileSurface(props: FileSurfaceProps) {
         }}
       >
         {props.header}
-        <div ref={setBody} role="rowgroup" className="relative" style={{ height: heightOf(total, layout) }}>
+        <div
+          ref={setBody}
+          role="rowgroup"
+          className={cn("relative", isGrid && "mx-3 mt-1")}
+          style={{ height: heightOf(total, layout) }}
+        >
           {width > 0 && entries}
           {band && (
             <div

@@ -332,7 +332,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
           {isList && (
             <>
               {(search || isLens) && (
-                <div className="flex h-10 shrink-0 items-center px-5">
+                <div className="flex h-10 shrink-0 items-center px-6">
                   <SegmentedControl<string>
                     value={search ? scope : isOfAgents ? "agent" : "user"}
                     ariaLabel={t("hub.scope")}
@@ -407,7 +407,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   }}
                   header={
                     isGrid ? (
-                      <div className="sticky top-0 z-10 -mx-2 flex h-10 items-center bg-surface px-5 text-footnote text-tertiary">
+                      <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">
                         <span className="flex-1">
                           {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
                         </span>
@@ -421,7 +421,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                             }))}
                             onSelect={(key) => mode(key as SortMode)}
                           >
-                            <Button variant="ghost" size="toolbar" className="px-2 text-secondary">
+                            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
                               {t(`files.columns.${sort.mode}`)}
                               <ChevronDown className="size-3.5" aria-hidden />
                             </Button>

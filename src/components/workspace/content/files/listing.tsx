@@ -36,12 +36,12 @@ export function Disks({ roots, onOpen }: { roots: readonly TreeRoot[]; onOpen: (
   const disks = roots.filter(({ kind }) => kind === "external");
   if (disks.length === 0) return <EmptyState className="flex-1" icon={HardDrive} title={t("hub.noDisks")} />;
   return (
-    <ul className="px-5 py-2">
+    <ul className="px-3 py-2">
       {disks.map((disk) => (
-        <li key={disk.key} className="border-b border-line last:border-none">
+        <li key={disk.key}>
           <button
             type="button"
-            className="flex h-12 w-full cursor-pointer items-center gap-3 text-left text-small hover:text-accent"
+            className="flex h-10 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small transition-colors hover:bg-fill"
             onClick={() => onOpen(disk)}
           >
             <HardDrive className="size-4 text-rest" strokeWidth={1.75} aria-hidden />

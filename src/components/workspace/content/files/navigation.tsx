@@ -65,9 +65,10 @@ export function HistoryButtons() {
   useEffect(() => visits.start(), [visits]);
   const { canGoBack, canGoForward } = useStore(visits.store);
   const look =
-    "grid size-7 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill disabled:cursor-default disabled:opacity-35";
+    "grid size-7 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary disabled:cursor-default disabled:opacity-35";
   return (
-    <div className="flex shrink-0">
+    // The sign, not its button, stands on the left edge.
+    <div className="-ml-3 flex shrink-0">
       <IconTooltipButton label={common("back")} disabled={!canGoBack} className={look} onClick={() => visits.go(-1)}>
         <ChevronLeft className="size-4" aria-hidden />
       </IconTooltipButton>

@@ -36,7 +36,7 @@ export function FacesPage({ client, belowTitleBar, showsHidden, onShowHidden, on
         start={
           <>
             <BackToAlbums onBack={onBack} />
-            <h2 className="-ms-4 truncate text-small font-medium">
+            <h2 className="-ms-4 truncate text-small font-semibold">
               {t(showsHidden ? "photoAlbum.people.hidden" : "photoAlbum.people.title")}
             </h2>
           </>

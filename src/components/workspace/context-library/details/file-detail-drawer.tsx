@@ -1,6 +1,8 @@
+import { X } from "lucide-react";
 import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
-import { Drawer, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { t as translate, uiLocale, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
@@ -29,7 +31,7 @@ export function FileDetailDrawer({ item, client, onClose }: FileDetailDrawerProp
 }
 
 function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
-  const { t } = useTranslation("content");
+  const { t } = useTranslation(["content", "common"]);
   const { detail, pipeline, location, loading, degraded, folderStat, folderStatFailed, retry } = useFileDetail(
     item,
     client,
@@ -67,9 +69,16 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
   const stages = PIPELINE_STAGES.filter((stage) => pipeline?.[stage] !== undefined);
   return (
     <>
-      <header className="flex items-start gap-3 pr-8">
-        <FileTypeIcon name={detail.filename} fileType={detail.file_type} size={20} />
-        <DrawerTitle className="min-w-0 text-title font-semibold wrap-anywhere">{detail.filename}</DrawerTitle>
+      <header className="-my-1.5 flex items-start gap-2.5">
+        <span className="grid h-8 shrink-0 place-items-center text-rest">
+          <FileTypeIcon name={detail.filename} fileType={detail.file_type} size={16} />
+        </span>
+        <DrawerTitle className="min-w-0 flex-1 py-1.5">{detail.filename}</DrawerTitle>
+        <DrawerClose asChild>
+          <Button variant="ghost" size="toolbar-icon" className="-mr-2" aria-label={t("common:close")}>
+            <X />
+          </Button>
+        </DrawerClose>
       </header>
       <dl aria-busy={loading}>
         {rows.map(([label, value]) => value && <Row key={label} label={label} value={value} />)}

@@ -90,7 +90,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
                   data-titlebar-control=""
                   onClick={() => setOpen(true)}
                 >
-                  <AppSidebarIcon className="size-4" />
+                  <AppSidebarIcon className="size-3" />
                 </Button>
               )}
             </>

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { ArrowLeft, Ellipsis, MessageCircle, Share } from "lucide-react";
+import { Ellipsis, MessageCircle, Share } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -9,6 +9,7 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
@@ -115,18 +116,9 @@ export function MeetingDetailPage({ meetingId, passage }: MeetingDetailPageProps
 const BackButton = ({ onBack, title }: { onBack: () => void; title?: ReactNode }) => {
   const { t } = useTranslation("meeting");
   return (
-    <div className="-ml-3 flex items-center gap-3">
-      <Button
-        variant="ghost"
-        size="toolbar-icon"
-        aria-label={t("back")}
-        data-meeting-detail-back=""
-        data-meeting-controls=""
-        onClick={onBack}
-      >
-        <ArrowLeft />
-      </Button>
-      {title && <span className="truncate text-body font-semibold">{title}</span>}
+    <div className="flex min-w-0 items-center gap-3">
+      <ModuleBackButton aria-label={t("back")} data-meeting-detail-back="" data-meeting-controls="" onClick={onBack} />
+      {title && <span className="truncate text-small font-semibold">{title}</span>}
     </div>
   );
 };

@@ -129,7 +129,7 @@ function MeetingList() {
       {rows.length === 0 ? (
         <NoRows isWaiting={isWaiting} hasFailed={hasFailed} query={query} />
       ) : (
-        <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
+        <div className="mx-auto w-full max-w-3xl px-6 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
             {(row) => <Row key={row.key} row={row} />}
           </Virtualizer>
@@ -170,7 +170,7 @@ function NoRows({ isWaiting, hasFailed, query }: { isWaiting: boolean; hasFailed
   const { t } = useTranslation("meeting");
   if (isWaiting) {
     return (
-      <div className="mx-auto w-full max-w-[752px] px-4 pt-14">
+      <div className="mx-auto w-full max-w-3xl px-6 pt-14">
         <MeetingListSkeleton />
       </div>
     );

@@ -1,7 +1,7 @@
-import { ArrowLeft, Pause, Play, Square, TriangleAlert } from "lucide-react";
+import { Pause, Play, Square, TriangleAlert } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
-import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { formatMeetingRecordingToolbarDuration } from "#shared/meeting-recording.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
@@ -20,10 +20,8 @@ export function MeetingRecordingPage({ onBack }: { onBack: () => void }) {
     <ModuleFrame>
       <DesktopModuleHeader
         start={
-          <div className="-ml-3 flex min-w-0 items-center gap-3">
-            <IconButton label={common("back")} onClick={onBack}>
-              <ArrowLeft />
-            </IconButton>
+          <div className="flex min-w-0 items-center gap-3">
+            <ModuleBackButton aria-label={common("back")} onClick={onBack} />
             <h1 className="truncate text-small font-semibold">{t("newRecording")}</h1>
           </div>
         }

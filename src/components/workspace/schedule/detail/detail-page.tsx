@@ -1,21 +1,10 @@
-import { ArrowLeft, Clock, Ellipsis, LoaderCircle, X } from "lucide-react";
+import { Clock, Ellipsis, LoaderCircle, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
-import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
-
-export const BackButton = ({ onBack, label }: { onBack: () => void; label: string }) => (
-  <IconTooltipButton
-    label={label}
-    data-titlebar-control=""
-    className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
-    onClick={onBack}
-  >
-    <ArrowLeft className="size-4" strokeWidth={1.75} aria-hidden />
-  </IconTooltipButton>
-);
 
 type TaskHeaderProps = {
   onBack: () => void;
@@ -30,9 +19,9 @@ export function TaskHeader({ onBack, isBeside, children }: TaskHeaderProps) {
   return (
     <header
       data-desktop-module-header={isBeside ? undefined : ""}
-      className="relative z-100 flex h-14 shrink-0 items-center gap-2 border-b border-line pr-4 pl-6 window-drag"
+      className="relative z-100 flex h-14 shrink-0 items-center gap-3 border-b border-line pr-4 pl-6 window-drag [--sign:var(--icon-rest)]"
     >
-      {!isBeside && <BackButton onBack={onBack} label={t("schedule:taskDetail.back")} />}
+      {!isBeside && <ModuleBackButton aria-label={t("schedule:taskDetail.back")} onClick={onBack} />}
       <h2
         data-route-focus-anchor={isBeside ? undefined : ""}
         tabIndex={-1}

@@ -1,7 +1,7 @@
 import { useTranslation } from "#src/i18n/community.ts";
 import { type OfficeAgentNames, useOfficeAgentCapabilityInventory } from "./inventory.ts";
 
-/** Skills and connectors of one agent, by name. */
+/** Skills and connections of one agent, by name. */
 export function OfficeAgentAbilities({ agentId }: { agentId: string }) {
   const { t } = useTranslation("community");
   const { skills, connectors } = useOfficeAgentCapabilityInventory(agentId);
