@@ -110,7 +110,8 @@ test("updates are looked for at the start, every four hours and on return, once 
     isEnabled: () => true,
     checkRendererUpdate: () => Promise.reject(new Error("no feed")),
     checkAppUpdate() {
-      looks.push((Date.now() - begin) / MINUTE);
+      // A wait that another test has left behind moves the clock by moments.
+      looks.push(Math.round((Date.now() - begin) / MINUTE));
       return new Promise<void>((resolve) => (finish = resolve));
     },
     log: (_level, message) => void logged.push(message),

@@ -146,7 +146,8 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await page.keyboard.press("Control+x");
   await menu("B", "Paste");
   await until(async () => (await disk("B")).includes("Note (1).md"));
-  await row("Note (1).md").waitFor();
+  // For a moment it can stand in both folders.
+  await until(async () => (await row("Note (1).md").count()) === 1);
 
   await row("Renamed.txt").click();
   await page.keyboard.press("Delete");
@@ -198,13 +199,15 @@ test("what was begun while the device was away goes on when it is back", async (
 
   device.lan = true;
   await device.settled();
-  await page.getByRole("button", { name: "Try again" }).first().click();
-  await until(() =>
-    readFile(join(folder, "Many/Chosen.txt"), "utf8").then(
+  // The page may have found the way by itself by now.
+  const retry = page.getByRole("button", { name: "Try again" }).first();
+  await until(async () => {
+    if (await retry.isVisible()) await retry.click({ timeout: 1000 }).catch(() => {});
+    return readFile(join(folder, "Many/Chosen.txt"), "utf8").then(
       (text) => text === "meanwhile",
       () => false,
-    ),
-  );
+    );
+  });
   await row("0200.txt").waitFor();
 });
 
@@ -215,12 +218,13 @@ test("a disk is read once it was opened, and a swapped one gives away nothing", 
   });
   const asked = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === LIST).length;
   await row("A").waitFor();
-  const before = asked();
+  // Once to show them, and once more for what others have changed meanwhile.
+  await expect.poll(asked).toBe(2);
   await row("Stick").click();
   await row("Secret").click();
   await row("Plan.txt").click();
   await page.getByText("plan", { exact: true }).waitFor();
-  expect(asked()).toBe(before + 2);
+  expect(asked()).toBe(4);
 
   await device.disk("busy", "Stick");
   const eject = async () => {
