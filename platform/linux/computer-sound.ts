@@ -19,6 +19,12 @@ const inEnglish = () => ({ ...process.env, LC_ALL: "C" });
 const pactl = async (...given: string[]): Promise<string> =>
   (await run("pactl", given, { timeout: PATIENCE, env: inEnglish(), maxBuffer: 10_000_000 })).stdout.trim();
 
+const isServerThere = (): Promise<boolean> =>
+  pactl("get-default-sink").then(
+    () => true,
+    () => false,
+  );
+
 /**
  * What the speaker plays, as an input beside the microphones. The browser leaves out the inputs that the sound server
  * itself has for this, but not a copy of one.
@@ -35,11 +41,7 @@ export function computerSound(folder: string, log: Log): ComputerSound | undefin
   let input: SpeakerCopy | undefined;
 
   return {
-    isThere: () =>
-      pactl("get-default-sink").then(
-        () => true,
-        () => false,
-      ),
+    isThere: isServerThere,
     begin: (changed) =>
       inTurn.run("", async () => {
         await forgotten;
@@ -133,12 +135,7 @@ class SpeakerCopy {
     if (this.#ended) return;
     this.#log("warning", "[sound] the sound server has ended, and with it the computer's sound until it is back");
     this.#stopWatching = () => {};
-    const isBack = () =>
-      pactl("get-default-sink").then(
-        () => true,
-        () => false,
-      );
-    while (!(await isBack())) {
+    while (!(await isServerThere())) {
       await pause(LOOK_AGAIN_MS);
       if (this.#ended) return;
     }

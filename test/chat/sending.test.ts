@@ -211,15 +211,21 @@ test("what one window sends leaves the box of the other one, and what is typed t
   expect([await composer.inputValue(), await elsewhere.inputValue()]).toEqual(["", "another matter"]);
 });
 
-test("who goes on in another window right after sending sends no text twice", async () => {
-  const { page, composer, frames } = await chatPage({});
-  await composer.fill("first");
-  await composer.press("Enter");
-  await page.getByText("You said: first").waitFor();
-  const other = await page.context().newPage();
-  await other.goto(page.url());
+/** A chat that has begun, in two windows. */
+async function inTwoWindows() {
+  const chat = await chatPage({});
+  await chat.composer.fill("first");
+  await chat.composer.press("Enter");
+  await chat.page.getByText("You said: first").waitFor();
+  const other = await chat.page.context().newPage();
+  await other.goto(chat.page.url());
   await other.getByText("You said: first").waitFor();
-  const boxes = [composer, composerOf(other)];
+  return { ...chat, other, elsewhere: composerOf(other) };
+}
+
+test("who goes on in another window right after sending sends no text twice", async () => {
+  const { composer, frames, elsewhere } = await inTwoWindows();
+  const boxes = [composer, elsewhere];
   const texts = Array.from({ length: 6 }, (_, at) => `message ${at}`);
   for (const [at, text] of texts.entries()) {
     for (const box of boxes) await expect.poll(() => box.inputValue()).toBe("");
@@ -235,14 +241,7 @@ test("who goes on in another window right after sending sends no text twice", as
 test.each(["", " and bread"])(
   "a text that two windows send at the same instant leaves once, and what one has added stays: %j",
   async (added) => {
-    const { page, composer, frames } = await chatPage({});
-    await composer.fill("first");
-    await composer.press("Enter");
-    await page.getByText("You said: first").waitFor();
-    const other = await page.context().newPage();
-    await other.goto(page.url());
-    await other.getByText("You said: first").waitFor();
-    const elsewhere = composerOf(other);
+    const { page, composer, frames, other, elsewhere } = await inTwoWindows();
     await composer.pressSequentially("buy milk");
     await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
     await elsewhere.press("End");

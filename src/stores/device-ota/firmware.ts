@@ -21,6 +21,7 @@ import { useConnectionStore } from "../connection/index.ts";
 import { isFirmwareBusy, readStatus, takeStatus } from "./statuses.ts";
 import { useDeviceOtaStore } from "./store.ts";
 import { followUpgrade } from "./upgrade-watch.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 
 const FRESH_MS = 30 * 60_000;
 const AGAIN_MS = 4 * 60 * 60_000;
@@ -171,7 +172,7 @@ export function startFirmware(): () => void {
     if (phase === "connected" && result && !document.hidden) void refreshFirmware(result.client, { force: false });
   };
   const timer = setInterval(look, AGAIN_MS);
-  window.addEventListener("focus", look);
+  const unhear = onFocus(look);
   const unfollow = useConnectionStore.subscribe(({ result }, before) => {
     if (result?.client === before.result?.client) return;
     line.abort();
@@ -180,7 +181,7 @@ export function startFirmware(): () => void {
   begin();
   return () => {
     clearInterval(timer);
-    window.removeEventListener("focus", look);
+    unhear();
     unfollow();
     line.abort();
   };

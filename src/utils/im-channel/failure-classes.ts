@@ -1,5 +1,6 @@
 import { isOneOf } from "#shared/readers.ts";
 import { t } from "#src/i18n/imChannel.ts";
+import { inOneText } from "../sentences.ts";
 
 /** Codes of a device after which waiting longer can't help. Whatever isn't here may still come right by itself. */
 const CHANNEL_TERMINAL_ERROR_CODES: ReadonlySet<unknown> = new Set([
@@ -80,7 +81,7 @@ type Verdict = { lastErrorClass?: string | undefined; lastErrorRetry?: string | 
 export function verdictSentence(verdict: Verdict | undefined, advice: unknown = verdict?.lastErrorRetry): string {
   const failureClass = verdict?.lastErrorClass;
   const contradicts = advice === "no_retry" && FORBIDS_NO_RETRY.has(failureClass);
-  return [verdictHappened(failureClass), contradicts ? "" : verdictTodo(advice)].filter(Boolean).join(" ");
+  return inOneText(verdictHappened(failureClass), !contradicts && verdictTodo(advice));
 }
 
 /** Failures that signing in anew, or a new key, can mend. */

@@ -4,7 +4,7 @@ import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
-import { t as translate, uiLocale, useTranslation } from "#src/i18n/apps.ts";
+import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import type { AppShareCapabilities } from "#src/services/apps/capabilities.ts";
 import {
   type AppShare,
@@ -22,6 +22,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type AppShareDialogProps = {
   open: boolean;
@@ -40,15 +41,13 @@ export const AppShareDialog = ({ open, onClose, ...shared }: AppShareDialogProps
   );
 };
 
-const timeOf = (date: string) => new Date(date).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
-
 /** What others have to know, in one message. The password is only known right after it was set. */
 function invitation(app: DeviceApp, share: AppShare, url: string, password: string): string {
   const lines = [
     translate("apps:share.copyIntro", { name: titleOf(app) }),
     app.description.trim(),
     translate("apps:share.copyText", { url, password }),
-    translate("apps:share.expiresAt", { time: timeOf(share.expiresAt) }),
+    translate("apps:share.expiresAt", { time: momentText(share.expiresAt) }),
     translate("apps:share.networkHint"),
   ];
   return lines.filter(Boolean).join("\n");
@@ -134,7 +133,7 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
           <div className="min-w-0 flex-1">
             {isActive && url !== undefined && <div className="truncate font-medium text-primary">{url}</div>}
             <div className="text-footnote">
-              {isActive ? t("apps:share.shared", { time: timeOf(share.expiresAt) }) : t("apps:share.over")}
+              {isActive ? t("apps:share.shared", { time: momentText(share.expiresAt) }) : t("apps:share.over")}
             </div>
           </div>
           {isActive && (

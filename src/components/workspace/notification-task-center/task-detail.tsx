@@ -3,7 +3,7 @@ import { ChevronLeft } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import "#src/i18n/content.ts";
-import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
+import { useTranslation } from "#src/i18n/transfer.ts";
 import {
   type CenterTask,
   hasEnded,
@@ -17,6 +17,7 @@ import { TaskFiles } from "./task-files.tsx";
 import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine } from "./task-texts.ts";
 import { runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (() => void) | undefined };
 
@@ -26,7 +27,6 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   const [first, ...others] = actionsFor(task);
   const average = hasEnded(task) ? taskAverageSpeedBytesPerSec(task) : undefined;
   const speed = average === undefined ? task.speedBytesPerSec : average;
-  const began = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
   const reveal = desktop()?.files?.showItemInFolder;
   const place = task.localPath;
   return (
@@ -81,7 +81,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
             </>
           )}
           <dt>{t("detail.began")}</dt>
-          <dd className="tabular-nums">{began.format(task.createdAt)}</dd>
+          <dd className="tabular-nums">{momentText(task.createdAt)}</dd>
           <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
           <dd>
             <DevicePlace task={task} />

@@ -8,6 +8,7 @@ import {
   type Parameters,
 } from "./catalogue.ts";
 import { translated, type Translator } from "./translate.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 const CALENDAR = "notification.calendar.reminder";
 const defaults = "notifications.templates.defaults";
@@ -24,11 +25,7 @@ function safeNumber(value: unknown): number | undefined {
   return typeof number === "number" && Number.isFinite(number) ? number : undefined;
 }
 
-/** The time of a moment as the user writes it. */
-export const momentText = (time: number): string =>
-  new Date(time).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
-
-/** The same, without the day when it is today. */
+/** The time of a moment as the user writes it, without the day when it is today. */
 export const timeText = (time: number, now = new Date()): string =>
   new Date(time).toDateString() === now.toDateString()
     ? new Date(time).toLocaleTimeString(uiLocale(), { timeStyle: "short" })

@@ -1,11 +1,12 @@
 import { ChevronRight } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
 import { MarkdownContent, NearView } from "#src/components/workspace/chat-content/index.ts";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { PartialContentNotice, ProgressiveFooter } from "../reading/progressive-footer.tsx";
 import { ProgressiveText } from "../reading/progressive-document.tsx";
 import type { WindowedRead } from "../reading/use-windowed-source.ts";
 import { MAX_WHOLE_CHARS, type SessionData, type SessionMessage } from "./session-log.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type SessionViewProps = {
   data: SessionData;
@@ -56,7 +57,7 @@ export function SessionView({ data, read, size, scroller }: SessionViewProps) {
 function timeText(text: string): string {
   const time = new Date(text);
   if (Number.isNaN(time.getTime())) return text;
-  return time.toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
+  return momentText(time);
 }
 
 const KNOWN_ROLES = { user: "user", assistant: "assistant", system: "system", developer: "developer" } as const;

@@ -3,12 +3,13 @@ import { Button } from "#src/components/ui/button.tsx";
 import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { CameraEvidenceWindow } from "#src/components/preview/kinds/camera/evidence-window.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
-import { uiLocale, useTranslation } from "#src/i18n/connections.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { type CameraSemanticEvent, isCameraEvent } from "#src/services/hardware/camera-watches.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useStep } from "./use-step.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 const FEEDBACK = ["matches", "false_alarm"] as const;
 const timeOf = (value: unknown): number => (typeof value === "string" ? Date.parse(value) : Number.NaN);
@@ -120,12 +121,7 @@ function EventWords({ event }: { event: CameraSemanticEvent }) {
   return (
     <p className="text-small text-primary">
       {typeof event["summary"] === "string" ? event["summary"] : t("atHome.event.noticed")}
-      {!Number.isNaN(at) && (
-        <span className="text-tertiary">
-          {" "}
-          · {new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" })}
-        </span>
-      )}
+      {!Number.isNaN(at) && <span className="text-tertiary"> · {momentText(at)}</span>}
     </p>
   );
 }

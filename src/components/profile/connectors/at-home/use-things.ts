@@ -8,6 +8,7 @@ import { protocolAdaptersOf } from "#src/services/hardware/protocol.ts";
 import { listHomeAssistantDevices } from "#src/services/hardware/smart-home.ts";
 import { listVoiceEndpoints } from "#src/services/hardware/voice-terminals.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 
 /** Disks are plugged in, and computers switched on, while somebody looks. */
 const LOOK_MS = 10_000;
@@ -61,10 +62,10 @@ export function useThings(client: LocalServerClient) {
   useEffect(() => {
     const look = () => lookAgain();
     const timer = setInterval(look, LOOK_MS);
-    window.addEventListener("focus", look);
+    const unhear = onFocus(look);
     return () => {
       clearInterval(timer);
-      window.removeEventListener("focus", look);
+      unhear();
     };
   }, []);
   const all = Object.values(lists);

@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/connections.ts";
+import { useTranslation } from "#src/i18n/connections.ts";
 import { observationOf } from "#src/services/hardware/camera-watches.ts";
 import { cameraZonePolygonValid, type ZonePoint } from "#src/services/hardware/camera-zones.ts";
 import type { CameraMonitoringPolicy, HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
@@ -13,6 +13,7 @@ import { CameraRecordingRetention } from "./retention-choice.tsx";
 import { useStep } from "./use-step.ts";
 import { type Subject, SUBJECTS, useWatches } from "./use-watches.ts";
 import { ZoneEditor } from "./zone-editor.tsx";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type Props = { client: LocalServerClient; camera: HardwareCamera; agent: { id: string; name: string } | undefined };
 
@@ -88,11 +89,10 @@ function CameraObservationStatus({ policy }: { policy: CameraMonitoringPolicy })
   const window = observationOf(policy);
   if (!window) return null;
   const { seconds, start, end, hasEnded } = window;
-  const time = (at: number) => new Date(at).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
   return (
     <div className="text-footnote text-tertiary">
       {start !== undefined && end !== undefined ? (
-        <p>{t("atHome.watch.window", { start: time(start), end: time(end) })}</p>
+        <p>{t("atHome.watch.window", { start: momentText(start), end: momentText(end) })}</p>
       ) : (
         !hasEnded && <p>{t("atHome.watch.pending", { count: seconds })}</p>
       )}

@@ -5,6 +5,7 @@ import { classifyDevicePackageMutationError, isOtaMissing } from "#src/services/
 import type { ReadMode } from "#src/services/device-ota/packages.ts";
 import { PackageReads } from "#src/stores/device-ota/package-reads.ts";
 import { pause } from "#src/utils/pause.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 
 const BUSY_POLL_MS = 2000;
 const READ_BACK = { attempts: 3, delayMs: 750 };
@@ -75,9 +76,9 @@ export function usePackages<Snapshot>({ look, accepts, isBusy }: Packages<Snapsh
   useEffect(() => {
     const activate = () => document.hidden || void onLook("auto");
     activate();
-    window.addEventListener("focus", activate);
+    const unhear = onFocus(activate);
     return () => {
-      window.removeEventListener("focus", activate);
+      unhear();
       onLeave();
     };
   }, []);

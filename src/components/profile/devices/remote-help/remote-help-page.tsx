@@ -10,12 +10,13 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useCopied } from "#src/hooks/use-copied.ts";
-import { uiLocale, useTranslation } from "#src/i18n/deviceSettings.ts";
+import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { REMOTE_ASSISTANCE_DURATIONS } from "#src/services/remote-assistance/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { useDeviceOfPage } from "../device-sub-page.tsx";
 import { useRemoteAssistance } from "./use-remote-assistance.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 /** Lets the makers' support onto a device, for as long as the user wants. The cloud keeps the door, so the device may be away. */
 export function DeviceRemoteAssistancePage() {
@@ -104,12 +105,7 @@ function DeviceRemoteAssistanceContent({ deviceSn, name }: { deviceSn: string; n
               </>
             }
           />
-          {!Number.isNaN(end.getTime()) && (
-            <InfoRow
-              label={t("remoteAssistance.until")}
-              value={new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium", timeStyle: "short" }).format(end)}
-            />
-          )}
+          {!Number.isNaN(end.getTime()) && <InfoRow label={t("remoteAssistance.until")} value={momentText(end)} />}
           <InfoRow
             label={t("remoteAssistance.rights")}
             value={t(session.sudo_enabled ? "remoteAssistance.rightsAll" : "remoteAssistance.rightsUsual")}

@@ -7,10 +7,12 @@ export const AGENT_OFFICE_PREFERENCE_CHANGED_EVENT = "morvane-agent-office-prefe
 
 export const getAgentOfficeEnabled = (): boolean => storage.getString(STORAGE_KEYS.agentOfficeEnabled) !== "false";
 
-export function setAgentOfficeEnabled(isEnabled: boolean): void {
-  storage.keep(STORAGE_KEYS.agentOfficeEnabled, String(isEnabled));
+function keep(key: string, value: string): void {
+  storage.keep(key, value);
   dispatchEvent(new CustomEvent(AGENT_OFFICE_PREFERENCE_CHANGED_EVENT));
 }
+export const setAgentOfficeEnabled = (isEnabled: boolean): void =>
+  keep(STORAGE_KEYS.agentOfficeEnabled, String(isEnabled));
 
 const subscribe = (own: string) => (listener: () => void) => {
   if (typeof window === "undefined") return () => undefined;
@@ -22,8 +24,8 @@ const subscribe = (own: string) => (listener: () => void) => {
     window.removeEventListener("storage", hear);
   };
 };
-const subscribeAgentOfficeEnabled = subscribe(STORAGE_KEYS.agentOfficeEnabled);
-const subscribeAgentOfficePresenceMode = subscribe(STORAGE_KEYS.agentOfficePresence);
+export const subscribeAgentOfficeEnabled = subscribe(STORAGE_KEYS.agentOfficeEnabled);
+export const subscribeAgentOfficePresenceMode = subscribe(STORAGE_KEYS.agentOfficePresence);
 
 export const useAgentOfficeEnabled = (): boolean =>
   useSyncExternalStore(subscribeAgentOfficeEnabled, getAgentOfficeEnabled);
@@ -31,6 +33,7 @@ export const useAgentOfficeEnabled = (): boolean =>
 /** Whether an agent is seen from near, at its desk. */
 const getAgentOfficePresenceMode = (): "desk" | "off" =>
   storage.getString(STORAGE_KEYS.agentOfficePresence) === "off" ? "off" : "desk";
+export const setAgentOfficePresenceMode = (mode: "desk" | "off"): void => keep(STORAGE_KEYS.agentOfficePresence, mode);
 export const useAgentOfficePresenceMode = (): "desk" | "off" =>
   useSyncExternalStore(subscribeAgentOfficePresenceMode, getAgentOfficePresenceMode);
 

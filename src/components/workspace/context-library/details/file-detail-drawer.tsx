@@ -14,6 +14,7 @@ import { FileTypeIcon } from "../../content/file-type-icon.tsx";
 import { PIPELINE_STAGES } from "../../content/pipeline-status.ts";
 import { DetailLoadError, DocumentRetryButton, PipelineSection, Row } from "./detail-sections.tsx";
 import { useFileDetail } from "./use-file-detail.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type FileDetailDrawerProps = { item: NasFileItem | null; client: LocalServerClient | null; onClose: () => void };
 
@@ -42,10 +43,7 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
     agentsLabel: t("contextLibrary.root.agentSpace"),
     externalLabel: t("contextLibrary.section.external"),
   };
-  const date = (seconds: number | undefined) =>
-    seconds
-      ? new Date(seconds * 1000).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" })
-      : undefined;
+  const date = (seconds: number | undefined) => (seconds ? momentText(seconds * 1000) : undefined);
   const amount = (count: number) => ({ count, shown: count.toLocaleString(uiLocale()) });
   const size = detail.is_dir
     ? folderStat && formatBytes(folderStat.stat.total_size)

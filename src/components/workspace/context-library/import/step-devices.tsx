@@ -9,6 +9,7 @@ import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
 import { SourceIcon } from "./agent-icon.tsx";
 import { buildImportDevices, type ImportDevice, type PCNode } from "./import-devices.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type DevicesData = { sources: ContextImportSource[]; nodes: PCNode[]; failed: boolean; loading: boolean };
 
@@ -56,7 +57,7 @@ function DeviceRow({ device }: { device: ImportDevice }) {
   const { t } = useTranslation("content");
   const { name, connection, agents, platform, sourceCount, lastImportAt } = device;
   const isLocal = connection === "local";
-  const time = new Date(lastImportAt * 1000).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
+  const time = momentText(lastImportAt * 1000);
   const names = new Intl.ListFormat(uiLocale(), { style: "narrow" }).format(agents.map((agent) => AGENT_NAMES[agent]));
   const summary =
     sourceCount && lastImportAt

@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
-import { t as translate, uiLocale, useTranslation } from "#src/i18n/apps.ts";
+import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { deleteAppInstance, type RecoverResult, recoverAppInstance } from "#src/stores/device-apps/change-app.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
@@ -12,9 +12,7 @@ import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { AppIcon } from "../app-icon.tsx";
 import { tellDeleted } from "../dialogs/tell-deleted.ts";
 import { moveKeyOf } from "./order.ts";
-
-const formatDeletedAt = (date: string) =>
-  new Date(date).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
+import { momentText } from "#src/utils/moment-text.ts";
 
 function tellRecovered(result: RecoverResult, name: string): void {
   if (result.result === "recovered") notify.success(translate("apps:bin.recovered", { name }));
@@ -85,7 +83,7 @@ export function GeneratedAppRecycleBin({ apps, reload }: GeneratedAppRecycleBinP
               <div className="truncate text-footnote text-tertiary">{app.description.trim() || "-"}</div>
               {app.deleted_at && (
                 <time dateTime={app.deleted_at} className="block truncate text-caption text-tertiary">
-                  {t("apps:bin.deletedAt", { date: formatDeletedAt(app.deleted_at) })}
+                  {t("apps:bin.deletedAt", { date: momentText(app.deleted_at) })}
                 </time>
               )}
             </div>

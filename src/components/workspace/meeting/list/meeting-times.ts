@@ -1,4 +1,5 @@
 import { uiLocale } from "#src/i18n/index.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
@@ -10,8 +11,7 @@ function formatted(at: number, options: Intl.DateTimeFormatOptions): string {
 
 export const clockTime = (at: number): string => formatted(at, { timeStyle: "short" });
 
-export const dateAndTime = (at: number): string =>
-  Number.isNaN(at) ? "" : formatted(at, { dateStyle: "medium", timeStyle: "short" });
+export const dateAndTime = (at: number): string => (Number.isNaN(at) ? "" : momentText(at));
 
 /** A day as a heading; the year stands with it once it isn't this one. */
 export function dayOf(at: number, now = Date.now()) {

@@ -1,8 +1,9 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { ProducedFiles } from "#src/components/workspace/chat-content/index.ts";
-import { uiLocale, useTranslation } from "#src/i18n/community.ts";
+import { useTranslation } from "#src/i18n/community.ts";
 import type { OfficeAgentOutput } from "./outputs.ts";
 import { useOfficeAgentOutputHistory } from "./use-outputs.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 
 /** What an agent has made, the newest first. */
 export function OfficeAgentFiles({ agentId }: { agentId: string }) {
@@ -44,7 +45,7 @@ function OfficeAgentHistoricalOutputCard({ output: { files, completedAt } }: { o
     <section className="flex flex-col gap-2">
       {isKnown && (
         <time dateTime={time.toISOString()} className="text-footnote text-tertiary">
-          {new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium", timeStyle: "short" }).format(time)}
+          {momentText(time)}
         </time>
       )}
       <ProducedFiles files={[...files]} />

@@ -3,7 +3,7 @@ import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
-import { localTime } from "./source-status-line.tsx";
+import { momentText } from "#src/utils/moment-text.ts";
 
 type Props = { remote: readonly ContextImportSource[]; legacy: readonly ContextImportSource[] };
 
@@ -28,7 +28,7 @@ export function RemoteSources({ remote, legacy }: Props) {
             {legacy.includes(source) && <Tag>{t("contextImport.footprints.remote.legacy")}</Tag>}
             <span className="text-tertiary tabular-nums">
               {source.last_import_at
-                ? t("contextImport.footprints.status.lastSynced", { time: localTime(source.last_import_at * 1000) })
+                ? t("contextImport.footprints.status.lastSynced", { time: momentText(source.last_import_at * 1000) })
                 : t("contextImport.footprints.remote.never")}
             </span>
           </li>

@@ -1,14 +1,12 @@
 import { LoaderCircle } from "lucide-react";
-import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import { momentText } from "#src/utils/moment-text.ts";
 import { sourceFailureText, type SourceRowStatus } from "./source-status.ts";
 
 const WAITING = {
   waiting: "contextImport.footprints.status.waiting",
   stopping: "contextImport.progress.cancelling",
 } as const;
-
-export const localTime = (ms: number) =>
-  new Date(ms).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
 
 /** What the backup of an agent does, in one line. */
 export function SourceStatusLine({ status, onRetry }: { status: SourceRowStatus; onRetry: () => void }) {
@@ -47,7 +45,7 @@ export function SourceStatusLine({ status, onRetry }: { status: SourceRowStatus;
         <span>
           {t("contextImport.footprints.status.upToDate")}
           {status.at !== null &&
-            ` · ${t("contextImport.footprints.status.lastSynced", { time: localTime(status.at) })}`}
+            ` · ${t("contextImport.footprints.status.lastSynced", { time: momentText(status.at) })}`}
         </span>
       );
   }
