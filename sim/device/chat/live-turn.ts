@@ -78,12 +78,14 @@ export function cancelTurn(device: Device, session: ChatSession): void {
   finish(device, session, live);
 }
 
-/** Leaves running turns where they are; nothing plays on. */
+/** Leaves running turns as the disk has them; nothing plays on, and nothing runs when the device is back. */
 export function stopTurns({ chat }: Device): void {
-  for (const { live } of chat.sessions.values()) {
+  for (const session of chat.sessions.values()) {
+    const { live } = session;
     if (!live) continue;
     live.turn.over = true;
     live.giveUp?.();
+    session.live = null;
   }
 }
 

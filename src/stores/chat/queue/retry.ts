@@ -13,7 +13,7 @@ import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
-import { getTurnIdForConv, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 
 /** Sends a failed message again, under the id that the device may know it by: so it never runs twice. */
 export async function retryMessage(
@@ -68,7 +68,7 @@ export function inputOfReply(convId: string | null, messageId: string): Message 
   const at = messages.findIndex(({ id }) => id === messageId);
   if (convId === null || at < 0) return undefined;
   const ownerOf = (turnId: string) => {
-    const owner = turnToUserMsg.get(turnId);
+    const owner = ownerOfTurn(turnId);
     return owner && { convId: owner.convId, userMsgId: owner.msgId };
   };
   return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);

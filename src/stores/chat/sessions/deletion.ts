@@ -7,7 +7,7 @@ import { newAgentDraftKey } from "../composer-keys.ts";
 import { captureDraftScope, getDraft, useDraftStore } from "../drafts/index.ts";
 import { joinTexts } from "../drafts/merge.ts";
 import { chatFlows } from "../flows.ts";
-import { detachActiveTurnObserver } from "../observers.ts";
+import { endTurn } from "../endings/end-turn.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
@@ -55,11 +55,12 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
 function letGo(sessionId: string): void {
   const { messagesByConv, turnIdBySession } = useChatStore.getState();
   const { result, targetSn } = useConnectionStore.getState();
+  const turnId = turnIdBySession.get(sessionId);
+  if (turnId) endTurn(sessionId, turnId, "interrupted");
   useChatStore.setState((state) => deletionPatch(state, sessionId));
   clearChatSessionScrollMemory(currentChatPrincipal()?.sub ?? "", result?.deviceSn ?? targetSn ?? "", sessionId);
   for (const { id } of messagesByConv[sessionId] ?? [])
     chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
-  detachActiveTurnObserver(turnIdBySession.get(sessionId) ?? "", "interrupted");
   // Nobody needs to hear how its turn ends, and not every device tells.
   useTurnStateStore.getState().clearSession(sessionId);
 }

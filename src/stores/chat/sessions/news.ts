@@ -5,7 +5,7 @@ import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
-import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
 import { markConversationRead } from "./changes.ts";
 import { conversationPatch } from "./rows.ts";
 
@@ -61,7 +61,7 @@ export function markConversationActivity(
 
 /** The device, or another client, has given a conversation a title. A generated one never replaces the user's own. */
 export function applyConversationTitle({ turn_id, data }: ChatEvent, scopedAgentId?: string): void {
-  const owner = turn_id === undefined ? undefined : turnToUserMsg.get(turn_id);
+  const owner = turn_id === undefined ? undefined : ownerOfTurn(turn_id);
   const convId = typeof data["session_id"] === "string" ? data["session_id"] : owner?.convId;
   const title = typeof data["title"] === "string" ? data["title"].trim() : "";
   const agentId = scopedAgentId ?? owner?.agentId ?? (convId && agentIdForConversation(convId));
