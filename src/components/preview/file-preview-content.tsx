@@ -10,7 +10,7 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "./file-type-icon.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";

@@ -1,7 +1,7 @@
 import { Download } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Empty, EmptyTitle } from "#src/components/ui/empty.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "./file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { useDownload } from "./use-download.ts";

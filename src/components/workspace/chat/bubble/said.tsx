@@ -1,6 +1,6 @@
 import { CircleAlert, Folder, Quote, TextQuote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { foldersInContext } from "#src/stores/chat/context.ts";

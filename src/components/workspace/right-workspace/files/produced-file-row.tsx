@@ -5,7 +5,7 @@ import { useFilePreview } from "#src/components/preview/file-preview-context.ts"
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
