@@ -72,7 +72,7 @@ export const storage = {
     localStorage.removeItem(key);
     changeOf(key);
   },
-  deleteMany: (keys: readonly string[]): void => keys.forEach(storage.delete),
+  deleteMany: (keys: readonly string[]): void => keys.forEach((key) => storage.delete(key)),
   onDisk,
   /** Every key of every feature and account. */
   clearAll: (): void => localStorage.clear(),

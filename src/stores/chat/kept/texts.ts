@@ -59,7 +59,7 @@ export function keepTexts(): void {
     const copy = { id: ID, edition, values: valuesToKeep() };
     await surelyInDatabase((entries) => entries.put(copy)).catch((error: unknown) => {
       // Until there is room for it.
-      setTimeout(() => storage.onDisk().catch(() => {}), AGAIN_MS);
+      setTimeout(() => void storage.onDisk().catch(() => {}), AGAIN_MS);
       throw error;
     });
   });
