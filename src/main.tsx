@@ -102,6 +102,7 @@ if (role === "main") {
   later.startNoticePreferences();
   later.startServerNotices(() => void later.refreshUnread());
   later.startMemory();
+  later.tellOfFullDisk();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

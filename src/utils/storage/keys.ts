@@ -70,7 +70,7 @@ export const STORAGE_KEYS = {
   chatScrollMemory: "morvane_chat_scroll_memory",
   composerModes: "morvane_composer_modes",
   sentModes: "morvane_sent_modes",
-  textsEdition: "morvane_texts_edition",
+  storageEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",
   agentImportInflight: "morvane_agent_import_inflight",
