@@ -113,11 +113,11 @@ shell.on("browser-lost", ({ reason, returns }) => {
   if (!returns) void shell.end();
 });
 
-const window = main.open();
+main.open();
 stands = true;
 // An application that ends before anybody has seen it has failed.
 process.exitCode = 1;
-window.on("ready", () => {
+void main.seen.then(() => {
   process.exitCode = 0;
   // Whoever started this process waits for the first picture.
   process.send?.({ browser: shell.browser.debugging });

@@ -1,5 +1,6 @@
-import { copyFile, mkdir, open, readFile, rename } from "node:fs/promises";
+import { copyFile, mkdir, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";

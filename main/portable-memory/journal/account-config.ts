@@ -1,5 +1,6 @@
-import { readFile, rename } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
 import { asideOf } from "#platform/state-file.ts";
