@@ -290,7 +290,7 @@ test("what waited for an answer ends with the power", async () => {
   expect(messages.filter(({ status }) => ["streaming", "running"].includes(status ?? ""))).toEqual([]);
   expect(messages.find(({ role, kind }) => role === "assistant" && !kind)).toMatchObject({
     status: "aborted",
-    content: expect.stringContaining("Let me see.") as string,
+    content: "Shall I?",
     turn_completed_at: expect.any(Number) as number,
   });
 });
