@@ -141,6 +141,38 @@ test("conversations outlive the run with what was chosen for them; a turn that w
   expect(state["effective_model_id"]).toBe("max");
 });
 
+test("after a day of making things everything is there at the next start", async () => {
+  const keep = temporaryFolder();
+  const first = await startHome({ pace: 0, keep });
+  const send = (method: string, path: string, body?: object) =>
+    askDevice(first, path, { method, ...(body && { body: JSON.stringify(body) }) });
+  const picture = "/data/user/Photos/Recipes/IMG_2214.jpg";
+  const camera = { camera_id: "garden", name: "Pond", host: "192.168.1.42", port: 554, password: "garden-2026" };
+  const source = { source_id: "s", device_key: "k", agent: "codex", device_name: "Laptop", folder_name: "Laptop" };
+  for (const [method, path, body] of [
+    ["PATCH", "/apps/notes", { display_name: "Our notes" }],
+    ["PUT", "/apps/notes/pin"],
+    ["DELETE", "/apps/chore-wheel"],
+    ["POST", "/file/tags", { name: "Kitchen" }],
+    ["POST", "/file/tags/files", { path: picture, tag_id: 1 }],
+    ["PUT", "/media/favorites", { path: picture, type: "image", favorite: true }],
+    ["POST", "/hardware-connectors/cameras/test-draft", camera],
+    ["POST", "/channel/1/toggle", { enabled: false }],
+    ["POST", "/context-import/sources", source],
+    ["DELETE", "/file/record/seeded-0"],
+  ] as const)
+    await send(method, path, body);
+  const lists = [
+    ...["/apps", "/file/tags", "/media/favorites", "/hardware-connectors/cameras", "/channel/channels"],
+    ...["/context-import/sources", "/file/record?limit=4&view=list", "/chat/sessions?limit=9", "/agent/agents"],
+  ];
+  const stateOf = (home: Home) => Promise.all(lists.map((path) => askDevice(home, path)));
+  const before = await stateOf(first);
+  expect(JSON.stringify(before)).toMatch(/Our notes.*Kitchen.*IMG_2214.*Pond.*Laptop/);
+  await first.close();
+  expect(await stateOf(await start({ keep }))).toEqual(before);
+});
+
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {
   const pages = temporaryFolder();
   await mkdir(join(pages, "pages"));

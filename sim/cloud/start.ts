@@ -233,6 +233,9 @@ export async function startCloud(options: CloudOptions) {
       state.accounts
         .filter(({ id }) => !state.bindings.some(({ owner }) => owner === id))
         .map(({ email, phone, username }) => email ?? phone ?? username),
+    /** Everybody, by what they sign in with. */
+    identifiers: () => state.accounts.map(({ email, phone, username }) => email ?? phone ?? username),
+    isOwned: (sn: string) => cloud.devices.bindingOf(sn) !== undefined,
     isPassword: (identifier: string, password: string) => {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);

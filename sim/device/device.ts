@@ -47,6 +47,10 @@ export type Device = {
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;
   chat: ChatState;
+  /** What its endpoints had to remember when it was switched off, and what they have now, by its name. */
+  remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
+  /** When it was new. What lay on it at first has its times from then. */
+  born: number;
   /** Called when the device holds something new that it should remember. */
   onChange: () => void;
 };
@@ -55,7 +59,7 @@ export type Device = {
 export const endpoint = routesOf<Device>();
 export type Endpoint = Route<Device>;
 
-/** State that one family of endpoints keeps for each device. */
+/** State that one family of endpoints keeps for each device, until that stops; `rememberedFor` keeps it for longer. */
 export function keptFor<T>(make: (device: Device) => T): (device: Device) => T {
   const kept = new WeakMap<Device, T>();
   return (device) => {

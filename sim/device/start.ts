@@ -42,6 +42,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   const { world, cloud, sn, name, host, scenario, pace = 0 } = options;
   const drawn =
     options.files && options.pictures ? new DrawnPictures(options.files, options.pictures, world.now()) : undefined;
+  const born = options.memory?.born ?? world.now();
   const device: Device = {
     world,
     cloud,
@@ -64,7 +65,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
-    chat: chatStateOf(world.now(), scenario),
+    chat: chatStateOf(born, scenario),
+    remembered: { before: options.memory?.rooms ?? {}, now: new Map() },
+    born,
     onChange: () => options.onChange?.(memory),
   };
   guideOf(device).isNew = options.isNew ?? false;

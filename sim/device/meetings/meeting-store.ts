@@ -30,7 +30,7 @@ export class MeetingStore {
 
   constructor(device: Device) {
     this.#device = device;
-    this.#born = device.world.now();
+    this.#born = device.born;
   }
 
   get(id: string): StoredMeeting | undefined {
@@ -96,7 +96,7 @@ export class MeetingStore {
     return shown;
   }
 
-  remember = () => ({ changed: [...this.#changed.values()], deleted: [...this.#deleted], born: this.#born });
+  remember = () => ({ changed: [...this.#changed.values()], deleted: [...this.#deleted] });
 
   recall({ changed, deleted }: { changed: readonly StoredMeeting[]; deleted: readonly string[] }): void {
     for (const meeting of changed) this.#changed.set(meeting.id, meeting);
