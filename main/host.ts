@@ -129,7 +129,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
   const native = nativeRequests({ settings, devices, tunnels });
-  const account = new AccountSession(serve, shell, log);
+  const account = new AccountSession(serve, shell, folder, log);
   const notices = new DesktopNotices({ serve, shell, main, account, folder, log, settings });
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });

@@ -11,13 +11,14 @@ import {
 } from "#shared/recordings.ts";
 import { writeJsonAtomic } from "../../files/atomic-file.ts";
 import { recordFileName } from "./file-names.ts";
-import { clampedDuration } from "./recorded-time.ts";
+import { clampedDuration, clockOfSound } from "./recorded-time.ts";
 import { SessionFiles } from "./session-files.ts";
 
 /** A recording of this computer, as this run of the host knows it. */
 export type RecordingSession = {
   readonly owner: RecordingOwner;
   readonly manifest: RecordingManifest;
+  readonly now: () => number;
   /** The page that captures into it. */
   capturedBy: Page | undefined;
   /** The disk has refused a piece, which its page will hand over again. */
@@ -63,6 +64,7 @@ export class RecordingSessions {
   async create({ accountId, deviceSn, agentId }: RecordingContext, made: NewSession, isWanted: () => boolean) {
     const sessionId = randomUUID();
     const startedAt = Date.now();
+    const now = clockOfSound(startedAt);
     const { mimeType, title, capturedBy } = made;
     const both = { sessionId, startedAt, mimeType, title, clientKey: randomUUID() };
     const owner: RecordingOwner = {
@@ -86,7 +88,7 @@ export class RecordingSessions {
       await writeJsonAtomic(this.files.owner(sessionId), owner);
       await writeJsonAtomic(this.files.manifest(sessionId), manifest);
       if (!isWanted()) throw new Error("recording context changed");
-      const session: RecordingSession = { owner, manifest, capturedBy, activeUpload: false };
+      const session: RecordingSession = { owner, manifest, now, capturedBy, activeUpload: false };
       this.#sessions.set(sessionId, session);
       return session;
     } catch (error) {
@@ -155,7 +157,7 @@ export class RecordingSessions {
       await this.#backfill("owner", id, () => writeJsonAtomic(files.owner(id), owner));
     }
     const manifest = usable ?? (await this.#recovered(owner));
-    const session: RecordingSession = { owner, manifest, capturedBy: undefined, activeUpload: false };
+    const session: RecordingSession = { owner, manifest, now: Date.now, capturedBy: undefined, activeUpload: false };
     if (!usable) await this.persist(session);
     else if (manifest.clientKey !== owner.clientKey) {
       manifest.clientKey = owner.clientKey;

@@ -31,7 +31,7 @@ import {
   currentConnectorWebFreshnessIdentity,
   onConnectorIdentityChange,
 } from "./identity.ts";
-import { forgetAccountsOnDevice } from "./runtime-cleanup.ts";
+import { expectToForget, forgetAccountsOnDevice } from "./runtime-cleanup.ts";
 
 /** How far the user has come with connecting an account of a service. What has failed stays until another try. */
 export type Connecting = { intent: ConnectorAuthorizationIntent } & (
@@ -197,6 +197,8 @@ export async function leaveAccount(
     connectorConfirmationManager.cancel(operationKeyOf(provider.id));
     await cancelConnectorAuthorizationAndSession(operationKeyOf(provider.id));
     if (!isStill()) return false;
+    await expectToForget().catch((error: unknown) => console.warn("[connectors]", error));
+    if (!isStill()) return false;
     const isDone = await (
       how === "revoke" ? revokeConnectorAccount(account.id) : deleteConnectorAccount(account.id)
     ).then(
@@ -208,7 +210,8 @@ export async function leaveAccount(
     if (!isStill()) return false;
     const now = catalogue?.data?.flatMap(({ connections }) => connections).find(({ id }) => id === account.id);
     const isGone = catalogue?.status === "fresh" && (!now || (how === "revoke" && connectorStatus(now) === "revoked"));
-    if (isDone || isGone) forgetAccountsOnDevice();
+    // As long as nobody knows, the device forgets what it got: for an account that is still there it gets it again.
+    if (isDone || isGone || catalogue?.status !== "fresh") forgetAccountsOnDevice();
     return isDone || isGone;
   } finally {
     if (isStill()) useConnecting.setState({ leaving: {} });

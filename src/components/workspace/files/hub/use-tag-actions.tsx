@@ -10,6 +10,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   FILE_TAGS_CHANGED_EVENT,
@@ -18,6 +19,7 @@ import {
   hasTag,
   isSameTag,
   NO_TAGS,
+  normalizeFileTags,
   normalizeItemTags,
   reloadFileTags,
   TAG_COLORS,
@@ -150,7 +152,13 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
     <TagDialog
       edited={edited}
       onSubmit={async ({ tag, name, color }) => {
-        await (tag ? client.updateFileTag(tag.id, { name, color }) : client.createFileTag({ name, color }));
+        if (tag) await client.updateFileTag(tag.id, { name, color });
+        // The device has each name once, so one that is there after a lost answer is this one.
+        else
+          await settled<unknown>(
+            () => client.createFileTag({ name, color }),
+            async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name),
+          );
         tellTagsChanged();
       }}
       onClose={() => setEdited(undefined)}
