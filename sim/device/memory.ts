@@ -6,6 +6,7 @@ import { enabledSkills, recallSkills } from "./agents/skills.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { guideMemory, guideOf } from "./guide.ts";
+import { recallIdentity, rememberedIdentity } from "./identity.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
 import { recallSchedules, rememberedSchedules } from "./schedules/store.ts";
 import { endTask } from "./scenario/batches.ts";
@@ -41,6 +42,7 @@ export const deviceMemory = record({
   agentHomes: optional(plainRecord),
   skills: optional(plainRecord),
   guide: optional(guideMemory),
+  identity: optional(text()),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
@@ -51,6 +53,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   const seeded = new Map([...chat.sessions].map(([id, session]) => [id, stateOf(session)]));
   if (memory) {
     device.name = memory.name;
+    if (memory.identity) recallIdentity(device, memory.identity);
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
     if (memory.guide) Object.assign(guideOf(device), memory.guide);
     if (memory.schedules) recallSchedules(device, memory.schedules);
@@ -70,6 +73,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   }
   return () => ({
     name: device.name,
+    identity: rememberedIdentity(device),
     agents: chat.agents,
     sessions: [...chat.sessions.values()]
       .filter((session) => stateOf(session) !== seeded.get(session.view.id))
