@@ -6,6 +6,7 @@ import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import { startCloud } from "./start.ts";
 import type { SimulatedCloud } from "./start.ts";
+import { narrowed } from "./tokens.ts";
 import { testClient } from "./test-client.ts";
 import type { Answer } from "./test-client.ts";
 
@@ -110,10 +111,15 @@ test("tokens open what they are for, refresh once, and end with their session", 
 test("a device learns from the cloud whose bearer it was handed", async () => {
   const { access_token, ai_cloud_token } = cloud.signIn("ann@example.com");
   const stranger = cloud.signIn("slider@example.com");
-  const verdicts = [access_token, stranger.access_token, ai_cloud_token?.access_token, "x.y.z", undefined].map(
-    (bearer) => cloud.checkBearer(bearer, SN).verdict,
+  const [own, other, ai] = [access_token, stranger.access_token, ai_cloud_token?.access_token ?? ""].map((token) =>
+    narrowed(token, SN),
   );
-  expect(verdicts).toEqual(["owner", "unbound", "scope_insufficient", "token_missing", "token_missing"]);
+  const elsewhere = narrowed(access_token, "MVT0000000099");
+  const verdicts = [own, other, ai, elsewhere, access_token, undefined].map(
+    (one) => cloud.checkBearer(one, SN).verdict,
+  );
+  const none = "token_missing";
+  expect(verdicts).toEqual(["owner", "unbound", "scope_insufficient", none, none, none]);
 });
 
 test("one-time codes sign in, create accounts, cool down and lock", async () => {

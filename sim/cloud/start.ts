@@ -368,10 +368,10 @@ function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }
 
-/** Whether a device may serve the owner of this bearer. */
+/** Whether a device may serve the owner of this bearer. One that opens the whole account is none for a device. */
 function checkBearer(cloud: Cloud, bearer: string | undefined, sn: string): BearerCheck {
   try {
-    const claims = cloud.tokens.check(bearer);
+    const claims = cloud.tokens.checkFor(sn, bearer);
     if (claims.aud === AI_RESOURCE) return { verdict: "scope_insufficient" };
     const binding = cloud.devices.bindingOf(sn);
     if (binding?.owner !== claims.sub) return { verdict: "unbound" };

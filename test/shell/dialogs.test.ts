@@ -130,3 +130,22 @@ windowTest("a question shows a long text whole, and goes away when what it asks 
   await expect.poll(() => page.isClosed()).toBe(true);
   expect(await shell.dialogs.message({ ...question, signal: over.signal })).toBe(1);
 });
+
+windowTest("a question that comes up under a busy pointer isn't answered by it", async () => {
+  const { shell, window, dialog } = await deskWithDialogs();
+  const buttons = ["Don’t do it", "Run it once"];
+  const question = { kind: "warning", title: "Run it?", message: "Run this?", buttons, cautious: true } as const;
+  const answer = shell.dialogs.message({ ...question, cancel: 0, parent: window });
+  const page = await dialog();
+  const run = page.getByRole("button", { name: "Run it once" });
+  const { x, y } = (await run.boundingBox())!;
+  const begun = performance.now();
+  for (let at = 0; at < 12; at++) {
+    await page.mouse.click(x + 5, y + 5);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+  // A busy computer may have made a pause that is long enough.
+  if (performance.now() - begun < 5000) expect(page.isClosed()).toBe(false);
+  await run.click().catch(() => {});
+  expect(await answer).toBe(1);
+});

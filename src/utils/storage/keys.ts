@@ -31,6 +31,7 @@ export const STORAGE_KEYS = {
   contextChatWidth: "morvane_context_chat_width",
   contextChats: "morvane_context_chats",
   rightWorkspaces: "morvane_right_workspaces",
+  rightWorkspaceTrial: "morvane_right_workspace_trial",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   notificationPreferences: "morvane_notification_preferences",
   improvementPlan: "morvane_improvement_plan",

@@ -8,7 +8,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
 
@@ -36,12 +36,12 @@ export function DeleteChooserDialog() {
         </AlertDialogHeader>
         <AlertDialogFooter>
           <AlertDialogCancel>{common("cancel")}</AlertDialogCancel>
-          <Button variant="outline" size="dialog" className="text-error" onClick={() => answer(onDelete)}>
+          <AgreeButton variant="outline" size="dialog" className="text-error" onClick={() => answer(onDelete)}>
             {t("deleteChooser.forGood")}
-          </Button>
-          <Button size="dialog" onClick={() => answer(onTrash)}>
+          </AgreeButton>
+          <AgreeButton size="dialog" onClick={() => answer(onTrash)}>
             {t("deleteChooser.trash")}
-          </Button>
+          </AgreeButton>
         </AlertDialogFooter>
       </AlertDialogContent>
     </AlertDialog>

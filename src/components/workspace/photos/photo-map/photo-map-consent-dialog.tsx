@@ -1,5 +1,6 @@
 import { Info } from "lucide-react";
 import { useState } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -40,9 +41,9 @@ export function PhotoMapConsentDialog({ open, onAgree, onDecline }: PhotoMapCons
           <Button variant="outline" size="dialog" disabled={isBusy} onClick={decline}>
             {t("photoAlbum.map.consent.notNow")}
           </Button>
-          <Button size="dialog" busy={isBusy} disabled={isBusy} onClick={() => void agree()}>
+          <AgreeButton size="dialog" busy={isBusy} disabled={isBusy} onClick={() => void agree()}>
             {t("photoAlbum.map.consent.agree")}
-          </Button>
+          </AgreeButton>
         </div>
       }
     >
