@@ -89,7 +89,7 @@ export const seededDevices: DeviceSeed[] = [
   },
   {
     name: "Cabin",
-    scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
+    scenario: { name: "a second device, far away", device: { switchesOnly: true }, looksUp: true, turns: [] },
     lan: false,
     clientAccess: false,
     messengers: true,

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { extname, join, resolve } from "node:path";
@@ -12,6 +13,10 @@ import { askToAct, platformActionsOf } from "./platform-actions.ts";
 import { currentVersion } from "./versions.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
+/** What an entry of an app has that agents have made. */
+export const FIELDS = "src/fields.json";
+/** Some have a page of their own; the others keep a list. */
+export const hasOwnPage = (app: string): boolean => existsSync(join(PAGES, app));
 const COOKIE_S = 3600;
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -88,6 +93,8 @@ async function answer(device: Device, of: SimulatedApp, rest: string, asked: Inc
     return { status: 200, bytes: data.get(`${app}/${key}`) ?? "" };
   }
   if (first === "act") return act(device, app, key, asked);
+  if (rest === "fields")
+    return { status: 200, json: JSON.parse(currentVersion(device, of).files.get(FIELDS) ?? '["What"]') as unknown };
   if (rest === "targets")
     return { status: 200, json: { device: `http://${device.host}:${device.port}`, others: targets } };
   if (rest === "form") {

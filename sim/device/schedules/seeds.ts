@@ -1,5 +1,6 @@
 import type { Device } from "../device.ts";
 import { createSession } from "../chat/state.ts";
+import type { Step } from "../scenario/steps.ts";
 import { rowsOf } from "../scenario/scripted.ts";
 import { timezoneOf } from "../timezone.ts";
 import { weekly } from "../weekly.ts";
@@ -233,6 +234,14 @@ const seeds = (now: number): Seed[] => [
     said: ["One in Harburg, 1,900 €, from 2021.", fails("agent produced no response")],
   },
 ];
+
+/** What a task with which the home began has to say this time. */
+export function saidBefore(prompt: string, now: number): Step[] | undefined {
+  const said = seeds(now).find((seed) => seed.prompt === prompt)?.said ?? [];
+  const texts = said.filter((one) => typeof one === "string");
+  const text = texts[Math.floor(now / DAY) % texts.length];
+  return text === undefined ? undefined : [{ say: text }];
+}
 
 export function seededTasks(device: Device): { jobs: Job[]; runs: Run[] } {
   const now = device.world.now();
