@@ -69,6 +69,8 @@ export type DeviceOptions = {
   /** It isn't on the user's network, so it answers nobody who looks for devices there. */
   isFar?: boolean;
   scenario?: Scenario;
+  /** In which language everything is that lies on it at first; English unless it is said. */
+  language?: "en" | "zh";
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
   /** Its owner has never talked with it. */

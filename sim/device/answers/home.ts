@@ -24,7 +24,9 @@ const apps: Skill = (question: Question): Step[] | undefined => {
   const all = appsOf(device).list.filter(({ state }) => state !== "recycled");
   const about = words.filter((word) => !/^(?:apps?|应用|run|running|work|working|installed?)$/.test(word));
   const named = all.filter(
-    ({ name, display_name }) => about.length > 0 && shareOf(about, `${name} ${display_name}`) >= 0.6,
+    ({ name, display_name }) =>
+      (about.length > 0 && shareOf(about, `${name} ${display_name}`) >= 0.6) ||
+      (question.isChinese && asked.includes(display_name.toLowerCase())),
   );
   if (!APPS.test(asked)) return undefined;
   const states: Record<string, string> = question.isChinese
@@ -46,9 +48,12 @@ const apps: Skill = (question: Question): Step[] | undefined => {
       };
   const look = looked("list_apps", {}, say(question, `${all.length} apps`, `${all.length} 个应用`));
   if (named.length) {
-    const rows = named.map(
-      ({ display_name, description, effective_state }) =>
+    const rows = named.map(({ display_name, description, effective_state }) =>
+      say(
+        question,
         `**${display_name}** ${states[effective_state] ?? effective_state}.${description && ` ${description}.`}`,
+        `**${display_name}**${states[effective_state] ?? effective_state}。${description && `${description}。`}`,
+      ),
     );
     return [
       look,
@@ -152,6 +157,8 @@ const MESSENGERS =
 const ACCOUNTS =
   /\b(?:connected|connections?|accounts?|services?|notion|dropbox|todoist|github|gmail|google|outlook|calendar|e-?mails?|mails?)\b|连接|账号|邮件|邮箱|日历/;
 
+const CHINESE_NAMES: Record<string, string> = { wecom: "企业微信", feishu: "飞书", dingtalk: "钉钉", wechat: "微信" };
+
 /** Where the agents can be reached, and which services of the owner they may use. */
 const connections: Skill = (question: Question): Step[] | undefined => {
   const { asked, device } = question;
@@ -175,7 +182,8 @@ const connections: Skill = (question: Question): Step[] | undefined => {
     );
     if (!shown.length) return [{ say: say(question, `None is connected yet. ${where}`, `目前没有连接。${where}`) }];
     const rows = shown.map(
-      ({ kind, name, status }) => `- **${kindOf(kind).name}** (${name}): ${states[status] ?? status}`,
+      ({ kind, name, status }) =>
+        `- **${(question.isChinese && CHINESE_NAMES[kind]) || kindOf(kind).name}** (${name}): ${states[status] ?? status}`,
     );
     return [{ say: `${rows.join("\n")}\n\n${where}` }];
   }
@@ -256,7 +264,14 @@ const memories: Skill = (question: Question): Step[] | undefined => {
       look,
       { say: say(question, "I haven’t written anything down about you yet.", "我还没有记下关于你的内容。") },
     ];
-  return [look, { say: shown.map(({ title, body }) => `${title ? `**${title}:** ` : ""}${body ?? ""}`).join("\n\n") }];
+  return [
+    look,
+    {
+      say: shown
+        .map(({ title, body }) => `${title ? say(question, `**${title}:** `, `**${title}：**`) : ""}${body ?? ""}`)
+        .join("\n\n"),
+    },
+  ];
 };
 
 const CLOCK =

@@ -7,7 +7,7 @@ import { spanOf } from "./spans.ts";
 
 const ABOUT =
   /\b(?:meetings?|recordings?|recorded|minutes of|transcripts?|decided?|decisions?|agreed|to-?dos?|action items?|conference|evening class|committee)\b|会议|开会|会上|决定|纪要|录音|待办|家长会/;
-const SAID = /\b(?:said|say|says|mention\w*|talk\w* about|discuss\w*)\b|说了|提到|讨论|谈到/;
+const SAID = /\b(?:said|say|says|mention\w*|talk\w* about|discuss\w*)\b|说|提到|讨论|谈到/;
 const OWN_WORDS =
   /^(?:meetings?|recordings?|minutes?|transcripts?|decid\w*|decision|agreed?|to-?do|action|item|said|mention\w*|talk\w*|discuss\w*|会议|开会|决定|纪要|录音|待办|提到|讨论|谈到|内容|summar\w*|total|count|week|month|year)$/;
 const MOST_SHOWN = 5;
@@ -91,7 +91,7 @@ function describe(question: Question, { meeting }: Found): string {
   const quotes = quoted(question, shown, words);
   if (quotes) return head + quotes;
   if (!summary && !headline) return `${head}\n\n${say(question, "There is no summary of it yet.", "还没有摘要。")}`;
-  return `${head}\n\n${headline ? `${headline}.\n\n`.replace("..", ".") : ""}${summary}${told(question, report)}`;
+  return `${head}\n\n${headline ? `${headline.replace(/[.。]$/, "")}${say(question, ".", "。")}\n\n` : ""}${summary}${told(question, report)}`;
 }
 
 /** Looks through the recorded meetings. */
@@ -168,7 +168,7 @@ export const saidSkill: Skill = (question: Question): Step[] | undefined => {
   const named = all.find((one) => words.length > 0 && shareOf(words, store.titleOf(one)) >= 0.8);
   if (named) return [look, { say: describe(question, { meeting: named, share: 1 }) }];
   const meeting =
-    words.length < 2
+    words.join("").length < (question.isChinese ? 4 : 8)
       ? undefined
       : all.find((one) => typeof one["report_json"] === "string" && shareOf(words, storedText(one)) >= 0.75);
   const [best] = (meeting ? linesOf(meeting) : [])

@@ -1,6 +1,6 @@
 import { indexed } from "../endpoints/file-index.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
-import { showsAll } from "../files/drawn/meanings.ts";
+import { MEANINGS, showsAll } from "../files/drawn/meanings.ts";
 import { CORNERS, PLACES } from "../files/drawn/places.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { indexTime } from "../files/rows.ts";
@@ -47,6 +47,18 @@ const placeNamed = (asked: string): string | undefined =>
 
 type Test = (entry: FileEntry) => boolean;
 
+const seenThings = [...new Set(Object.values(MEANINGS).flatMap((words) => words.split(" ")))].filter((word) =>
+  /\p{Script=Han}/u.test(word),
+);
+
+/** Chinese has no blanks: the names and things that the device knows are looked for in the question. */
+function knownIn(asked: string, people: readonly string[]): string[] {
+  const found = [...people, ...seenThings]
+    .filter((word) => word && asked.includes(word))
+    .toSorted((a, b) => b.length - a.length);
+  return found.filter((word, at) => !found.slice(0, at).some((longer) => longer.includes(word)));
+}
+
 /** Looks at what pictures show, who is on them, and where and when they were taken. */
 export const photoSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
   const { asked, device, words, now } = question;
@@ -70,7 +82,13 @@ export const photoSkill: Skill = async (question: Question): Promise<Step[] | un
     wanted.push(place);
   }
   const placeWords = place?.toLowerCase().split(" ") ?? [];
-  for (const word of words) {
+  const known = question.isChinese
+    ? knownIn(
+        asked,
+        people.clusters.map(({ name }) => name),
+      )
+    : [];
+  for (const word of known.length ? known : words) {
     const isDone =
       OWN_WORDS.test(word) ||
       span?.said.some((one) => one === word || word.includes(one)) ||

@@ -38,7 +38,7 @@ const SMALL_CHINESE = new RegExp(
     "告诉我 帮我找 请帮我 我想知道 麻烦你 找一下 查一下 看一下 看一看 我们家 请问 帮我 帮忙 麻烦 给我 我想 我要 我们 你们 他们 咱们 " +
     "我的 你的 家里 一下 哪些 哪个 哪里 哪天 在哪 什么 多少 几个 怎么 可以 能否 上次 最近 最新 找到 找出 查找 查看 搜索 看看 显示 " +
     "打开 列出 总结 介绍 所有 全部 一个 这个 那个 文件 文档 资料 内容 关于 里面 时候 写着 写了 说了 讲了 现在 还有 东西 " +
-    "请 我 你 您 他 她 的 了 吗 呢 吧 啊 和 与 在 把 被 是 有 找 查 看 谁"
+    "怎么做 怎么了 有吗 几张 多久 哪天 我 你 您 的 了 吗 呢 吧 啊 和 在 是 说 谁"
   )
     .split(" ")
     .toSorted((a, b) => b.length - a.length)
@@ -67,8 +67,9 @@ export function wordsOf(text: string): string[] {
     .map(stem);
   const chinese = small
     .split(/[^\p{Script=Han}]+/u)
-    .flatMap((part) => part.split(SMALL_CHINESE))
-    .filter(Boolean);
+    .flatMap((part) => part.replace(/^(?:请|找|查|看|去)/, "").split(SMALL_CHINESE))
+    .map((part) => part.replace(/^(?:去|有|要|想|把|给)(?=..)|(?<=..)(?:有|要|去)$/g, ""))
+    .filter((part) => part.length > 1 || /[猫狗湖海雪花鱼船车书]/.test(part));
   return [...new Set([...latin, ...chinese])];
 }
 
@@ -89,6 +90,12 @@ export function hasWord(text: string, word: string): boolean {
     if (!/[\p{Script=Latin}\p{N}]/u.test(text[at - 1] ?? "")) return true;
   return false;
 }
+
+/** Whether a question names something, in whatever language that has its name. */
+export const isNamed = ({ asked, words }: Pick<Question, "asked" | "words">, name: string): boolean => {
+  const small = name.toLowerCase();
+  return small !== "" && ((HAN.test(small) && asked.includes(small)) || words.some((word) => hasWord(small, word)));
+};
 
 /** Which part of the words stands in a text. */
 export function shareOf(words: readonly string[], text: string): number {

@@ -6,7 +6,7 @@ import { type Camera, thingsOf } from "../hardware/things.ts";
 import { watchingOf } from "../hardware/watching.ts";
 import type { Step } from "../scenario/steps.ts";
 import { filesFound, looked, type Skill } from "./parts.ts";
-import { hasWord, listed, momentOf, type Question, say } from "./question.ts";
+import { isNamed, listed, momentOf, type Question, say } from "./question.ts";
 
 const CAMERA =
   /\b(?:cameras?|doorbell|(?:at|outside) the (?:front )?door|front door|who (?:is|was) (?:there|outside|at)|(?:any|some)body (?:there|outside)|intruders?)\b|摄像头|监控|门口|有人来/;
@@ -15,12 +15,17 @@ const THING = /\b(?:cameras?|printers?|servers?)\b|摄像头|打印机|服务器
 
 const enrollment = `\n\n\`\`\`${HARDWARE_ENROLLMENT_INTENT_FENCE}\n${JSON.stringify({ schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera"] })}\n\`\`\``;
 
+const inWords = ({ isChinese }: Question, secrets: string): string =>
+  isChinese
+    ? secrets.replace("password: ", "密码 ").replace("access code: ", "访问码 ").replace("API key: ", "API 密钥 ")
+    : secrets;
+
 /** What stands on the labels of things, which is where their owner would look. */
 export const labelSkill: Skill = (question: Question): Step[] | undefined => {
-  const { asked, device, words } = question;
+  const { asked, device } = question;
   if (!SECRET.test(asked)) return undefined;
   const all = thingsOf(device).labels();
-  const named = all.filter(({ name }) => words.some((word) => hasWord(name.toLowerCase(), word)));
+  const named = all.filter(({ name }) => isNamed(question, name));
   if (!THING.test(asked) && !named.length) return undefined;
   const kinds = { camera: /camera|摄像头/, printer: /printer|打印机/, server: /server|服务器/ };
   const ofKind = all.filter(({ kind }) => kinds[kind].test(asked));
@@ -28,7 +33,7 @@ export const labelSkill: Skill = (question: Question): Step[] | undefined => {
   const shown = both.length ? both : ofKind.length ? ofKind : named;
   const rows = shown.map(
     ({ name, address, secrets }) =>
-      `- **${name}** (${address}): ${secrets || say(question, "no password", "没有密码")}`,
+      `- **${name}** (${address}): ${inWords(question, secrets) || say(question, "no password", "没有密码")}`,
   );
   return [{ say: `${say(question, "The labels say:", "标签上写着：")}\n\n${rows.join("\n")}` }];
 };
@@ -48,10 +53,10 @@ async function picture({ device, now }: Question, camera: Camera): Promise<Step[
 
 /** Cameras that are there, what they noticed, and what they see, where the agent may look. */
 export const cameraSkill: Skill = async (question: Question): Promise<Step[] | undefined> => {
-  const { asked, device, words, session, agentId } = question;
+  const { asked, device, session, agentId } = question;
   const things = thingsOf(device);
   const all = [...things.cameras.values()];
-  const named = all.filter(({ name }) => words.some((word) => hasWord(name.toLowerCase(), word)));
+  const named = all.filter(({ name }) => isNamed(question, name));
   if (!CAMERA.test(asked)) return undefined;
   const on = all.filter(({ enabled, host }) => enabled && !things.away.has(host));
   if (!on.length)

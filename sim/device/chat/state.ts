@@ -126,6 +126,7 @@ function storeSession(state: ChatState, stored: StoredSession, ended: number): v
     session.turns = onceNeeded(filler, () => fill(own));
   }
   session.view.updated_at = ended;
+  session.view.is_pinned = stored.isPinned ?? false;
 }
 
 /** A list that is filled when somebody looks into it. */

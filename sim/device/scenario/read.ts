@@ -150,6 +150,7 @@ export const scenario: Reader<Scenario> = record({
       id: optional(text()),
       title: optional(text()),
       turns: rows(record({ user: optional(text()), quotes: optional(list(plainRecord)), steps })),
+      isPinned: optional(flag),
       filler: optional(count),
     }),
   ),

@@ -109,6 +109,7 @@ export type StoredSession = {
   id?: string;
   title?: string;
   turns?: StoredTurn[];
+  isPinned?: boolean;
   /** Generated short turns that stand before `turns`. */
   filler?: number;
 };

@@ -19,7 +19,7 @@ export type Work = {
 const stepsOf = (device: Device, agentId: string, prompt: string): Step[] =>
   scriptFor(device.chat, prompt) ??
   (device.chat.looksUp
-    ? [{ look: async () => saidBefore(prompt, device.world.now()) ?? (await workOn(device, agentId, prompt)) }]
+    ? [{ look: async () => saidBefore(device, prompt) ?? (await workOn(device, agentId, prompt)) }]
     : [{ say: "Done. Nothing needs your attention." }]);
 
 /** The agent does what the task says, in a turn that no chat shows. It takes the time that its script takes. */
