@@ -73,6 +73,8 @@ export type DeviceOptions = {
   /** The same device as one that has run elsewhere, by its `identity`; without it, another one. */
   identity?: string;
   scenario?: Scenario;
+  /** In which language everything is that lies on it at first; English unless it is said. */
+  language?: "en" | "zh";
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
   /** Its owner has never talked with it. */

@@ -35,7 +35,7 @@ async function askDevice(
 
 test("homes run side by side, and a signed-in account finds its devices and their conversations", async () => {
   const homes = await Promise.all([start(), start()]);
-  expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
+  expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(8);
   for (const home of homes) {
     expect((await askDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
     const [, far] = home.devices;

@@ -25,6 +25,7 @@ type Options = {
 const scenario: Scenario = {
   name: "a device in the cloud",
   agents: [{ id: "main", name: "Tolv", isMain: true }],
+  looksUp: true,
   turns: [],
 };
 

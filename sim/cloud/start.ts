@@ -4,6 +4,7 @@ import type { BearerCheck } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
 import { serve } from "../http/serve.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
+import { cloudInOtherForm } from "../other-forms.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import { isPassword } from "./accounts.ts";
@@ -181,7 +182,8 @@ export async function startCloud(options: CloudOptions) {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
-    const reply = await answerFrom(cloud, incoming, note);
+    const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
+    const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);
     return fault === "lost-answer" ? "cut" : reply;
   };
 

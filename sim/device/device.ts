@@ -49,6 +49,8 @@ export type Device = {
   chat: ChatState;
   /** What its endpoints had to remember when it was switched off, and what they have now, by its name. */
   remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
+  /** In which language its first contents are. */
+  language: "en" | "zh";
   /** When it was new. What lay on it at first has its times from then. */
   born: number;
   /** Called when the device holds something new that it should remember. */

@@ -69,6 +69,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     chat: chatStateOf(born, scenario),
     remembered: { before: options.memory?.rooms ?? {}, now: new Map() },
     born,
+    language: options.language ?? "en",
     onChange: () => options.onChange?.(memory),
   };
   guideOf(device).isNew = options.isNew ?? false;

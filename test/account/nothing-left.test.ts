@@ -11,7 +11,7 @@ test("after a sign-out no file tells what the account had, not even one that a c
   const page = await first.page();
   await signIn(page);
   await ask(page, "Where is the zanzibar letter?");
-  await page.getByText("You said: Where is").waitFor();
+  await page.getByText("I found nothing about").waitFor();
   await composerOf(page).fill("The quokka");
   const words = ["zanzibar", "quokka", "Robin Vale", "demo@example.com"];
   await expect.poll(() => filesWith(folder, words)).not.toEqual([]);

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { rememberedFor } from "../remembered.ts";
 
@@ -169,8 +170,8 @@ function firstApps(device: Device): Apps {
     effective_state: "stopped" as const,
   }));
   return {
-    list: [...live, ...recycled],
-    drafts: begun.map(([display_name, icon_emoji], at) => ({
+    list: inLanguageOf(device, [...live, ...recycled]),
+    drafts: inLanguageOf(device, begun).map(([display_name, icon_emoji], at) => ({
       id: randomUUID(),
       name: "",
       display_name,

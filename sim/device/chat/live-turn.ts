@@ -53,6 +53,13 @@ function playOn(device: Device, session: ChatSession, live: LiveTurn, answer?: s
           advance(device, session, live, told),
         );
         return;
+      } else if ("until" in beat) {
+        const goOn = () => advance(device, session, live);
+        void beat.until.then(goOn, (error: unknown) => {
+          console.error("[home] an answer couldn't be found:", error);
+          goOn();
+        });
+        return;
       } else if ("hold" in beat) {
         void device.world.holds.hold(beat.hold).then(() => advance(device, session, live));
         return;

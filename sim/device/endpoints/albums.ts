@@ -1,5 +1,6 @@
 import { count, dictionary, filledText, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ALBUMS } from "../files/device-files.ts";
 import { CAMERA_FOLDER } from "../files/drawn/drawn-pictures.ts";
@@ -38,7 +39,7 @@ const filled = keptFor(async (device) => {
     const [cover_path] = Object.keys(members);
     kept.value.albums.push({
       id: kept.value.next++,
-      title,
+      title: inLanguageOf(device, title),
       created_at: now,
       members,
       ...(cover_path && { cover_path }),

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { rememberedFor } from "../remembered.ts";
 
@@ -53,7 +54,7 @@ const WRITTEN: Record<string, string> = { access_code: "access code", api_key: "
 
 /** What a device knows of the things around it. */
 export class Things {
-  readonly cameras = new Map<string, Camera>([[frontDoor.camera_id, { ...frontDoor }]]);
+  readonly cameras: Map<string, Camera>;
   readonly printers = new Map<string, Printer>();
   readonly connections = new Map<string, Connection>();
   readonly speakers = new Map<string, Speaker>();
@@ -68,6 +69,13 @@ export class Things {
   };
   /** What is switched off, or has no power, by its address. */
   readonly away = new Set<string>();
+  readonly #device: Pick<Device, "language">;
+
+  constructor(device: Pick<Device, "language">) {
+    this.#device = device;
+    this.cameras = new Map([[frontDoor.camera_id, { ...inLanguageOf(device, frontDoor) }]]);
+    Object.assign(this.television, inLanguageOf(device, this.television));
+  }
   #pairing: { code: string; agent: string; until: number } | undefined;
 
   /** Asks a thing itself. A device keeps its secrets, so that none is needed the second time. */
@@ -86,7 +94,7 @@ export class Things {
       return {
         candidate_id: known?.camera_id ?? `found-${host.replaceAll(".", "-")}`,
         type: "camera",
-        name: known?.name ?? name,
+        name: known?.name ?? inLanguageOf(this.#device, name),
         capabilities: ["live", "motion"],
         connection_status: known?.enabled ? "connected" : "needs_setup",
         setup: { host, port },
@@ -106,7 +114,7 @@ export class Things {
       ...PRINTERS.map((one) => ["printer", one] as const),
     ];
     return [...all, ...SERVERS.map((one) => ["server", one] as const)].map(([kind, { name, host, port, secrets }]) => ({
-      name,
+      name: inLanguageOf(this.#device, name),
       kind,
       address: `${host}:${port}`,
       secrets: Object.entries(secrets)
@@ -143,6 +151,6 @@ export class Things {
   }
 }
 
-export const thingsOf: (device: Device) => Things = rememberedFor("things", () => new Things(), {
+export const thingsOf: (device: Device) => Things = rememberedFor("things", (device) => new Things(device), {
   forgets: ["away"],
 });

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { Device } from "../device.ts";
 import { thingsOf } from "./things.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { scenes } from "../files/drawn/scenes.ts";
 import { rememberedFor } from "../remembered.ts";
 
@@ -43,7 +44,7 @@ export class Watching {
     this.events.unshift({
       event_id,
       camera_id: cameraId,
-      summary: scene === "ducks" ? "Ducks came to the pond" : "Somebody is at the door",
+      summary: inLanguageOf(this.#device, scene === "ducks" ? "Ducks came to the pond" : "Somebody is at the door"),
       occurred_at: time(5000),
       feedback_supported: true,
       evidence_path: path,

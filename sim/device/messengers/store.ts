@@ -70,8 +70,10 @@ export class Messengers {
 
   constructor(device: Device) {
     this.#device = device;
-    this.traits = { isOld: !device.clientAccess, region: "intl" };
-    this.channels = device.messengers ? seededChannels(device.world.now() / 1000, this.traits.isOld) : [];
+    this.traits = { isOld: !device.clientAccess, region: device.language === "zh" ? "cn" : "intl" };
+    this.channels = device.messengers
+      ? seededChannels(device.world.now() / 1000, this.traits.isOld, device.language)
+      : [];
     this.last = Math.max(0, ...this.channels.map(({ id }) => id));
     for (const channel of this.channels) {
       if (channel.status === "error") this.takeKey(channel.id, "revoked");
