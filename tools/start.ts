@@ -71,9 +71,17 @@ async function runDesktop(
       isReady = true;
       sayReady(message);
     });
-    // Without this process the host ends in order. On Windows a signal would end it at once.
-    void asked.then(() => child.connected && child.disconnect());
-    exitCode = await new Promise((resolve) => child.once("close", (code, signal) => resolve(code ?? (signal ? 1 : 0))));
+    exitCode = await new Promise((resolve) => {
+      const ended = (code: number | null) => resolve(code ?? 1);
+      child.once("close", ended);
+      void asked.then(() => {
+        // Without this process the host ends in order. On Windows a signal would end it at once.
+        if (child.connected) child.disconnect();
+        // From here on nobody tells of its "close".
+        if (child.exitCode !== null || child.signalCode) ended(child.exitCode);
+        else child.once("exit", ended);
+      });
+    });
   }
   if (exitCode === 0 && !isReady && !isAsked) say("The application runs already; its window comes forward.");
   return exitCode;
