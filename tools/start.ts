@@ -71,17 +71,13 @@ async function runDesktop(
       isReady = true;
       sayReady(message);
     });
-    exitCode = await new Promise((resolve) => {
-      const ended = (code: number | null) => resolve(code ?? 1);
-      child.once("close", ended);
-      void asked.then(() => {
-        // Without this process the host ends in order. On Windows a signal would end it at once.
-        if (child.connected) child.disconnect();
-        // From here on nobody tells of its "close".
-        if (child.exitCode !== null || child.signalCode) ended(child.exitCode);
-        else child.once("exit", ended);
-      });
-    });
+    const exited = new Promise((resolve) => child.once("exit", resolve));
+    const closed = new Promise((resolve) => child.once("close", resolve));
+    // Without this process the host ends in order. On Windows a signal would end it at once.
+    void asked.then(() => child.connected && child.disconnect());
+    // Of one that was let go nobody hears that it is closed.
+    await Promise.race([closed, asked.then(() => exited)]);
+    exitCode = child.exitCode ?? 1;
   }
   if (exitCode === 0 && !isReady && !isAsked) say("The application runs already; its window comes forward.");
   return exitCode;
