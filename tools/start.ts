@@ -71,9 +71,13 @@ async function runDesktop(
       isReady = true;
       sayReady(message);
     });
+    const exited = new Promise((resolve) => child.once("exit", resolve));
+    const closed = new Promise((resolve) => child.once("close", resolve));
     // Without this process the host ends in order. On Windows a signal would end it at once.
     void asked.then(() => child.connected && child.disconnect());
-    exitCode = await new Promise((resolve) => child.once("close", (code, signal) => resolve(code ?? (signal ? 1 : 0))));
+    // Of one that was let go nobody hears that it is closed.
+    await Promise.race([closed, asked.then(() => exited)]);
+    exitCode = child.exitCode ?? 1;
   }
   if (exitCode === 0 && !isReady && !isAsked) say("The application runs already; its window comes forward.");
   return exitCode;
