@@ -13,6 +13,7 @@ import { counted } from "#src/utils/photos/counted.ts";
 import { albumPickOf } from "#src/utils/photos/media-converters.ts";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
 type AddToAlbumModalProps = {
   client: LocalServerClient;
@@ -68,8 +69,7 @@ export function AddToAlbumModal({ client, items, onAdded, onClose }: AddToAlbumM
       <ul className="-mx-2 max-h-72 overflow-y-auto">
         {albums.map(({ id, title, coverThumbnail, itemCount }) => (
           <li key={id}>
-            <button
-              type="button"
+            <PlainButton
               disabled={isBusy}
               className="flex w-full cursor-pointer items-center gap-3 rounded-control p-2 text-start hover:bg-fill disabled:opacity-50"
               onClick={() => void add(id)}
@@ -79,7 +79,7 @@ export function AddToAlbumModal({ client, items, onAdded, onClose }: AddToAlbumM
               </span>
               <span className="min-w-0 flex-1 truncate text-small font-medium">{title}</span>
               <span className="text-footnote text-tertiary tabular-nums">{counted(itemCount).amount}</span>
-            </button>
+            </PlainButton>
           </li>
         ))}
       </ul>

@@ -2,6 +2,7 @@ import { AudioLines } from "lucide-react";
 import { useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
@@ -87,14 +88,13 @@ export function VoiceFaceIdentityCard(props: VoiceFaceIdentityCardProps) {
 
   if (!supported || phase === "loading") return <p className="h-6" />;
   const action = (label: string, act: () => void) => (
-    <button
-      type="button"
+    <PlainButton
       disabled={isBusy}
       className="cursor-pointer truncate font-medium text-accent hover:underline disabled:opacity-50"
       onClick={act}
     >
       {label}
-    </button>
+    </PlainButton>
   );
   return (
     <div className="mt-1 flex h-5 items-center gap-2 text-footnote text-tertiary">

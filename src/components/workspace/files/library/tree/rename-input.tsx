@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from "react";
+import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import { isComposing } from "#src/utils/composing.ts";
 
 export type RenameState = { path: string; value: string; isDir: boolean; busy: boolean; error: string | null };
 
@@ -35,9 +35,9 @@ export function ContextTreeRenameInput(props: RenameInputProps) {
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    if (isComposing(event.nativeEvent)) return;
-    if (event.key === "Enter") field.current?.blur();
-    if (event.key === "Escape") {
+    const ending = endingKey(event);
+    if (ending === "keep") field.current?.blur();
+    if (ending === "drop") {
       isCancelled.current = true;
       onCancel();
     }
