@@ -3,6 +3,7 @@ export { AgentSettings } from "./agent-config/agent-settings.tsx";
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
 export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";
+export { DeletedChat } from "./chat/panel/deleted-chat.tsx";
 export { ConversationView } from "./chat/panel/conversation-view.tsx";
 export { FirstMessage } from "./chat/panel/first-message.tsx";
 export { LeavingMessages } from "./chat/panel/leaving-messages.tsx";

@@ -5,6 +5,7 @@ import {
   connectorStatus,
   deriveConnectorAccountRowState,
 } from "#src/services/connectors/account-state.ts";
+import type { ChatConnectorAuthorization } from "#src/services/connectors/chat-link.ts";
 import {
   deleteConnectorAccount,
   FeishuUpgradeNeeded,
@@ -71,6 +72,9 @@ const REASONS: Record<string, FailureReason> = {
   connector_authorization_unavailable: "unavailable",
   connector_authorization_busy: "busy",
   connector_authorization_url_invalid: "unsafe",
+  connector_authorization_expired: "expired",
+  connector_authorization_not_pending: "expired",
+  connector_authorization_state_repeated: "expired",
 };
 
 export const failureReasonOf = (state: "failed" | "timed_out", errorCode: string | undefined): FailureReason =>
@@ -81,6 +85,8 @@ export type ConnectingPhase = "waiting" | "busy" | "done" | "failed" | "cancelle
 
 export type ConnectOptions = {
   requestedScopes?: readonly string[];
+  /** The attempt to go on with, which an agent has begun. */
+  resumed?: ChatConnectorAuthorization;
   onPhase?: (phase: ConnectingPhase) => void;
   /** The account is there, perhaps long after everybody has stopped waiting. */
   onConnected?: (account: ConnectorAccount) => Promise<unknown>;
@@ -93,7 +99,7 @@ export type ConnectOptions = {
 export function connectAccount(
   provider: ConnectorProvider,
   intent: ConnectorAuthorizationIntent,
-  { requestedScopes = [], onPhase = () => {}, onConnected }: ConnectOptions = {},
+  { requestedScopes = [], resumed, onPhase = () => {}, onConnected }: ConnectOptions = {},
 ): void {
   const { id } = provider;
   const target = connectorCatalogConfirmationTargetForAuthorization(provider, intent);
@@ -129,6 +135,7 @@ export function connectAccount(
     provider,
     intent,
     requestedScopes,
+    resumed,
     onStateChange: (state, { errorCode, account }) => {
       if (!isStill()) return onPhase("cancelled");
       if (state === "opening" || state === "waiting_callback") onPhase("waiting");

@@ -15,6 +15,7 @@ import type { TurnOwner } from "../turn-record.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, ownerOfTurn, pendingTurnId } from "../turns.ts";
 import { sendConsent } from "./consent.ts";
 import { prepareSendMedia } from "./pictures.ts";
+import { cameraReferenceOf } from "./visual-references.ts";
 import { NoWayError, wayOut } from "./way-out.ts";
 
 /** A message on its way: its conversation is kept for it. True when it went out. */
@@ -28,13 +29,17 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   if (message.attachments?.some(({ type }) => type === "image")) await way();
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
-  const [connectorContext] = await Promise.all([connectorContextOf(agentId, convId), way()]);
+  const [connectorContext, cameraVisualReference] = await Promise.all([
+    connectorContextOf(agentId, convId),
+    cameraReferenceOf(message, media),
+    way(),
+  ]);
   // The socket may have become another one meanwhile.
   const client = await way();
   if (!isWanted()) return false;
   const { id, clientMsgId = id } = message;
   bindChatUxLatencySampleNetworkPath(clientMsgId, pathNow());
-  const turnId = sendComposedChat(client, message, media, connectorContext);
+  const turnId = sendComposedChat(client, { ...message, cameraVisualReference }, media, connectorContext);
   rekeyChatUxLatencySample(clientMsgId, turnId, convId);
   renameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;

@@ -3,6 +3,7 @@ import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { type Conversation, parseSessionIMChannel } from "../converters/conversation.ts";
 import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
 import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
@@ -37,6 +38,13 @@ export function markConversationActivity(
   // The last words of a deleted conversation don't bring it back.
   const isDeleted = useChatStore.getState().locallyDeletedSessionIds.includes(convId);
   if (!agentId || hiddenAgents.has(agentId) || !isRealSessionId(convId) || isDeleted) return;
+  const isListed = useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === convId) === true;
+  const { agents, agentsLoadedDeviceSn, fetchAgents } = useWorkspaceStore.getState();
+  if (!isListed && agentsLoadedDeviceSn !== null && !agents.some(({ id }) => id === agentId)) {
+    // A new agent comes with its chats. Before that a row would lead nowhere.
+    void fetchAgents();
+    return;
+  }
   const lastMessage = normalizeConversationSubtitle(preview);
   const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };

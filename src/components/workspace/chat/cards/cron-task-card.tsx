@@ -32,18 +32,25 @@ function placeText({ deliver }: CronTask): string {
   return deliveryTargetLabel(deliver?.mode ?? "origin");
 }
 
-type CronTaskCardProps = { message: Message; conversationId: string; agentId: string; task: CronTask };
+type CronTaskCardProps = {
+  message: Message;
+  conversationId: string;
+  agentId: string;
+  task: CronTask;
+  /** Its place among the tasks of the reply. */
+  nth?: number;
+};
 
 /**
  * A scheduled task that the agent wants to make, change or delete. It stands here as the device would get it, whatever
  * the agent says of it: what isn't shown isn't agreed to.
  */
-export function CronTaskCard({ message, conversationId, agentId, task }: CronTaskCardProps) {
+export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }: CronTaskCardProps) {
   const { t } = useTranslation(["schedule", "chat"]);
   const client = useLocalServerClient();
   const zone = useDeviceTimezone();
   const { mode = "create" } = task;
-  const answer = cronAnswerOf(conversationId, message);
+  const answer = cronAnswerOf(conversationId, message, nth);
   const [isDone, setDone] = useState(false);
   const [before, setBefore] = useState<OrvellJob>();
   const isAsked = answer === undefined;
@@ -73,7 +80,7 @@ export function CronTaskCard({ message, conversationId, agentId, task }: CronTas
   }, [client, conversationId, agentId, key, isAsked, isUnnamed, message.createdAt]);
 
   const respondCronAction = useChatStore((state) => state.respondCronAction);
-  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice);
+  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice, nth);
   const wanted = wantedTask(task);
   const decision = answer ?? (isDone ? "confirmed" : undefined);
   const isDeletion = mode === "delete";
