@@ -1,6 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/chat.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { isChatSessionUnavailable, isSessionGoneError } from "#src/stores/chat/sessions/availability.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -33,9 +34,7 @@ export function useShowSession() {
   return async ({ agentId, sessionId, deviceSn }: Session): Promise<void> => {
     if (!(await reachDevice(deviceSn))) return;
     // Another chat in its place would pass for the one that was meant.
-    if (await isDeleted({ agentId, sessionId })) {
-      const { t } = await import("#src/i18n/chat.ts");
-      notify.info(t("chat:deleted.chat"), { id: "chat-deleted" });
-    } else await openConversation(agentId, sessionId);
+    if (await isDeleted({ agentId, sessionId })) notify.info(t("chat:deleted.chat"), { id: "chat-deleted" });
+    else await openConversation(agentId, sessionId);
   };
 }
