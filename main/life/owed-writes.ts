@@ -4,7 +4,7 @@ import type { Quit } from "./quit.ts";
 
 const AGAIN_MS = 1000;
 
-type Write = () => void | Promise<void>;
+type Write = () => unknown;
 
 /** Writes that have failed. Each is repeated until it is done, and once more before the application ends. */
 export class OwedWrites {

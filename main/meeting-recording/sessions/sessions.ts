@@ -11,6 +11,7 @@ import {
 } from "#shared/recordings.ts";
 import { writeJsonAtomic } from "../../files/atomic-file.ts";
 import { recordFileName } from "./file-names.ts";
+import type { OwedWrites } from "../../life/owed-writes.ts";
 import { clampedDuration, clockOfSound } from "./recorded-time.ts";
 import { SessionFiles } from "./session-files.ts";
 
@@ -43,11 +44,13 @@ export type NewSession = {
 export class RecordingSessions {
   readonly files: SessionFiles;
   readonly #log: Log;
+  readonly #owedWrites: Pick<OwedWrites, "owe">;
   readonly #sessions = new Map<string, RecordingSession>();
   readonly #loading = new Map<string, Promise<RecordingSession>>();
   readonly #inTurn = new InTurn();
 
-  constructor(folder: string, log: Log) {
+  constructor(folder: string, log: Log, owedWrites: Pick<OwedWrites, "owe">) {
+    this.#owedWrites = owedWrites;
     this.files = new SessionFiles(folder);
     this.#log = log;
   }
@@ -131,10 +134,12 @@ export class RecordingSessions {
     await writeJsonAtomic(this.files.manifest(manifest.sessionId), manifest);
   }
 
-  /** For a change that holds although it can't be written now. It reaches the disk with the next one. */
+  /** For a change that holds although it can't be written now. It reaches the disk as soon as there is room. */
   async persistLater(session: RecordingSession): Promise<void> {
+    const { sessionId } = session.owner;
+    const isThere = () => this.#sessions.get(sessionId) === session;
     await this.persist(session).catch((error: unknown) =>
-      this.#log("warning", `[meeting-recording] ${session.owner.sessionId} couldn't be noted`, error),
+      this.#owedWrites.owe(`recording ${sessionId}`, error, async () => isThere() && this.persist(session)),
     );
   }
 

@@ -51,7 +51,7 @@ export function putBack(key: string, value: string | null): void {
 
 let inDatabase: ((edition: number) => Promise<void>) | undefined;
 /** For a plain browser: takes all that is kept twice to the disk. */
-export const keepInDatabase = (keep: typeof inDatabase): void => void (inDatabase = keep);
+export const keepCopiesWith = (keep: typeof inDatabase): void => void (inDatabase = keep);
 
 const inHost = () => desktop()?.pageStorage?.keep;
 

@@ -1,3 +1,5 @@
+import { pause } from "#src/utils/pause.ts";
+
 const ENTRIES = "files";
 
 const settled = (work: EventTarget & { error: DOMException | null }, good: string, bad: string) =>
@@ -42,6 +44,16 @@ export async function inDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest
     console.warn("[chat] the browser's database can't be used:", error);
     return undefined;
   });
+}
+
+const AGAIN_MS = 2000;
+
+/** For what nobody could make again: on a full disk it is tried until there is room, as long as it is wanted. */
+export async function keepSurely(entry: { id: string }, isWanted: () => boolean): Promise<void> {
+  while ("indexedDB" in globalThis && isWanted()) {
+    if ((await inDatabase((entries) => entries.put(entry))) !== undefined) return;
+    await pause(AGAIN_MS);
+  }
 }
 
 /** The account leaves this computer. */

@@ -3,7 +3,7 @@ import { withinTime } from "#shared/within-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { editionHere, keepInDatabase, putBack, valuesToKeep } from "#src/utils/storage/kept-twice.ts";
+import { editionHere, keepCopiesWith, putBack, valuesToKeep } from "#src/utils/storage/kept-twice.ts";
 import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { joinTexts } from "../drafts/merge.ts";
 import { scopeKey } from "../drafts/scope.ts";
@@ -54,7 +54,7 @@ export function keepTexts(): void {
   const restored = restoreTexts().catch((error: unknown) =>
     console.warn("[chat] what was written can't be put back:", error),
   );
-  keepInDatabase(async (edition) => {
+  keepCopiesWith(async (edition) => {
     await restored;
     const copy = { id: ID, edition, values: valuesToKeep() };
     await surelyInDatabase((entries) => entries.put(copy)).catch((error: unknown) => {
