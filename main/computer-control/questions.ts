@@ -7,7 +7,7 @@ type Question = Omit<MessageQuestion, "parent" | "buttons" | "preferred" | "canc
 };
 
 /** How long agents wait after the first refusal in a row, after the second, and so on. */
-const PAUSES_MS = [2000, 10_000, 60_000, 300_000];
+const PAUSES_MS = [2000, 5000, 30_000, 120_000, 600_000];
 /** Who has refused so often may want to hear no more. */
 const QUIET_OFFERED_AFTER = 3;
 

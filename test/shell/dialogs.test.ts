@@ -137,15 +137,24 @@ windowTest("a question that comes up under a busy pointer isn't answered by it",
   const question = { kind: "warning", title: "Run it?", message: "Run this?", buttons, cautious: true } as const;
   const answer = shell.dialogs.message({ ...question, cancel: 0, parent: window });
   const page = await dialog();
-  const run = page.getByRole("button", { name: "Run it once" });
-  const { x, y } = (await run.boundingBox())!;
-  const begun = performance.now();
-  for (let at = 0; at < 12; at++) {
-    await page.mouse.click(x + 5, y + 5);
-    await new Promise((resolve) => setTimeout(resolve, 200));
-  }
-  // A busy computer may have made a pause that is long enough.
-  if (performance.now() - begun < 5000) expect(page.isClosed()).toBe(false);
-  await run.click().catch(() => {});
+  // The clicks come from the page itself, or a busy computer would make pauses between them that are long enough.
+  const isAnswered = page.evaluate(async () => {
+    const run = document.querySelectorAll("button")[1]!;
+    let isPressed = false;
+    run.addEventListener("click", () => (isPressed = true));
+    for (let at = 0, last = performance.now(); at < 12; at++) {
+      run.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+      if (performance.now() - last > 900) return false;
+      last = performance.now();
+      run.click();
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+    return isPressed;
+  });
+  expect(await isAnswered).toBe(false);
+  await page
+    .getByRole("button", { name: "Run it once" })
+    .click()
+    .catch(() => {});
   expect(await answer).toBe(1);
 });

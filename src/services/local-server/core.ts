@@ -1,6 +1,6 @@
 import { replacementContractObserved } from "#shared/device-contracts.ts";
 import { DEVELOPMENT_DEVICE_TOKEN, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
-import { narrowedBearer } from "#src/services/account/index.ts";
+import { credentialFor } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import { raceLocalServerRequestWithAbort } from "./abort.ts";
@@ -169,11 +169,11 @@ export function createLocalServerCore(
     ensureAuth,
     getAuthToken: (): string | undefined => usableToken(deviceSn),
     /**
-     * With this the device calls the cloud in the user's name; it goes along in the header "X-Cloud-Authorization" and is
-     * worth nothing at any other device. Undefined when the account has none.
+     * With this the device calls the cloud in the user's name; it goes along in the header "X-Cloud-Authorization".
+     * Undefined when the account has none.
      */
     getCloudForwardAuthToken: async (forceRefresh?: boolean, audience?: CloudAudience) =>
-      narrowedBearer(await getCloudForwardAuthToken(forceRefresh, audience), deviceSn),
+      credentialFor(deviceSn, await getCloudForwardAuthToken(forceRefresh, audience)),
     normalizeNasPath,
     /** For the pictures that the device's records name. */
     resolveAgentAvatarUrl: files.resolveMediaThumbnailUrl,

@@ -5,7 +5,6 @@ export { primeDesktopClientVersion } from "./client-metadata.ts";
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 export { createLocalServerCore, type RawFetchOptions } from "./core.ts";
 export * from "./device-session.ts";
-export { expectIdentity, identityKeyOf } from "./auth/identity-keys.ts";
 export { clearLocalServerTokens, primeLocalServerAuthToken } from "./auth/device-tokens.ts";
 export * from "./errors.ts";
 export type { SseOptions } from "./events/event-stream.ts";

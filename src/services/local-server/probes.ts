@@ -1,9 +1,9 @@
 import { IDENTITY_PATH, identityQuestion, isProven } from "#shared/device-proof.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { constant, isRecord, optional, readJson, record, text, wholeList } from "#shared/readers.ts";
+import { identityKeyOf } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { dataOf } from "./answer.ts";
-import { identityKeyOf } from "./auth/identity-keys.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 import { OtherDeviceError } from "./errors.ts";
 

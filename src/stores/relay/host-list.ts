@@ -11,7 +11,7 @@ import {
   getRecentLanEndpoint,
   setCachedPeerId,
 } from "#src/services/devices/index.ts";
-import { expectIdentity, identityKeyOf } from "#src/services/local-server/index.ts";
+import { expectIdentity, identityKeyOf } from "#src/services/account/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /** What the host has to know to find the ways to a device; nothing for a serial number that it couldn't take. */

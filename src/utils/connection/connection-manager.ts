@@ -5,7 +5,8 @@ import {
   getRecentLanEndpoint,
   type ManualHint,
 } from "#src/services/devices/index.ts";
-import { createLocalServerClient, expectIdentity, identityKeyOf } from "#src/services/local-server/index.ts";
+import { expectIdentity, identityKeyOf } from "#src/services/account/index.ts";
+import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import type { ConnectionResult } from "./connection-result.ts";
 import { resolveDeferredCloudEndpoint, unlessCancelled } from "./deferred-cloud-endpoint.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { DeviceUnboundError, expectIdentity } from "#src/services/local-server/index.ts";
+import { DeviceUnboundError } from "#src/services/local-server/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import type { ConnectionResult } from "./connection-result.ts";
 import { ConnectionManager } from "./connection-manager.ts";
@@ -201,7 +201,6 @@ test("a device that was unbound says so over any way", async () => {
 
 test("a device is found without any address, and its presence is known without a token", async () => {
   const { device, asked } = await twoOnTheNetwork();
-  expectIdentity(device.sn, device.identityKey);
   const phases: string[] = [];
   const isWanted = () => true;
   const outcome = async () => (await new ConnectionManager().probeReachability(device.sn, {}, isWanted)).outcome;

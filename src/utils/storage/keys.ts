@@ -19,6 +19,7 @@ export const STORAGE_KEYS = {
   lastBinding: "morvane_last_binding",
   deviceLanHints: "morvane_device_lan_hints",
   recentLanEndpoints: "morvane_recent_lan_endpoints",
+  deviceIdentityKeys: "morvane_device_identity_keys",
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",

@@ -10,7 +10,7 @@ import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/se
 /** "agent" for the AI services, "vorn" for the account and its devices. */
 export type CloudAudience = "agent" | "vorn";
 
-/** The account's token from which a device gets a narrowed one. It goes to nobody itself. */
+/** The account's token. What a device gets of it is for `credentialFor` to say. */
 export async function getCloudForwardAuthToken(
   forceRefresh = false,
   audience: CloudAudience = "agent",

@@ -1,7 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
-import { AuthProxyError, narrowedBearer } from "#src/services/account/index.ts";
+import { AuthProxyError, credentialFor, identityKeyOf } from "#src/services/account/index.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
@@ -10,7 +10,6 @@ import { dataOf } from "../answer.ts";
 import { clientDeviceMetadata } from "../client-metadata.ts";
 import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
 import { type ClientAddress, routed } from "../device-address.ts";
-import { identityKeyOf } from "./identity-keys.ts";
 import { gaveToken, keepPresence, keepToken } from "./device-tokens.ts";
 import {
   CloudForwardAuthError,
@@ -147,7 +146,7 @@ async function ask(client: ClientAddress, options: ExchangeOptions, token: strin
     method: "POST",
     headers: {
       "Content-Type": "application/json",
-      ...cloudAuthorization(await narrowedBearer(token, client.deviceSn)),
+      ...cloudAuthorization(await credentialFor(client.deviceSn, token)),
     },
     body: JSON.stringify({ ...clientDeviceMetadata(), app_instance_id: getAppInstanceId(), presence_only }),
     timeoutMs: options.timeoutMs ?? TIMEOUT_MS,

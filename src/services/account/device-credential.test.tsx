@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { getCloudForwardAuthToken } from "#src/services/local-server/auth/cloud-forward-token.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
-import { vornAuthedQcapJSON } from "./index.ts";
+import { forgetIdentities, vornAuthedQcapJSON } from "./index.ts";
 
-test("what a device gets opens that device, and nothing of the account", async () => {
+test("where the cloud knows the device's key, the device gets what opens that device, and nothing of the account", async () => {
   const { home, device } = await signedInPage();
   const client = createLocalServerClient(device.host, device.sn, device.port);
   const devices = (pinnedAccessToken?: string) =>
@@ -20,4 +20,8 @@ test("what a device gets opens that device, and nothing of the account", async (
   }
   await client.ensureAuth();
   expect(client.getAuthToken()).toBeDefined();
+
+  // An older cloud names no key and could check nothing else than the token itself.
+  forgetIdentities();
+  expect(await client.getCloudForwardAuthToken(false, "vorn")).toBe(await getCloudForwardAuthToken(false, "vorn"));
 });
