@@ -7,13 +7,14 @@ import {
   type OfficeReplyLine,
   readOfficeAgentReplyHistory,
 } from "./replies.ts";
+import { useWhileShown } from "../while-shown.ts";
 
 /** What was said with an agent: what this window has, and what the device remembers. */
 export function useOfficeReplyHistory(agentId: string): { lines: readonly OfficeReplyLine[]; isLoading: boolean } {
   const client = useLocalServerClient();
   const [remote, setRemote] = useState<{ agentId: string; lines: readonly OfficeReplyLine[] }>();
-  const conversations = useChatStore((state) => state.conversationsByAgent);
-  const messages = useChatStore((state) => state.messagesByConv);
+  const conversations = useWhileShown(useChatStore, (state) => state.conversationsByAgent);
+  const messages = useWhileShown(useChatStore, (state) => state.messagesByConv);
   useEffect(() => {
     if (!client) return;
     let isCurrent = true;

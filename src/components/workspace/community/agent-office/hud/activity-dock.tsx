@@ -7,7 +7,8 @@ import type { OfficeAgent } from "../domain/office-agent.ts";
 import { officeActivityText, officeStateText } from "../state-text.ts";
 import type { OfficeAgentWork } from "../work/projection.ts";
 import { buildOfficeActivityDockModel, type OfficeActivityDockModel } from "./dock-model.ts";
-import { officeNews, useOfficeSeen } from "./news.ts";
+import { officeNews } from "./news.ts";
+import { useWhileShown } from "../while-shown.ts";
 
 /** With a small team one sees everybody at a glance. */
 const COUNTED_FROM = 7;
@@ -23,13 +24,11 @@ interface OfficeActivityDockProps {
 /** What everybody is at, in a few lines over the office: first who needs the user. */
 export function OfficeActivityDock({ agents, work, activities, openAgentIds, onAgentSelect }: OfficeActivityDockProps) {
   const { t } = useTranslation("community");
-  const conversations = useChatStore((state) => state.conversationsByAgent);
-  const seenAt = useOfficeSeen();
+  const conversations = useWhileShown(useChatStore, (state) => state.conversationsByAgent);
   const news = useMemo(
     // What comes in while its window is open is read.
-    () =>
-      new Map(agents.map(({ id }) => [id, openAgentIds.includes(id) ? [] : officeNews(conversations[id], seenAt[id])])),
-    [agents, conversations, seenAt, openAgentIds],
+    () => new Map(agents.map(({ id }) => [id, openAgentIds.includes(id) ? [] : officeNews(conversations[id])])),
+    [agents, conversations, openAgentIds],
   );
   const model = useMemo(
     () =>

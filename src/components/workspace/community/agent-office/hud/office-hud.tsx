@@ -8,7 +8,6 @@ import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { useOfficeAgentWorkProjection } from "../work/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
-import { markOfficeReplySeen } from "./news.ts";
 import { AgentOfficeReplyWindows, type OpenOfficeWindow } from "./reply-windows.tsx";
 
 export interface OfficeCommandRequest {
@@ -24,7 +23,6 @@ const MOST_WINDOWS = 3;
 export function useOfficeWindows() {
   const [windows, setWindows] = useState<readonly OpenOfficeWindow[]>([]);
   const open = useCallback((agentId: string) => {
-    markOfficeReplySeen(agentId);
     setWindows((last) => {
       if (last.at(-1)?.agentId === agentId) return last;
       const others = last.filter((one) => one.agentId !== agentId);
@@ -37,7 +35,6 @@ export function useOfficeWindows() {
     });
   }, []);
   const close = useCallback((agentId: string) => {
-    markOfficeReplySeen(agentId);
     setWindows((last) => last.filter((one) => one.agentId !== agentId));
   }, []);
   return { windows, open, close };
