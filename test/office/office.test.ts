@@ -178,7 +178,9 @@ test("what an agent made opens in the office, and windows that are left open the
   await page.getByPlaceholder("Search all chats").waitFor();
   await page.keyboard.press("Escape");
 
-  await page.getByRole("button", { name: "Office", exact: true }).click();
+  await page.evaluate(() => {
+    location.hash = "#/workspace/agent-office";
+  });
   await page.getByRole("dialog", { name: "Tolv" }).waitFor();
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();

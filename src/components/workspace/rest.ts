@@ -16,6 +16,7 @@ export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
 export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
+export { OfficeWarmUp } from "./community/agent-office/office-warm-up.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 export { BegunRemovals } from "#src/components/profile/devices/begun-removals.ts";

@@ -108,6 +108,7 @@ function Handoffs() {
           <>
             <rest.NoticeLinks />
             <rest.FirstTalk />
+            <rest.OfficeWarmUp />
           </>
         )}
         <rest.BrowserHostRuntimeProvider />
