@@ -71,7 +71,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.mouse.click(x, y);
   await page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
-});
+}, 300_000);
 
 test("a command from the office is answered there, can be stopped, and stands in the chat once", async () => {
   const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };

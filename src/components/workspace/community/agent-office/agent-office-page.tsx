@@ -61,7 +61,7 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
     console.warn("[agent-office] the scene has failed:", error);
     setFailed(true);
   }, []);
-  const module = useOfficeScene(hasGraphics, attempt, fail);
+  const module = useOfficeScene(hasGraphics && !hasFailed, fail);
   useEffect(() => {
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);

@@ -16,8 +16,8 @@ export function loadOfficeScene(): Promise<SceneModule> {
   return loading;
 }
 
-/** `attempt` counts the tries that somebody has asked for. */
-export function useOfficeScene(isWanted: boolean, attempt: number, onFailure: (error: unknown) => void) {
+/** Whoever wants it again after a failure has another try. */
+export function useOfficeScene(isWanted: boolean, onFailure: (error: unknown) => void) {
   const [module, setModule] = useState(loaded);
   useEffect(() => {
     if (!isWanted) return undefined;
@@ -29,6 +29,6 @@ export function useOfficeScene(isWanted: boolean, attempt: number, onFailure: (e
     return () => {
       isCurrent = false;
     };
-  }, [isWanted, attempt, onFailure]);
+  }, [isWanted, onFailure]);
   return isWanted ? module : undefined;
 }

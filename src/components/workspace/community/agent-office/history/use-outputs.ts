@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   mergeOfficeAgentOutputHistory,
@@ -10,11 +9,11 @@ import {
   readOfficeAgentOutputHistory,
   readOfficeAgentProducedFileHistory,
 } from "./outputs.ts";
-import { useWhileShown } from "../while-shown.ts";
+import { chatStore, useWhileShown } from "../while-shown.ts";
 
 function useLocalOutputs(agentId: string): OfficeAgentOutput[] {
-  const conversations = useWhileShown(useChatStore, (state) => state.conversationsByAgent);
-  const messages = useWhileShown(useChatStore, (state) => state.messagesByConv);
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  const messages = useWhileShown(chatStore, (state) => state.messagesByConv);
   return useMemo(
     () => projectOfficeAgentOutputHistory(agentId, conversations, messages),
     [agentId, conversations, messages],

@@ -4,7 +4,7 @@ import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { newestFirst, OFFICE_HISTORY_SESSION_LIMIT } from "../history/replies.ts";
-import { useWhileShown } from "../while-shown.ts";
+import { chatStore, useWhileShown } from "../while-shown.ts";
 
 /** The same conversations have news here that have it everywhere. */
 export const officeNews = (conversations: readonly Conversation[] | undefined): Conversation[] =>
@@ -12,7 +12,7 @@ export const officeNews = (conversations: readonly Conversation[] | undefined): 
 
 /** By agent. What comes in while its window is open is read. */
 export function useOfficeNews(agents: readonly OfficeAgent[], openAgentIds: readonly string[]) {
-  const conversations = useWhileShown(useChatStore, (state) => state.conversationsByAgent);
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
   return useMemo(
     () => new Map(agents.map(({ id }) => [id, openAgentIds.includes(id) ? [] : officeNews(conversations[id])])),
     [agents, conversations, openAgentIds],
@@ -21,7 +21,7 @@ export function useOfficeNews(agents: readonly OfficeAgent[], openAgentIds: read
 
 /** What an agent's window shows while somebody looks has been read, wherever else one looks afterwards. */
 export function useReadHere(agentId: string, isShown: boolean): void {
-  const conversations = useWhileShown(useChatStore, (state) => state.conversationsByAgent[agentId]);
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent[agentId]);
   useEffect(() => {
     const unread = officeNews(newestFirst(conversations ?? []).slice(0, OFFICE_HISTORY_SESSION_LIMIT));
     if (!isShown || !unread.length) return undefined;

@@ -177,7 +177,10 @@ interface MissingConnectionProps {
 function MissingConnection({ message, conversationId, agent: { id, name }, say, onOpenChat }: MissingConnectionProps) {
   const openChat = useEffectEvent(() => onOpenChat(id, conversationId));
   useEffect(
-    () => useConnectorsRequest.subscribe((now, before) => void (now.isWaiting && !before.isWaiting && openChat())),
+    () =>
+      useConnectorsRequest.subscribe((now, before) => {
+        if (now.isWaiting && !before.isWaiting) openChat();
+      }),
     [],
   );
   return <ConnectorGuideCard message={message} agentId={id} agentName={name} convId={conversationId} say={say} />;

@@ -20,7 +20,15 @@ export function DispatchPresenceScene3D(props: DispatchPresenceSceneProps) {
   const latest = useRef<PresenceInputs>(null);
   useEffect(() => {
     latest.current = {
-      ...{ agentId, characterProfileId, state, toolName, accent, hour, reducedMotion, startSeated, isPaused },
+      agentId,
+      characterProfileId,
+      state,
+      toolName,
+      accent,
+      hour,
+      reducedMotion,
+      startSeated,
+      isPaused,
     };
     view.current?.set(latest.current);
   }, [agentId, characterProfileId, state, toolName, accent, hour, reducedMotion, startSeated, isPaused]);

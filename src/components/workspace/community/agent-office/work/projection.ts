@@ -1,13 +1,12 @@
 import { useMemo } from "react";
 import { list, openRecord, or, record, text } from "#shared/readers.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import type { TurnState } from "#src/stores/chat/turn-state.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
-import { useWhileShown } from "../while-shown.ts";
+import { chatStore, turnStore, useWhileShown } from "../while-shown.ts";
 import { boundedText } from "./bounded-text.ts";
 
 export type OfficeWorkStatus = "running" | "attention" | "failed" | "completed" | "idle";
@@ -162,11 +161,11 @@ function workOf(
 
 /** Follows the chat for as long as the office is looked at. */
 export function useOfficeAgentWorkProjection(agents: readonly OfficeAgent[]): OfficeWorkProjection {
-  const conversationsByAgent = useWhileShown(useChatStore, (state) => state.conversationsByAgent);
-  const messagesByConv = useWhileShown(useChatStore, (state) => state.messagesByConv);
-  const turnIdToSession = useWhileShown(useTurnStateStore, (state) => state.turnIdToSession);
-  const agentBySession = useWhileShown(useTurnStateStore, (state) => state.agentBySession);
-  const turnTimingBySession = useWhileShown(useTurnStateStore, (state) => state.turnTimingBySession);
+  const conversationsByAgent = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  const messagesByConv = useWhileShown(chatStore, (state) => state.messagesByConv);
+  const turnIdToSession = useWhileShown(turnStore, (state) => state.turnIdToSession);
+  const agentBySession = useWhileShown(turnStore, (state) => state.agentBySession);
+  const turnTimingBySession = useWhileShown(turnStore, (state) => state.turnTimingBySession);
   return useMemo(
     () =>
       projectOfficeAgentWork({
