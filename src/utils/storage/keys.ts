@@ -104,7 +104,6 @@ export const STORAGE_KEYS = {
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   deviceUpgrades: "morvane_device_upgrades",
   dismissedFirmware: "morvane_dismissed_firmware",
-  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

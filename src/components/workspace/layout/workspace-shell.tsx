@@ -104,6 +104,7 @@ function Handoffs() {
           <>
             <rest.NoticeLinks />
             <rest.FirstTalk />
+            <rest.OfficeWarmUp />
           </>
         )}
         <rest.BrowserHostRuntimeProvider />

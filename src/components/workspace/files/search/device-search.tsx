@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
+import { isDialogOpen } from "#src/components/ui/overlay/focus.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -13,16 +14,13 @@ export const prepareDeviceSearch = (): void => void AdvancedSearchOverlay.load()
 
 const AdvancedSearchOverlay = laterComponent(async () => (await import("./advanced-search.tsx")).AdvancedSearchOverlay);
 
-/** Some dialogs stay in the page while they are closed. */
-const COVERING = ":is([role=dialog], [role=alertdialog]):not([data-state=closed]), [data-settings-page]";
-
 /** Command or Control with K searches the library where that is the page. */
 export function useSearchShortcut(search: (() => void) | undefined): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
     if (event.defaultPrevented || event.repeat || isComposing(event)) return;
     if (key.toLowerCase() !== "k" || !(metaKey || ctrlKey) || altKey || shiftKey) return;
-    if (document.querySelector(COVERING)) return;
+    if (isDialogOpen() || document.querySelector("[data-settings-page]")) return;
     event.preventDefault();
     search?.();
   });

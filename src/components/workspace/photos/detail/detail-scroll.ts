@@ -1,3 +1,4 @@
+import { isDialogOpen } from "#src/components/ui/overlay/focus.ts";
 import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import { photoDetailScrollGeometry } from "#src/utils/photos/detail-scroll.ts";
 
@@ -40,7 +41,7 @@ export function attachPhotoDetailScroll({ root, scroll, heroHeight }: DetailElem
   const settle = () => {
     timer = undefined;
     if (isAway || isTouched || pressed.size || settling !== undefined) return;
-    if (document.querySelector("[role=dialog],[role=alertdialog],[role=menu]")) return;
+    if (isDialogOpen() || document.querySelector("[role=menu]")) return;
     const { snapTarget } = update();
     if (snapTarget === undefined) return;
     settling = snapTarget;
