@@ -1,3 +1,4 @@
+import { ASKED_AGAIN } from "../timeline/asked-again.ts";
 import { t } from "#src/i18n/chat.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -87,6 +88,7 @@ export async function retryAgentReply(
   const { outboundIntent: intent } = input;
   await chatFlows.sendMessage(input.content, currentAgentId, input.attachments, {
     ...sendAgain(input, hostEntryId),
+    clientMsgId: ASKED_AGAIN + crypto.randomUUID(),
     ...(intent && intent.turnId === getTurnIdForConv(convId) && { intent }),
   });
 }

@@ -15,6 +15,7 @@ import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-cons
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { ChatSendContext, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { showInSight } from "#src/stores/chat/view-state/in-sight.ts";
@@ -71,6 +72,10 @@ export type ChatPanelProps = {
   onGoOn?: (agentId: string) => void;
   composerRef?: Ref<ChatInputHandle>;
 };
+
+const LandingMessengers = laterComponent(
+  async () => (await import("../../im-channel/chat/landing-messengers.tsx")).LandingMessengers,
+);
 
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
@@ -220,14 +225,17 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             }}
           />
         ) : (
-          <LandingStarts
-            onPrompt={(prompt) => {
-              // It may take a while to leave, and what is typed meanwhile belongs there.
-              composer.current?.focus();
-              return composer.current?.submitPrompt(prompt);
-            }}
-            onPlan={plannedTask.begin}
-          />
+          <>
+            <LandingStarts
+              onPrompt={(prompt) => {
+                // It may take a while to leave, and what is typed meanwhile belongs there.
+                composer.current?.focus();
+                return composer.current?.submitPrompt(prompt);
+              }}
+              onPlan={plannedTask.begin}
+            />
+            {messages && <LandingMessengers agent={agent} />}
+          </>
         ))}
     </section>
   );

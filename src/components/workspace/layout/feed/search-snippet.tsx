@@ -4,10 +4,13 @@ const OF_TASK = /cron-summary|"(?:job_id|schedule|prompt|scheduled_at|next_run_a
 const withoutData = (text: string): string =>
   OF_TASK.test(text)
     ? text
-        .replaceAll(/`*cron-summary|"(?:job_id|scheduled_at|next_run_at|timezone)":\s*(?:"[^"]*"?|null)/g, " ")
-        .replaceAll(/"?\w*":|[{}"`]/g, " ")
-        .replaceAll(/(?:\s+,?)+/g, " ")
-        .trim()
+        .replaceAll(/`*cron-summary|\w*(?:_id|_at|zone)":\s*(?:"[^"]*"?|null)/g, "")
+        // The last field is often cut off within its name.
+        .replace(/,\s*"\w*$/, "")
+        .replaceAll(/\w+":\s*|[{}"`]/g, " ")
+        .replaceAll(/\s*(?:,\s*)+/g, ", ")
+        .replaceAll(/\s+/g, " ")
+        .replaceAll(/^[\s,]+|[\s,]+$/g, "")
     : text;
 
 /** The words around a match. Only the two marks mean anything; everything else is shown as it stands. */
