@@ -5,6 +5,7 @@ export { LibraryDrop } from "./chat/library-drop.tsx";
 export { ExplorerUploads } from "./explorer-uploads.ts";
 export { AgentSessions } from "./import/agent-sessions.tsx";
 export { ContextLibraryPrefetch } from "./prefetch.ts";
+export { useShownPlace } from "./shown-place.ts";
 
 export const ContextChat = laterComponent(async () => (await import("./chat/context-chat.tsx")).ContextChat);
 export const FileDetailDrawer = laterComponent(

@@ -1,6 +1,16 @@
 import { i18n } from "#src/i18n/index.ts";
 import type { Language } from "#src/i18n/languages.ts";
 
+/** Whether every character of it is one. The last one may be cut. */
+function isWritten(bytes: Uint8Array, encoding: string): boolean {
+  try {
+    new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /**
  * How programs wrote text before UTF-8. Tables that a bank or an office program saves still come like that. Chinese and
  * Japanese are told by their bytes, whatever the user speaks; Korean ones look like Chinese.
@@ -21,6 +31,7 @@ function olderEncodingOf(bytes: Uint8Array): string {
   }
   if (western * 2 > pairs) return "windows-1252";
   if (kana * 4 > pairs) return "shift_jis";
+  if ((i18n.language as Language) === "ja" && isWritten(bytes, "shift_jis")) return "shift_jis";
   if (low * 7 > pairs) return "big5";
   return (i18n.language as Language) === "ko" ? "euc-kr" : "gb18030";
 }

@@ -36,7 +36,11 @@ export function ContextTreeRenameInput(props: RenameInputProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (isComposing(event.nativeEvent)) return;
-    if (event.key === "Enter") field.current?.blur();
+    if (event.key === "Enter") {
+      // The key ends here: a question that comes now mustn't hear of it.
+      event.preventDefault();
+      onCommit();
+    }
     if (event.key === "Escape") {
       isCancelled.current = true;
       onCancel();
