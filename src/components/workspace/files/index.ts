@@ -6,6 +6,7 @@ export { dragItemsToNasItems, writeContextTreeDrag } from "./library/tree/drag.t
 export { ExplorerUploads } from "./explorer-uploads.ts";
 export { AgentSessions } from "./import/agent-sessions.tsx";
 export { ContextLibraryPrefetch } from "./prefetch.ts";
+export { useShownPlace } from "./shown-place.ts";
 
 export const ContextChat = laterComponent(async () => (await import("./chat/context-chat.tsx")).ContextChat);
 export const FileDetailDrawer = laterComponent(

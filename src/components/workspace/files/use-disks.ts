@@ -28,6 +28,13 @@ export type Disks = {
 };
 
 const tree = () => useContextTreeStore.getState();
+
+/** All parts of the page that show disks now, such as the tree in the rail and the page beside it. The last one keeps watch. */
+const watching = new Set<Disks>();
+/** Changes that a check of our own has dealt with, before the list of spaces told of them. */
+const handled = new Set<string>();
+/** The roots that all of them know. What has gone since then is dealt with once. */
+let known: { deviceSn: string; roots: readonly TreeRoot[] } | undefined;
 const changeOf = (path: string, fingerprint: MediaFingerprint | null | undefined) =>
   `${path}\n${fingerprint?.value ?? ""}`;
 
@@ -48,8 +55,6 @@ export function useDisks(input: {
 }): Disks {
   const { client, roots, fallbackRoot, isSettled } = input;
   const deviceSn = input.deviceSn ?? "none";
-  /** Changes that a check of our own has dealt with, before the list of spaces told of them. */
-  const handled = useRef(new Set<string>());
   const latest = useRef({ client, deviceSn });
   useLayoutEffect(() => {
     latest.current = { client, deviceSn };
@@ -69,8 +74,8 @@ export function useDisks(input: {
         const { verdict, liveFingerprint } = compareExternalMedia(root, await readLiveExternalSpaces(asked));
         if (verdict === "ok") return true;
         const change = changeOf(root.path, liveFingerprint);
-        if (!handled.current.has(change)) {
-          handled.current.add(change);
+        if (!handled.has(change)) {
+          handled.add(change);
           dropDisk(sn, root);
           notify.warning(t("content:contextLibrary.external.removed", { name: root.label }));
         }
@@ -90,21 +95,21 @@ export function useDisks(input: {
     };
   }, []);
 
-  const before = useRef<readonly TreeRoot[]>([]);
   useLayoutEffect(() => {
     // Until the device has told its spaces, nothing of it is known to have gone.
     if (!isSettled) return;
-    const gone = before.current.filter((old) => {
+    const before = known?.deviceSn === deviceSn ? known.roots : [];
+    const gone = before.filter((old) => {
       const now = roots.find(({ key }) => key === old.key);
       return now?.path !== old.path || !sameMediaFingerprint(now.mediaFingerprint, old.mediaFingerprint);
     });
-    before.current = roots;
+    known = { deviceSn, roots };
     tree().configure({ client, roots, deviceSn: input.deviceSn });
     for (const old of gone) {
       const now = roots.find(({ key }) => key === old.key);
       const wasInside = tree().removeSubtree(old.path);
       useFileClipboardStore.getState().dropItemsUnder(old.path);
-      if (old.kind === "external" && !handled.current.delete(changeOf(old.path, now?.mediaFingerprint))) {
+      if (old.kind === "external" && !handled.delete(changeOf(old.path, now?.mediaFingerprint))) {
         revokeExternalSessionConsent(deviceSn, old.path);
         if (wasInside) notify.warning(t("content:contextLibrary.external.removed", { name: old.label }));
       }
@@ -119,9 +124,18 @@ export function useDisks(input: {
   }, [client, roots, fallbackRoot, isSettled, deviceSn, input.deviceSn]);
 
   useEffect(() => {
-    tree().setMediaGuard((path) => disks.ensureFresh(path));
+    const keepWatch = () => {
+      const last = [...watching].at(-1);
+      tree().setMediaGuard(last ? last.ensureFresh : null);
+    };
+    watching.add(disks);
+    keepWatch();
     return () => {
-      tree().setMediaGuard(null);
+      watching.delete(disks);
+      keepWatch();
+      if (watching.size > 0) return;
+      handled.clear();
+      if (known?.deviceSn === latest.current.deviceSn) known = undefined;
       // Nobody watches the disks from now on.
       forgetExternalMediaState(latest.current.deviceSn);
     };

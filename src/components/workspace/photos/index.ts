@@ -7,6 +7,8 @@ export { joinRuns, listSequence } from "./media-preview/media-sequence.ts";
 export type { PhotoViewMode } from "./photo-album-panel.tsx";
 export { photoContextActions, type PhotoContextRequest } from "./photo-context-actions.ts";
 export { FloatingSelectionBar, SelectionBarAction } from "./selection/floating-selection-bar.tsx";
+export { PhotoSelectionMarquee } from "./selection/photo-selection-marquee.tsx";
+export { usePhotoDragSelection } from "./selection/use-photo-drag-selection.ts";
 export { TilePicture } from "./tiles/tile-picture.tsx";
 export { useFavoriteMarks } from "./use-favorite-marks.ts";
 
@@ -15,5 +17,8 @@ export const MediaPreview = laterComponent(
 );
 export const MediaPreviewOverlay = laterComponent(
   async () => (await import("./media-preview/media-preview-overlay.tsx")).MediaPreviewOverlay,
+);
+export const MetadataSection = laterComponent(
+  async () => (await import("./media-preview/info/metadata-section.tsx")).MetadataSection,
 );
 export const PhotoAlbumPanel = laterComponent(async () => (await import("./photo-album-panel.tsx")).PhotoAlbumPanel);

@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { attachContextTargets } from "#src/stores/context-chat/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { isContextTreeDrag, readContextTreeDrag } from "../library/tree/drag.ts";
+import { isContextTreeDrag, readContextTreeDrag } from "../operations/drag-data.ts";
 import { thumbnailUrl } from "./thumbnail-url.ts";
 
 /** Entries of the library may be dropped anywhere on a chat. They go into its composer. */

@@ -53,12 +53,12 @@ function composerOfPage(deviceSn: string): string | undefined {
   return activeConversationId ?? (sub && currentAgentId ? newAgentDraftKey(sub, deviceSn, currentAgentId) : undefined);
 }
 
-const remembersOpen = (deviceSn: string | null) =>
-  deviceSn !== null && readContextLibraryPreferences(deviceSn).chatOpen;
+const rememberedOpen = (deviceSn: string | null) =>
+  deviceSn === null ? false : readContextLibraryPreferences(deviceSn).chatOpen;
 
 /** The chat that goes with the library, and what the library gives it. */
 export function useLibraryChat(deviceSn: string | null, railOnly: boolean, preview: NasFileItem | null) {
-  const [isOpen, setOpen] = useState(() => !railOnly && remembersOpen(deviceSn));
+  const [isOpen, setOpen] = useState(() => !railOnly && rememberedOpen(deviceSn) === true);
   const isOnChat = useLocation({ select: ({ pathname }) => isAt(pathname, CHAT_NAV) });
   const target = useChosenTarget(preview);
   const show = (open: boolean) => {
@@ -81,6 +81,10 @@ export function useLibraryChat(deviceSn: string | null, railOnly: boolean, previ
     target,
     toggle: () => (isOpen ? show(false) : give(() => {})),
     close: () => show(false),
+    /** Comes with the first thing that is chosen. Who has closed it opens it by hand. */
+    offer: () => {
+      if (!railOnly && !isOpen && rememberedOpen(deviceSn) === null) show(true);
+    },
     add: (items: readonly NasFileItem[]) =>
       give((composer) => attachContextTargets(composer, items.map(targetOf), thumbnailUrl)),
     addPassage: (file: NasFileItem, text: string) =>

@@ -7,11 +7,11 @@ import { t as translate, uiLocale, useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
-import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
-import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { PIPELINE_STAGES } from "./pipeline-status.ts";
+import { mediaKindOf, MetadataSection } from "#src/components/workspace/photos/index.ts";
+import { useShownPlace } from "../shown-place.ts";
 import { DetailLoadError, DocumentRetryButton, PipelineSection, Row } from "./detail-sections.tsx";
 import { useFileDetail } from "./use-file-detail.ts";
 import { momentText } from "#src/utils/moment-text.ts";
@@ -33,16 +33,13 @@ export function FileDetailDrawer({ item, client, onClose }: FileDetailDrawerProp
 
 function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
   const { t } = useTranslation(["content", "common"]);
-  const { detail, pipeline, location, loading, degraded, folderStat, folderStatFailed, retry } = useFileDetail(
+  const { detail, pipeline, location, exif, loading, degraded, folderStat, folderStatFailed, retry } = useFileDetail(
     item,
     client,
   );
+  const kind = mediaKindOf(detail);
   const { spaces } = useNasSpaces();
-  const labels = {
-    myFilesLabel: t("contextLibrary.root.userFallback"),
-    agentsLabel: t("contextLibrary.root.agentSpace"),
-    externalLabel: t("contextLibrary.section.external"),
-  };
+  const shownPlace = useShownPlace(spaces);
   const date = (seconds: number | undefined) => (seconds ? momentText(seconds * 1000) : undefined);
   const amount = (count: number) => ({ count, shown: count.toLocaleString(uiLocale()) });
   const size = detail.is_dir
@@ -58,7 +55,7 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
     [t("fileDetail.kind"), detail.is_dir ? t("types.folder") : fileTypeLabel(detail, translate)],
     [t("fileDetail.size"), folderStatFailed ? t("fileDetail.notCounted") : size || t("fileDetail.counting")],
     [t("fileDetail.content"), content],
-    [t("fileDetail.place"), formatNasFileDisplayPath(dirnameTaskPath(detail.path), spaces, labels)],
+    [t("fileDetail.place"), shownPlace(detail.path)],
     [t("fileDetail.address"), location.address],
     [t("fileDetail.coordinates"), location.coordinates],
     [t("fileDetail.changed"), date(detail.mtime ?? detail.updated_at)],
@@ -82,6 +79,7 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
         {rows.map(([label, value]) => value && <Row key={label} label={label} value={value} />)}
       </dl>
       {degraded && <DetailLoadError onRetry={retry} />}
+      {exif && kind !== "file" && !detail.is_dir && <MetadataSection kind={kind} exif={exif} Row={Row} />}
       {pipeline && stages.length > 0 && <PipelineSection stages={stages} pipeline={pipeline} />}
       {pipeline?.["retryable"] === true && (
         <DocumentRetryButton client={client} path={detail.path} onAccepted={retry} />

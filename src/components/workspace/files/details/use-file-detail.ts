@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-import { finite, openRecord, or, type ReadBy } from "#shared/readers.ts";
+import { finite, isRecord, openRecord, or, type ReadBy } from "#shared/readers.ts";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileDetail } from "#src/services/local-server/domains/files.ts";
@@ -81,6 +81,7 @@ export function useFileDetail(item: NasFileItem, client: LocalServerClient) {
     detail: current?.detail ?? item,
     pipeline: pipelineIn(current?.more),
     location: fileLocationLines(current?.more),
+    exif: isRecord(current?.more?.["exif"]) ? current.more["exif"] : undefined,
     loading: current === undefined,
     degraded: current?.degraded === true,
     folderStat: stat?.stat ? { stat: stat.stat, done: stat.done } : null,

@@ -69,7 +69,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
       },
     ];
   const only = items.length === 1 ? items[0] : undefined;
-  const canChange = items.every(({ path }) => !actions.readOnlyFor(path));
+  const { canTake, canDelete } = actions.accessTo(items);
   const open: MenuItem[] = only
     ? [{ key: "open", label: t("content:files.open"), icon: <FolderOpen />, onClick: () => on.onOpen(only) }]
     : [];
@@ -84,7 +84,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     ? [{ key: "details", label: words("details"), icon: <Info />, onClick: () => actions.openDetails(only) }]
     : [];
   const rename: MenuItem[] =
-    only && canChange
+    only && canTake
       ? [
           {
             key: "rename",
@@ -108,7 +108,7 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
     { key: "download", label: words("download"), icon: <Download />, onClick: () => actions.download(items) },
     line("d0"),
     { key: "copy", label: words("copy"), icon: <Copy />, extra: keysInMenu("C"), onClick: () => actions.copy(items) },
-    ...(canChange ? [cut] : []),
+    ...(canTake ? [cut] : []),
     paste,
     {
       key: "compress",
@@ -117,9 +117,9 @@ export function entryMenu(items: readonly NasFileItem[], on: MenuActions): reado
       ...into((to) => on.onCompress(items, to)),
     },
     { key: "tags", label: t("content:tags.title"), icon: <Tag />, children: on.tagMenu(items) },
-    ...(only || canChange ? [line("d1")] : []),
+    ...(only || canDelete ? [line("d1")] : []),
     ...about,
     ...rename,
-    ...(canChange ? [away] : []),
+    ...(canDelete ? [away] : []),
   ];
 }

@@ -1,5 +1,4 @@
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
-import { mediaItem } from "#shared/media-item.ts";
 import { Check, Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -8,10 +7,9 @@ import { t, uiLocale } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FileTag } from "#src/stores/device-files/tags.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
-import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
-import { TilePicture } from "#src/components/workspace/photos/index.ts";
+import { FileNameKeywordHighlight } from "../search/highlight.tsx";
+import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
 const LIST_THUMB = 120;
 const GRID_THUMB = 400;
@@ -38,30 +36,22 @@ type ThumbProps = { item: NasFileItem; client: LocalServerClient; isGrid: boolea
 
 /** A small picture of what can be seen; for all else the sign of its kind. */
 function Thumb({ item, client, isGrid, waits }: ThumbProps) {
-  const kind = item.is_dir ? FileType.Dir : inferFileType(item.filename, item.file_type);
-  const media =
-    (kind === FileType.Image || kind === FileType.Video) && mediaItem({ ...item, taken_at: 0, file_type: kind });
-  const sign = <FileTypeIcon name={item.is_dir ? "" : item.filename} fileType={kind} size={isGrid ? 32 : 16} />;
   return (
     <span
       className={cn(
         "relative grid shrink-0 place-items-center overflow-hidden text-rest",
         isGrid ? "aspect-4/3 w-full rounded-control bg-fill" : "size-7 rounded",
+        hasPicture(item) && "bg-fill",
       )}
     >
-      {sign}
-      {media && (
-        <span className="absolute inset-0 bg-fill">
-          <TilePicture
-            key={item.path}
-            client={client}
-            item={media}
-            size={isGrid ? GRID_THUMB : LIST_THUMB}
-            waits={waits}
-          />
-        </span>
-      )}
-      {isGrid && kind === FileType.Video && (
+      <FileThumb
+        item={item}
+        client={client}
+        size={isGrid ? GRID_THUMB : LIST_THUMB}
+        icon={isGrid ? 32 : 16}
+        waits={waits}
+      />
+      {isGrid && kindOf(item) === FileType.Video && (
         <span className="absolute top-2 right-2 grid size-5 place-items-center rounded-full bg-black/55 text-white">
           <Play className="size-3 fill-current" aria-hidden />
         </span>
@@ -101,11 +91,13 @@ type EntryProps = {
   tagsOf: (item: NasFileItem) => readonly FileTag[];
   /** In place of the name, while it is being changed. */
   name?: ReactNode;
-  place?: string | undefined;
+  /** What was looked for, if the entry was found. */
+  keyword?: string | undefined;
+  place?: ReactNode;
 };
 
 /** One line of the list. Its neighbours may be selected, too, and then they are one block. */
-export function FileRow({ item, client, waits, tagsOf, name, place }: EntryProps) {
+export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place }: EntryProps) {
   if (!item)
     return (
       <>
@@ -116,11 +108,11 @@ export function FileRow({ item, client, waits, tagsOf, name, place }: EntryProps
   return (
     <>
       <span role="gridcell" className="flex min-w-0 flex-1 items-center gap-2.5">
-        <span draggable data-drag-entry="" className="flex min-w-0 items-center gap-2.5">
+        <span draggable data-photo-selection-ignore="" className="flex min-w-0 items-center gap-2.5">
           <Thumb item={item} client={client} isGrid={false} waits={waits} />
           {name ?? (
             <span dir="auto" className="truncate text-left">
-              {item.filename}
+              <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
             </span>
           )}
         </span>
@@ -141,13 +133,13 @@ export function FileRow({ item, client, waits, tagsOf, name, place }: EntryProps
 }
 
 /** One picture of the grid, with its name below. */
-export function FileCard({ item, client, selected, waits, tagsOf, name }: EntryProps) {
+export function FileCard({ item, client, selected, waits, tagsOf, name, keyword = "" }: EntryProps) {
   if (!item) return <Skeleton className="aspect-4/3 w-full rounded-control" />;
   return (
     <span role="gridcell" className="block">
       <span
         draggable
-        data-drag-entry=""
+        data-photo-selection-ignore=""
         className={cn("relative block rounded-control", selected && "outline-2 outline-offset-2 outline-accent")}
       >
         <Thumb item={item} client={client} isGrid waits={waits} />
@@ -160,7 +152,7 @@ export function FileCard({ item, client, selected, waits, tagsOf, name }: EntryP
       <span className="mt-1.5 flex items-center gap-2 text-footnote">
         {name ?? (
           <span dir="auto" className="truncate text-left text-secondary">
-            {item.filename}
+            <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
           </span>
         )}
         <FileTagDots tags={tagsOf(item)} />

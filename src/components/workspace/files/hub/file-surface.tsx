@@ -8,6 +8,7 @@ import {
   useEffectEvent,
   useId,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
@@ -17,8 +18,9 @@ import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
+import { PhotoSelectionMarquee, usePhotoDragSelection } from "#src/components/workspace/photos/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { type Box, heightOf, layoutOf, placesIn, placesInView } from "./geometry.ts";
+import { heightOf, layoutOf, placesIn, placesInView } from "./geometry.ts";
 import type { Selected, useListSelection } from "./use-selection.ts";
 
 type FileSurfaceProps = {
@@ -50,7 +52,7 @@ const COMMANDS: Partial<Record<string, Command>> = { c: "copy", x: "cut", v: "pa
 const BAR = 72;
 /** Faster than this nobody looks at single pictures. */
 const FLYING_PX_MS = 3;
-const EDGE = 32;
+const NOTHING_BEFORE: ReadonlySet<string> = new Set();
 const FIRST_KEYS = new Set(["ArrowDown", "ArrowUp", "Home", "End", "PageDown", "PageUp"]);
 
 /** A list of any length, of which only what is near the view is in the page. It has the keyboard itself. */
@@ -62,7 +64,6 @@ export function FileSurface(props: FileSurfaceProps) {
   const width = useElementWidth(body) ?? 0;
   const layout = layoutOf(width, isGrid);
   const [view, setView] = useState({ from: 0, to: 60, most: 60, waits: false });
-  const [band, setBand] = useState<Box>();
   const [menu, setMenu] = useState<{ at: DOMRect; items: readonly MenuItem[]; byKey: boolean }>();
   const [dropFolder, setDropFolder] = useState<string>();
   const last = useRef({ top: 0, time: 0 });
@@ -85,6 +86,7 @@ export function FileSurface(props: FileSurfaceProps) {
   const settling = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(settling.current), []);
   const onScroll = () => {
+    bandProps.onScroll();
     const { top, time } = last.current;
     const now = performance.now();
     const to = scroller.current?.scrollTop ?? 0;
@@ -170,66 +172,30 @@ export function FileSurface(props: FileSurfaceProps) {
     if (props.onCommand(command, chosen())) done();
   };
 
+  /** What a band is added to. */
+  const chosenBefore = useRef<Selected>(new Map());
+  const places = useMemo(() => ({ length: total, at: String, indexOf: Number }), [total]);
+  const { containerProps: bandProps, marqueeRef } = usePhotoDragSelection({
+    visibleIds: places,
+    selectedIds: NOTHING_BEFORE,
+    onSelectionChange: (touched) => selection.band(chosenBefore.current, [...touched].map(Number)),
+    scrollRef: scroller,
+    idsIn: ({ left, top, width, height }) => {
+      const [x, y] = [left - (body?.offsetLeft ?? 0), top - (body?.offsetTop ?? 0)];
+      return placesIn({ left: x, top: y, right: x + width, bottom: y + height }, total, layout).map(String);
+    },
+    isContinued: () => true,
+  });
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
-    const target = event.target as Element;
-    if (event.button !== 0 || !body || target.closest("button, input, [data-drag-entry], [role=columnheader]")) return;
-    if (event.pointerType !== "mouse") return;
-    const area = scroller.current!;
-    // The scroll bar is no part of the list.
-    if (event.nativeEvent.offsetX > area.clientWidth && target === area) return;
-    const isAdding = event.ctrlKey || event.metaKey || event.shiftKey;
-    const before: Selected = isAdding ? selection.selected : new Map();
-    const place = (x: number, y: number) => {
-      const { left, top } = body.getBoundingClientRect();
-      return { x: x - left, y: y - top };
-    };
-    const from = place(event.clientX, event.clientY);
-    let pointer = { x: event.clientX, y: event.clientY };
-    let isDrawn = false;
-    let frame = 0;
-    const draw = () => {
-      const to = place(pointer.x, pointer.y);
-      isDrawn ||= Math.hypot(to.x - from.x, to.y - from.y) > 5;
-      if (!isDrawn) return;
-      const box = {
-        left: Math.min(from.x, to.x),
-        right: Math.max(from.x, to.x),
-        top: Math.min(from.y, to.y),
-        bottom: Math.max(from.y, to.y),
-      };
-      setBand(box);
-      selection.band(before, placesIn(box, total, layout));
-    };
-    const scrollAtEdge = () => {
-      const { top, bottom } = area.getBoundingClientRect();
-      const beyond = pointer.y < top + EDGE ? pointer.y - top - EDGE : Math.max(pointer.y - bottom + EDGE, 0);
-      if (isDrawn && beyond !== 0) {
-        area.scrollTop += beyond / 3;
-        draw();
-      }
-      frame = requestAnimationFrame(scrollAtEdge);
-    };
-    const move = ({ clientX: x, clientY: y }: globalThis.PointerEvent) => {
-      pointer = { x, y };
-      draw();
-    };
-    const end = () => {
-      cancelAnimationFrame(frame);
-      window.removeEventListener("pointermove", move);
-      setBand(undefined);
-      // The click that ends a band chooses nothing.
-      if (isDrawn) window.addEventListener("click", (click) => click.stopPropagation(), { capture: true, once: true });
-      if (isDrawn) setTimeout(() => window.dispatchEvent(new Event("bandend")));
-      else if (indexAt(event) === undefined && !isAdding) selection.clear();
-    };
-    frame = requestAnimationFrame(scrollAtEdge);
-    window.addEventListener("pointermove", move);
-    window.addEventListener("pointerup", end, { once: true });
+    chosenBefore.current = event.ctrlKey || event.metaKey || event.shiftKey ? selection.selected : new Map();
+    bandProps.onPointerDown(event);
   };
 
   const onClick = (event: MouseEvent<HTMLElement>) => {
     const index = indexAt(event);
-    if (index === undefined || (event.target as Element).closest("input, button")) return;
+    if ((event.target as Element).closest("input, button, [role=columnheader]")) return;
+    const isAdding = event.shiftKey || event.ctrlKey || event.metaKey;
+    if (index === undefined) return isAdding ? undefined : selection.clear();
     scroller.current?.focus({ preventScroll: true });
     selection.choose(index, { range: event.shiftKey, toggle: event.ctrlKey || event.metaKey });
   };
@@ -279,10 +245,10 @@ export function FileSurface(props: FileSurfaceProps) {
           !isGrid && (isSelected ? "bg-said hover:bg-said" : "rounded-control"),
           !isGrid && isSelected && !isWith(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isWith(index + 1) && "rounded-b-control",
-          isUnderDrop && "outline-2 outline-accent",
+          isUnderDrop && "bg-brand-soft outline-2 outline-accent",
           !isGrid &&
             index === selection.focus &&
-            "group-focus-visible/files:outline-2 group-focus-visible/files:-outline-offset-2 group-focus-visible/files:outline-accent",
+            "group-focus-visible/files:z-1 group-focus-visible/files:ring-3 group-focus-visible/files:ring-ring",
         )}
         style={{
           top: Math.floor(index / layout.columns) * layout.rowHeight,
@@ -322,6 +288,7 @@ export function FileSurface(props: FileSurfaceProps) {
         onScroll={onScroll}
         onKeyDown={onKeyDown}
         onPointerDown={onPointerDown}
+        onDragStartCapture={bandProps.onDragStartCapture}
         onClick={onClick}
         onDoubleClick={(event) => {
           const item = rowAt(indexAt(event) ?? -1);
@@ -351,14 +318,8 @@ export function FileSurface(props: FileSurfaceProps) {
           style={{ height: heightOf(total, layout) }}
         >
           {width > 0 && entries}
-          {band && (
-            <div
-              aria-hidden
-              className="pointer-events-none absolute rounded-sm border border-accent bg-accent/10"
-              style={{ left: band.left, top: band.top, width: band.right - band.left, height: band.bottom - band.top }}
-            />
-          )}
         </div>
+        <PhotoSelectionMarquee elementRef={marqueeRef} />
       </div>
       {dropFolder !== undefined && !isOverEntry && (
         <div

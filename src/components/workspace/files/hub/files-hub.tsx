@@ -18,24 +18,21 @@ import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#sr
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
-import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { isWithin } from "#src/utils/device-files/paths.ts";
 import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
-import { withoutMarks } from "../search/search-result.tsx";
-import { useShownPlace } from "../search/shown-place.ts";
+import { SnippetHighlight } from "../search/highlight.tsx";
+import { useShownPlace } from "../shown-place.ts";
 import { ContextUploadMenu } from "../library/sidebar/add-menu.tsx";
 import { useUploads } from "../library/sidebar/use-uploads.ts";
-import {
-  dragItemsToNasItems,
-  isContextTreeDrag,
-  readContextTreeDrag,
-  writeContextTreeDrag,
-} from "../library/tree/drag.ts";
+import { isContextTreeDrag } from "../operations/drag-data.ts";
+import { useEntryDrag } from "../operations/use-entry-drag.ts";
 import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useDisks } from "../use-disks.ts";
 import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
@@ -45,22 +42,25 @@ import { entryMenu } from "./entry-menu.tsx";
 import { type Command, FileSurface } from "./file-surface.tsx";
 import { HubSidebar } from "./hub-sidebar.tsx";
 import {
+  buildSearchRequest,
   type HubPlace,
   LENSES,
   type Look,
   readLook,
   nextSort,
   readHubSearch,
+  type SearchScope,
   SORT_MODES,
   type SortMode,
   sourceOf,
 } from "./places.ts";
-import { Disks, Listing } from "./listing.tsx";
+import { ClosedDisk, Disks, Listing } from "./listing.tsx";
 import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { FileTableHeader } from "./table-header.tsx";
+import { useArrivals } from "./use-arrivals.ts";
 import { useFileRows } from "./use-file-rows.ts";
-import { type SearchScope, useHubSearch } from "./use-hub-search.ts";
+import { useHubSearch } from "./use-hub-search.ts";
 import { useListSelection } from "./use-selection.ts";
 import { useTagActions } from "./use-tag-actions.tsx";
 
@@ -99,8 +99,13 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const place = useMemo<HubPlace>(() => readHubSearch(address) ?? {}, [address]);
   const navigate = useNavigate();
   const [query, setQuery] = useState("");
-  const go = (to: HubPlace) => {
+  const [scope, setScope] = useState<SearchScope>("current");
+  const endSearch = () => {
     setQuery("");
+    setScope("current");
+  };
+  const go = (to: HubPlace) => {
+    endSearch();
     void navigate({ to: "/workspace/context", search: defined(to) });
   };
   const { spaces, error, isReady: isSettled } = useNasSpaces({ watchDisks: true, deviceSn });
@@ -114,6 +119,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const isFolder = place.view === undefined && place.tag === undefined;
   const folder = isFolder ? (place.path ?? userRoot?.path) : undefined;
   const root = folder === undefined ? undefined : findRootForPath(roots, folder);
+  const consented = useContextTreeStore((state) => state.consented);
+  /** A disk that an address names, and that the user hasn't opened. */
+  const closedDisk = root && !canReadRoot(root, consented) ? root : undefined;
 
   const [{ sort, isGrid }, setLook] = useState(readLook);
   const look = (change: Partial<Look>) => {
@@ -122,10 +130,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     storage.keep(STORAGE_KEYS.filesView, next);
   };
   const [isOfAgents, setOfAgents] = useState(false);
-  const [scope, setScope] = useState<SearchScope>("current");
   const [opened, setOpened] = useState<NasFileItem>();
 
-  const isList = place.view === undefined || !["disks", "snapshot", "recycle"].includes(place.view);
+  const isList = !closedDisk && (place.view === undefined || !["disks", "snapshot", "recycle"].includes(place.view));
   const source = useMemo(
     () =>
       isSettled && isList
@@ -134,12 +141,18 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     [isSettled, isList, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
   );
   const rows = useFileRows(source);
-  const searched = { current: folder ?? userRoot?.path, mine: userRoot?.path, all: undefined }[scope];
-  const search = useHubSearch({ client, query, folder: searched, isExcludedNow });
+  const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
+  const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
+  const within = { scope, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, tagName };
+  const search = useHubSearch({ client, query, within: buildSearchRequest(within), isExcludedNow });
   const found = search?.items;
-  const list = found
-    ? { total: found.length, rowAt: (index: number): FoundFile | undefined => found[index] }
-    : { total: rows.total ?? 0, rowAt: rows.rowAt };
+  const list = useMemo(
+    () =>
+      found
+        ? { total: found.length, rowAt: (index: number): FoundFile | undefined => found[index] }
+        : { total: rows.total ?? 0, rowAt: rows.rowAt, known: rows.known, readAll: rows.readAll },
+    [found, rows],
+  );
   const selection = useListSelection(list);
   const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
   const placeKey = JSON.stringify(place);
@@ -151,7 +164,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     if (placeKey !== shownPlaceKey) {
       setShownPlaceKey(placeKey);
       // What was looked for belongs to the place before.
-      setQuery("");
+      endSearch();
     }
     selection.restart();
   }
@@ -160,19 +173,31 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const [changes, setChanges] = useState(0);
   const onChange = useEffectEvent((count: number) => count > 0 && reload());
   useEffect(() => void onChange(changes), [changes]);
-  // An upload may end in a folder that has been opened since it began.
-  const reloadShown = () => setChanges((count) => count + 1);
-  const onArrived = (dirs: readonly string[]) => {
-    new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
-    reloadShown();
-  };
+  const onFolder = useEffectEvent((dir: string) => {
+    // A kind or a tag shows files of any folder. What has changed may lie in one that was opened since then.
+    if (!isFolder || (folder !== undefined && isWithin(folder, dir))) setChanges((count) => count + 1);
+  });
+  useEffect(() => folderChanged.add((dir) => onFolder(dir)), []);
+  const onArrived = (dirs: readonly string[]) => new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
   const onMutated = (dirs: readonly string[]) => {
     selection.clear();
     onArrived(dirs);
   };
-  const actions = useContextItemActions({ client, ensureFresh: disks.ensureFresh, onMutated, onRenamed: () => {} });
-  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated: onArrived });
-  const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
+  // Behind the effect that has the list read again.
+  const arrivals = useArrivals({ rows, selection, folder: search ? undefined : folder, listKey });
+  const actions = useContextItemActions({
+    client,
+    ensureFresh: disks.ensureFresh,
+    onMutated,
+    onRenamed: (_, path) => arrivals.tell([path]),
+  });
+  const uploads = useUploads({
+    client,
+    readOnlyFor: actions.readOnlyFor,
+    onMutated: onArrived,
+    onBegun: () => arrivals.tell,
+  });
+  const drag = useEntryDrag({ deviceSn, actions, uploads });
   const shownPlace = useShownPlace();
   // Others may have worked with the files while nobody was looking.
   useEffect(() => whileSeen(reload), [reload]);
@@ -187,26 +212,28 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const tagMenu = (items: readonly NasFileItem[]): readonly MenuItem[] =>
     tags.submenu(items, (paths, has, tag) => patchTags(tag)(paths, has));
 
+  const isViewing = opened !== undefined;
   const media = useMemo(() => {
-    const all = found ?? rows.loaded;
+    const all = isViewing ? (found ?? rows.loaded()) : [];
     return all.flatMap((item) =>
       !item.is_dir && mediaKindOf(item) !== "file" ? (mediaItem({ ...item, taken_at: 0 }) ?? []) : [],
     );
-  }, [found, rows.loaded]);
+  }, [isViewing, found, rows]);
   const open = async (item: NasFileItem) => {
     if (isExcludedNow(item.path)) return;
     if (!(await disks.ensureFresh(item.path).catch(() => false))) return;
     if (item.is_dir) go({ path: item.path });
     else setOpened(item);
   };
-  const openDisk = async (disk: TreeRoot) => {
+  const openDisk = async (disk: TreeRoot, path: string) => {
     if (!(await disks.ensureFresh(disk.path).catch(() => false))) return;
     disks.prepareExternalOpen(disk)?.onVerified();
-    go({ path: disk.path });
+    go({ path });
   };
   const makeFolder = async (dir: string) => {
     const path = await createDefaultFolder(client, dir);
     if (path === null) return;
+    arrivals.tell([path]);
     onMutated([dir]);
     actions.rename.start(path, true);
   };
@@ -221,7 +248,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       paths,
       to,
       { name, type: "archive" },
-      { onSettled: reloadShown },
+      { onSettled: () => onArrived([to]) },
     );
   };
 
@@ -246,15 +273,17 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
 
   const nameOf = (item: NasFileItem): ReactNode =>
     actions.rename.field?.path === item.path ? <ContextTreeRenameInput {...actions.rename.field} /> : undefined;
-  const placeText = (item: FoundFile) => {
-    if (!search && isFolder) return undefined;
-    return [shownPlace(item.path), item.snippet && withoutMarks(item.snippet)].filter(Boolean).join(" · ");
-  };
+  const keyword = search && query.trim();
+  const placeOf = ({ path, snippet }: FoundFile): ReactNode =>
+    (search || !isFolder) && (
+      <>
+        {shownPlace(path)}
+        {snippet && " · "}
+        {snippet && <SnippetHighlight snippet={snippet} keyword={keyword ?? ""} />}
+      </>
+    );
   const mode = (next: SortMode) => look({ sort: nextSort(sort, next) });
-  const title =
-    place.tag === undefined
-      ? t(`hub.${place.view ?? "mine"}`)
-      : (tags.catalogue.tags.find(({ id }) => id === place.tag)?.name ?? t("tags.title"));
+  const title = place.tag === undefined ? t(`hub.${place.view ?? "mine"}`) : (tagName ?? t("tags.title"));
   const isLens = LENSES.some((lens) => lens === place.view);
   const canSort = isFolder || isLens || place.view === "outputs";
 
@@ -276,10 +305,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               <ModuleSearch
                 value={query}
                 placeholder={t("files.search")}
-                onValueChange={(text) => {
-                  setQuery(text);
-                  if (!text.trim()) setScope("current");
-                }}
+                onValueChange={(text) => (text.trim() ? setQuery(text) : endSearch())}
               />
             )}
             {isList && (
@@ -322,7 +348,10 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
             <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
           )}
           {place.view === "snapshot" && <SnapshotHome client={client} onRestored={onMutated} />}
-          {place.view === "disks" && <Disks roots={roots} onOpen={(disk) => void openDisk(disk)} />}
+          {place.view === "disks" && <Disks roots={roots} onOpen={(disk) => void openDisk(disk, disk.path)} />}
+          {closedDisk && folder !== undefined && (
+            <ClosedDisk disk={closedDisk} onOpen={() => void openDisk(closedDisk, folder)} />
+          )}
           {isList && (
             <>
               {(search || isLens) && (
@@ -344,15 +373,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               )}
               <Listing
                 isSearch={search !== undefined}
-                failure={
-                  search
-                    ? search.hasFailed
-                      ? t("contextLibrary.search.failed")
-                      : undefined
-                    : rows.total === undefined
-                      ? rows.failure
-                      : undefined
-                }
+                failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : rows.failure}
+                isPartly={!search && rows.total !== undefined}
                 onRetry={search ? search.retry : rows.reload}
                 isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
                 empty={
@@ -367,25 +389,19 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   isGrid={isGrid}
                   selection={selection}
                   onView={search ? noView : rows.want}
-                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : -1}
+                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : arrivals.at}
                   onOpen={(item) => void open(item)}
                   menuOf={menuOf}
                   onCommand={onCommand}
-                  onDragStart={(items, { dataTransfer }) =>
-                    deviceSn && writeContextTreeDrag(dataTransfer, deviceSn, items)
-                  }
-                  dropFolderOf={(item, { dataTransfer }) => {
+                  onDragStart={drag.start}
+                  dropFolderOf={(item, event) => {
                     const into = item?.is_dir ? item.path : folder;
-                    const isOurs = isContextTreeDrag(dataTransfer);
-                    if (into === undefined || search || actions.readOnlyFor(into)) return undefined;
-                    if (isOurs ? !item?.is_dir : !dataTransfer.types.includes("Files")) return undefined;
-                    return into;
+                    // What lies between the folders lies there already.
+                    if (into === undefined || search || (isContextTreeDrag(event.dataTransfer) && !item?.is_dir))
+                      return undefined;
+                    return drag.canDrop(into, event) ? into : undefined;
                   }}
-                  onDrop={(into, { dataTransfer }) => {
-                    const dragged = readContextTreeDrag(dataTransfer, deviceSn);
-                    if (dragged) void actions.move(dragItemsToNasItems(dragged.items), into);
-                    else uploads.drop(into, dataTransfer);
-                  }}
+                  onDrop={drag.drop}
                   renderEntry={(item, state) => {
                     const Entry = isGrid ? FileCard : FileRow;
                     return (
@@ -394,7 +410,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                         client={client}
                         tagsOf={tags.tagsOf}
                         name={item && nameOf(item)}
-                        place={item && placeText(item)}
+                        keyword={keyword}
+                        place={item && placeOf(item)}
                         {...state}
                       />
                     );

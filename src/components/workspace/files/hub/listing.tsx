@@ -1,5 +1,6 @@
-import { Folder, HardDrive, SearchX } from "lucide-react";
+import { Folder, HardDrive, SearchX, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
@@ -8,6 +9,8 @@ type ListingProps = {
   /** The entries are those that a search has found. */
   isSearch: boolean;
   failure: string | undefined;
+  /** Only a part of it couldn't be read. */
+  isPartly: boolean;
   isLoading: boolean;
   empty: string | undefined;
   onRetry: () => void;
@@ -15,11 +18,21 @@ type ListingProps = {
 };
 
 /** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
-export function Listing({ isSearch, failure, isLoading, empty, onRetry, children }: ListingProps) {
-  if (failure !== undefined)
+export function Listing({ isSearch, failure, isPartly, isLoading, empty, onRetry, children }: ListingProps) {
+  const { t } = useTranslation();
+  if (failure !== undefined && !isPartly)
     return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
   return (
     <>
+      {failure !== undefined && (
+        <p role="alert" className="flex h-9 shrink-0 items-center gap-3 px-6 text-footnote text-secondary">
+          <TriangleAlert className="size-4 shrink-0 text-warning" strokeWidth={1.75} aria-hidden />
+          <span className="truncate">{failure}</span>
+          <Button variant="link" size="sm" onClick={onRetry}>
+            {t("retry")}
+          </Button>
+        </p>
+      )}
       {children}
       {!isLoading && empty !== undefined && (
         <div className="pointer-events-none absolute inset-0 grid place-items-center">
@@ -27,6 +40,23 @@ export function Listing({ isSearch, failure, isLoading, empty, onRetry, children
         </div>
       )}
     </>
+  );
+}
+
+/** Nothing of a disk is shown before the user opens it, whoever has led there. */
+export function ClosedDisk({ disk, onOpen }: { disk: TreeRoot; onOpen: () => void }) {
+  const { t } = useTranslation("content");
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={HardDrive}
+      title={disk.label}
+      action={
+        <Button variant="outline" size="sm" onClick={onOpen}>
+          {t("files.open")}
+        </Button>
+      }
+    />
   );
 }
 

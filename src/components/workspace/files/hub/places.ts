@@ -1,5 +1,6 @@
 import { FileType } from "#shared/device-files.ts";
 import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
+import type { WordSearch } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -46,6 +47,30 @@ export const nextSort = (now: Sort, mode: SortMode): Sort =>
   mode === now.mode
     ? { mode, direction: now.direction === "asc" ? "desc" : "asc" }
     : { mode, direction: mode === "name" || mode === "type" ? "asc" : "desc" };
+
+export type SearchScope = "current" | "mine" | "all";
+type SearchInput = {
+  scope: SearchScope;
+  place: HubPlace;
+  folder: string | undefined;
+  userRoot: string | undefined;
+  agentRoot: string | undefined;
+  isOfAgents: boolean;
+  /** The name of the place's tag. */
+  tagName: string | undefined;
+};
+export type SearchWithin = Pick<WordSearch, "folder" | "types" | "tags">;
+
+/** Where a search looks. What was begun among the pictures, or below a tag, stays there until the user wants more. */
+export function buildSearchRequest(input: SearchInput): SearchWithin {
+  const { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName } = input;
+  if (scope === "all") return {};
+  if (scope === "mine") return { folder: userRoot };
+  if (tagName !== undefined) return { tags: [tagName] };
+  if (place.view === "outputs") return { folder: agentRoot };
+  const types = place.view && TYPES[place.view];
+  return types ? { folder: isOfAgents ? agentRoot : userRoot, types } : { folder: folder ?? userRoot };
+}
 
 type Input = {
   client: LocalServerClient;

@@ -18,6 +18,7 @@ export function FileTableHeader({ sort, onSort }: FileTableHeaderProps) {
   return (
     <div
       role="row"
+      data-photo-selection-ignore=""
       className="@container sticky top-0 z-10 flex h-9 items-center gap-3 bg-surface px-3 text-footnote text-secondary"
     >
       {COLUMNS.map(([mode, className]) => {

@@ -136,16 +136,36 @@ export function useTagActions({ client, onDeleted }: TagActionsInput) {
       );
   }, [catalogue.tags]);
 
+  /** Only tags that the device knows by a number can be taken off. */
+  const removeAll = async (items: readonly NasFileItem[], patch: Patch) => {
+    if (!client) return offline();
+    const worn = items.flatMap((item) =>
+      known(item).flatMap((tag) => (/^[1-9]\d*$/.test(tag.id) ? [{ path: item.path, tag }] : [])),
+    );
+    const results = await Promise.allSettled(worn.map(({ path, tag }) => client.removeFileTag(path, tag.id)));
+    for (const [at, { path, tag }] of worn.entries())
+      if (results[at]?.status === "fulfilled") patch(new Set([path]), false, tag);
+    const refused = results.find(({ status }) => status === "rejected");
+    if (refused) failed(refused);
+    tellTagsChanged();
+  };
+
   const submenu = (items: readonly NasFileItem[], patch: Patch): readonly MenuItem[] => {
     const files = items.filter(({ is_dir }) => !is_dir);
     if (catalogue.tags.length === 0) return [{ key: "no-tags", label: t("tags.none"), disabled: true }];
-    return catalogue.tags.map((tag) => ({
+    const each = catalogue.tags.map((tag) => ({
       key: `tag-${tag.id}`,
       label: tag.name,
       icon: <FileTagDot tag={tag} />,
       extra: files.length > 0 && files.every(({ tags }) => hasTag(tags, tag)) ? <Check aria-hidden /> : undefined,
       onClick: () => void toggle(items, tag, patch),
     }));
+    if (!files.some((item) => known(item).length > 0)) return each;
+    return [
+      ...each,
+      { type: "divider", key: "line" },
+      { key: "remove-all", label: t("tags.removeAll"), onClick: () => void removeAll(files, patch) },
+    ];
   };
 
   const dialog: ReactNode = edited && client && (

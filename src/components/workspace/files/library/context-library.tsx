@@ -50,6 +50,8 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const isWide = useBreakpoint("lg");
   /** What the large search begins with, while it is open. */
   const [wanted, setWanted] = useState<string>();
+  const [page, setPage] = useState<HTMLElement | null>(null);
+  const width = useElementWidth(page) ?? 0;
   const chat = useLibraryChat(deviceSn, railOnly, library.file.preview);
 
   const sidebar = (
@@ -61,6 +63,10 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
       isInRail={slot !== null}
       onLookInside={setWanted}
       onAddToChat={chat.add}
+      onChosen={() => {
+        const least = slot || !isWide ? CONTENT_MIN : CONTENT_MIN + TREE;
+        if (isWide && width >= least + SHEET_MIN + GAP) chat.offer();
+      }}
       onOpened={() => {
         setContentOpen(true);
         setTreeOpen(false);
@@ -74,8 +80,6 @@ function ContextLibraryView({ deviceSn, railOnly }: Required<ContextLibraryProps
   const overlay = wanted !== undefined && client && (
     <LibraryDeviceSearch client={client} keyword={wanted} disks={library.disks} onClose={() => setWanted(undefined)} />
   );
-  const [page, setPage] = useState<HTMLElement | null>(null);
-  const width = useElementWidth(page) ?? 0;
   const sheet = useRef<HTMLElement>(null);
   const content = (start?: ReactNode, end?: ReactNode) => (
     <section

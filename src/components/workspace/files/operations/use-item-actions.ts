@@ -2,13 +2,19 @@ import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
-import { findRootForPath, resolvePathAccess } from "#src/services/device-files/roots.ts";
+import "#src/i18n/error.ts";
+import { findRootForPath, resolveGroupAccess, resolvePathAccess } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { migrateSelection } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
-import { pasteClipboardInto, runClipboardOp } from "#src/stores/device-files/file-operations.ts";
+import {
+  type ClipboardOutcome,
+  dropInto,
+  pasteClipboardInto,
+  runClipboardOp,
+} from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { downloadItems } from "./download.ts";
 import { useRename } from "./use-rename.ts";
@@ -23,6 +29,13 @@ type ActionsInput = {
 
 const tree = () => useContextTreeStore.getState();
 const access = (path: string) => resolvePathAccess(tree().roots, path, tree().consented);
+const accessTo = (items: readonly NasFileItem[]) =>
+  resolveGroupAccess(
+    tree().roots,
+    items.map(({ path }) => path),
+    tree().consented,
+  );
+const tellReadOnly = () => void notify.error(t("error:file.readOnly"));
 const clipboard = () => useFileClipboardStore.getState();
 const foldersOf = (items: readonly NasFileItem[]) => [...new Set(items.map(({ path }) => dirnameTaskPath(path)))];
 
@@ -31,11 +44,14 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
   const rename = useRename({ client, onMutated, onRenamed });
   const [details, setDetails] = useState<NasFileItem | null>(null);
 
-  const put = async (items: readonly NasFileItem[], mode: "copy" | "move", targetDir: string) => {
-    if (!client || access(targetDir).readOnly) return;
-    const outcome = await runClipboardOp(client, { mode, items }, targetDir);
-    if (outcome.kind === "done") onMutated([targetDir, ...(mode === "move" ? outcome.sourceDirs : [])]);
+  const bring = async (targetDir: string, work: (to: LocalServerClient) => Promise<ClipboardOutcome>) => {
+    if (!client) return;
+    if (access(targetDir).readOnly) return tellReadOnly();
+    const outcome = await work(client);
+    if (outcome.kind === "done") onMutated([targetDir, ...(outcome.mode === "move" ? outcome.sourceDirs : [])]);
   };
+  const put = (items: readonly NasFileItem[], mode: "copy" | "move", targetDir: string) =>
+    bring(targetDir, (to) => runClipboardOp(to, { mode, items }, targetDir));
 
   /** Of a disk that was swapped or never opened nothing is pasted. */
   const canReadSources = async (): Promise<boolean> => {
@@ -59,15 +75,16 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     closeDetails: () => setDetails(null),
     openDetails: setDetails,
     readOnlyFor: (path: string) => access(path).readOnly,
+    accessTo,
     download: (items: readonly NasFileItem[]) => void (client && downloadItems(client, items)),
     copy: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "copy", items }),
     cut: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "move", items }),
     move: (items: readonly NasFileItem[], targetDir: string) => put(items, "move", targetDir),
-    paste: async (targetDir: string) => {
-      if (!client || access(targetDir).readOnly || !(await canReadSources())) return;
-      const outcome = await pasteClipboardInto(client, targetDir);
-      if (outcome.kind === "done") onMutated([targetDir, ...(outcome.mode === "move" ? outcome.sourceDirs : [])]);
-    },
+    /** From where nothing can be taken away it is copied. */
+    drop: (items: readonly NasFileItem[], targetDir: string) =>
+      bring(targetDir, (to) => dropInto(to, items, targetDir)),
+    paste: (targetDir: string) =>
+      bring(targetDir, async (to) => ((await canReadSources()) ? pasteClipboardInto(to, targetDir) : { kind: "noop" })),
     duplicate: async (items: readonly NasFileItem[]) => {
       for (const folder of foldersOf(items))
         await put(
@@ -81,7 +98,8 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
       if (mine) await put(items, "copy", mine.path);
     },
     requestDelete: (items: readonly NasFileItem[]) => {
-      if (!client || items.some(({ path }) => access(path).deleteLocked)) return;
+      if (!client) return;
+      if (!accessTo(items).canDelete) return tellReadOnly();
       const [only] = items;
       runDeleteWithPolicy(
         client,

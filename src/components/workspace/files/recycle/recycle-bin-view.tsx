@@ -9,11 +9,11 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
-import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { useShownPlace } from "../shown-place.ts";
 import { type RecycleConfirm, RecycleContextDialogs } from "./recycle-dialogs.tsx";
-import { formatRecycleDate, type RecycleEntry, restoredParentDir } from "#src/services/device-files/recycle-entries.ts";
+import { formatRecycleDate, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
 import { RecycleSortButton } from "./recycle-sort-button.tsx";
 import { type RecycleField, type RecycleOrder, useRecycleBin } from "./use-recycle-bin.ts";
 
@@ -31,7 +31,7 @@ export const RecycleBinView = ({ refreshToken = 0, ...props }: RecycleBinViewPro
   <RecycleBin key={refreshToken} {...props} />
 );
 
-const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1.4fr)_minmax(0,1fr)_72px_128px_64px] items-center gap-x-3 px-6";
+const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1fr)_72px_128px_64px] items-center gap-x-3 px-6";
 
 /** What was deleted, and how to have it back. */
 function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "refreshToken">) {
@@ -42,6 +42,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
   const bin = useRecycleBin({ client, sort, onRestored });
   const { items, state, hasLoaded, hasMore, busy } = bin;
   const scroller = useRef<HTMLDivElement>(null);
+  const shownPlace = useShownPlace(spaces);
 
   const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
   const done = () => {
@@ -113,21 +114,17 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
         />
         <span />
         <RecycleSortButton label={t("recycle.name")} field="name" {...heading} />
-        <span>{t("recycle.place")}</span>
         <RecycleSortButton label={t("fileDetail.size")} field="size" {...heading} className="justify-end" />
         <RecycleSortButton label={t("recycle.deletedAt")} field="deleted_at" {...heading} />
         <span />
       </div>
       <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
-        <Virtualizer scrollRef={scroller} data={items} itemSize={44}>
+        <Virtualizer scrollRef={scroller} data={items} itemSize={52}>
           {(entry) => (
             <Row
               key={entry.id}
               entry={entry}
-              place={formatNasFileDisplayPath(restoredParentDir(entry), spaces, {
-                myFilesLabel: t("contextLibrary.root.userFallback"),
-                agentsLabel: t("contextLibrary.root.agentSpace"),
-              })}
+              place={shownPlace(entry.original_path)}
               isChosen={chosen.has(entry.id)}
               busy={busy}
               onToggle={toggle}
@@ -178,15 +175,17 @@ function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: Row
   return (
     <div
       data-recycled={id}
-      className={cn(COLUMNS, "group/row h-11 text-small", isChosen ? "bg-brand-soft" : "hover:bg-fill")}
+      className={cn(COLUMNS, "group/row h-13 text-small", isChosen ? "bg-brand-soft" : "hover:bg-fill")}
     >
       <Checkbox aria-label={filename} checked={isChosen} onCheckedChange={() => onToggle(id)} />
       <FileTypeIcon name={isFolder ? "" : filename} fileType={isFolder ? 0 : fileType} />
-      <span dir="auto" className="truncate" title={filename}>
-        {filename}
-      </span>
-      <span className="truncate text-secondary" title={place}>
-        {place}
+      <span className="min-w-0">
+        <span dir="auto" className="block truncate text-left" title={filename}>
+          {filename}
+        </span>
+        <span className="block truncate text-caption text-tertiary" title={place}>
+          {place}
+        </span>
       </span>
       <span className="text-right text-secondary tabular-nums">{isFolder ? "" : formatBytes(size)}</span>
       <span className="text-secondary tabular-nums">{formatRecycleDate(deletedAt)}</span>

@@ -5,6 +5,7 @@ import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
+import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import {
   type RecycleEntry,
@@ -83,6 +84,8 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     } catch (cause) {
       notify.error(humanizeFileError(cause, failure), { cause });
     }
+    // Also what has failed may have freed some room.
+    clearStorageBreakdownCache(client.deviceSn);
     await reloadAll();
     setBusy(false);
   };

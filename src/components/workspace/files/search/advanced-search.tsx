@@ -27,7 +27,7 @@ import {
   type SearchTab,
   shownResults,
 } from "./shown-results.ts";
-import { useShownPlace } from "./shown-place.ts";
+import { useShownPlace } from "../shown-place.ts";
 import { type DeviceSearch, useDeviceSearch } from "./use-device-search.ts";
 
 const PAUSE_MS = 400;
@@ -141,6 +141,7 @@ export function AdvancedSearchOverlay(props: AdvancedSearchOverlayProps) {
     const shared = {
       item,
       client,
+      keyword: search.keyword,
       id: `${id}-${at}`,
       marked: at === marked,
       onClick: () => void open(item),

@@ -1,17 +1,18 @@
 import { Play } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { FileType } from "#shared/device-files.ts";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { FileNameKeywordHighlight, SnippetHighlight } from "./highlight.tsx";
+import { FileThumb, hasPicture, kindOf } from "../file-thumb.tsx";
 
 const THUMBNAIL = 250;
 
 type ResultProps = {
+  /** What was looked for. */
+  keyword: string;
   item: FoundFile;
   client: LocalServerClient;
   id: string;
@@ -19,30 +20,6 @@ type ResultProps = {
   onClick: () => void;
   onPoint: () => void;
 };
-
-const kindOf = ({ filename, file_type: type, is_dir: isDir }: FoundFile) =>
-  isDir ? FileType.Dir : inferFileType(filename, type);
-
-/** The picture of what has one; for all else, and until it is there, the sign of its kind. */
-function Thumbnail({ item, client, size }: { item: FoundFile; client: LocalServerClient; size: number }) {
-  const [state, setState] = useState<"loading" | "shown" | "broken">("loading");
-  const kind = kindOf(item);
-  const hasPicture = kind === FileType.Image || kind === FileType.Video;
-  return (
-    <>
-      {state !== "shown" && <FileTypeIcon name={item.is_dir ? "" : item.filename} fileType={kind} size={size} />}
-      {hasPicture && state !== "broken" && (
-        <DevicePicture
-          src={client.getThumbnailUrl(item.path, THUMBNAIL, item.updated_at)}
-          loading="lazy"
-          className="absolute inset-0 size-full object-cover"
-          onLoad={() => setState("shown")}
-          onError={() => setState("broken")}
-        />
-      )}
-    </>
-  );
-}
 
 const Result = ({
   item,
@@ -52,7 +29,7 @@ const Result = ({
   onPoint,
   className,
   children,
-}: Omit<ResultProps, "client"> & { className: string; children: ReactNode }) => (
+}: Omit<ResultProps, "client" | "keyword"> & { className: string; children: ReactNode }) => (
   <button
     type="button"
     id={id}
@@ -73,7 +50,7 @@ const Result = ({
 
 /** One result in the list: with the words around what was found, else with its place. */
 export function SearchRow({ displayPath, ...props }: ResultProps & { displayPath: string }) {
-  const { item, client } = props;
+  const { item, client, keyword } = props;
   return (
     <Result {...props} className="flex h-14 w-full items-center gap-3 px-3">
       <span
@@ -82,14 +59,14 @@ export function SearchRow({ displayPath, ...props }: ResultProps & { displayPath
           props.marked ? "bg-elevated" : "bg-fill",
         )}
       >
-        <Thumbnail item={item} client={client} size={16} />
+        <FileThumb item={item} client={client} size={THUMBNAIL} />
       </span>
       <span className="min-w-0 flex-1">
         <span dir="auto" className="block truncate text-left text-small font-medium">
-          {item.filename}
+          <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
         </span>
         <span className="block truncate text-footnote text-secondary">
-          {item.snippet ? withoutMarks(item.snippet) : displayPath}
+          {item.snippet ? <SnippetHighlight snippet={item.snippet} keyword={keyword} /> : displayPath}
         </span>
       </span>
       {!item.is_dir && (
@@ -99,23 +76,19 @@ export function SearchRow({ displayPath, ...props }: ResultProps & { displayPath
   );
 }
 
-export const withoutMarks = (snippet: string): string => snippet.replaceAll(/<\/?mark>/g, "");
-
 /** One result among the pictures. */
 export function SearchGridCell(props: ResultProps) {
   const { item, client } = props;
-  const kind = kindOf(item);
-  const hasPicture = kind === FileType.Image || kind === FileType.Video;
   return (
     <Result {...props} className="p-1">
       <span className="relative grid aspect-square place-items-center overflow-hidden rounded-control bg-fill text-rest">
-        <Thumbnail item={item} client={client} size={28} />
-        {!hasPicture && (
+        <FileThumb item={item} client={client} size={THUMBNAIL} icon={28} />
+        {!hasPicture(item) && (
           <span dir="auto" className="absolute inset-x-2 bottom-2 line-clamp-2 text-center text-caption text-secondary">
             {item.filename}
           </span>
         )}
-        {kind === FileType.Video && (
+        {kindOf(item) === FileType.Video && (
           <span className="absolute right-1.5 bottom-1.5 grid size-5 place-items-center rounded-full bg-black/55 text-white">
             <Play className="size-3 fill-current" aria-hidden />
           </span>

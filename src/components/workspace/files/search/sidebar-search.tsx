@@ -12,8 +12,9 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { FileNameKeywordHighlight } from "./highlight.tsx";
 import { prepareDeviceSearch } from "./device-search.tsx";
-import { useShownPlace } from "./shown-place.ts";
+import { useShownPlace } from "../shown-place.ts";
 import { type NameHit, useSidebarNameSearch } from "./use-name-search.ts";
 
 /** As long as somebody goes on typing, the device isn't asked. */
@@ -82,7 +83,13 @@ export function SidebarSearch(props: SidebarSearchProps) {
           <ContextSidebarSearchResults {...search} onRetry={() => void search.run(search.keyword)}>
             <ul aria-label={t("contextLibrary.sidebar.search.results")}>
               {search.hits.map((hit) => (
-                <NameHitRow key={hit.item.path} hit={hit} chosen={isChosen(hit.item)} onOpen={() => onOpen(hit)} />
+                <NameHitRow
+                  key={hit.item.path}
+                  hit={hit}
+                  keyword={search.keyword}
+                  chosen={isChosen(hit.item)}
+                  onOpen={() => onOpen(hit)}
+                />
               ))}
             </ul>
           </ContextSidebarSearchResults>
@@ -156,7 +163,9 @@ export function ContextSidebarSearchResults(props: ContextSidebarSearchResultsPr
   );
 }
 
-function NameHitRow({ hit, chosen, onOpen }: { hit: NameHit; chosen: boolean; onOpen: () => void }) {
+type NameHitRowProps = { hit: NameHit; keyword: string; chosen: boolean; onOpen: () => void };
+
+function NameHitRow({ hit, keyword, chosen, onOpen }: NameHitRowProps) {
   const place = useShownPlace();
   const { path, filename, file_type: fileType, is_dir: isDir } = hit.item;
   return (
@@ -177,7 +186,7 @@ function NameHitRow({ hit, chosen, onOpen }: { hit: NameHit; chosen: boolean; on
         </span>
         <span className="min-w-0">
           <span dir="auto" className="block truncate text-left text-small">
-            {filename}
+            <FileNameKeywordHighlight text={filename} keyword={keyword} />
           </span>
           <span className="block truncate text-caption text-tertiary">{place(path)}</span>
         </span>

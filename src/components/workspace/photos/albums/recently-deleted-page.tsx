@@ -12,6 +12,7 @@ import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
 import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
 import { reconcileDeletedSceneAlbumCovers } from "#src/stores/photos/scene-covers.ts";
+import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import type { DetailPageProps } from "../detail/photo-detail.tsx";
@@ -141,6 +142,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
       const description = cause instanceof Error ? cause.message : undefined;
       notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
     } finally {
+      clearStorageBreakdownCache(client.deviceSn);
       if (isHere.current) {
         setRunning(undefined);
         setAttempt(attempt + 1);

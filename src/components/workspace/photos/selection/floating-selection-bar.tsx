@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import type { MenuAction } from "#src/components/ui/menu/items.ts";
 import { useTranslation } from "#src/i18n/content.ts";
+import { useOutOfReach } from "./out-of-reach.ts";
 
 type FloatingSelectionBarProps = {
   children: ReactNode;
@@ -27,10 +28,13 @@ export function FloatingSelectionBar({
   disabled = false,
 }: FloatingSelectionBarProps) {
   const { t } = useTranslation("content");
+  const { floating, lift } = useOutOfReach<HTMLDivElement>();
   return (
     <div className="@container/selection pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
       <div
+        ref={floating}
         role="toolbar"
+        style={{ marginBottom: lift }}
         aria-label={ariaLabel ?? selectionLabel}
         className="pointer-events-auto flex h-12 max-w-full items-center gap-2 overflow-x-auto overscroll-x-contain rounded-composer bg-elevated px-2 text-small shadow-float [scrollbar-width:none] *:shrink-0"
       >

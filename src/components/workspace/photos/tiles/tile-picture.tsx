@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
@@ -51,10 +51,12 @@ type TilePictureProps = {
   size: number;
   /** Only what the browser has anyway: the picture flies by. */
   waits?: boolean | undefined;
+  /** Stands in its place as long as there is none. */
+  cover?: ReactNode;
 };
 
 /** A small picture of a device's photo or film. */
-export function TilePicture({ client, item, size, waits = false }: TilePictureProps) {
+export function TilePicture({ client, item, size, waits = false, cover = <MediaDefaultCover /> }: TilePictureProps) {
   const key = `${client.deviceSn} ${size} ${item.path} ${item.updated_at}`;
   const [tried, setTried] = useState({ key, address: "", attempt: 0 });
   const [isBroken, setBroken] = useState(() => isGivenUp(key));
@@ -75,7 +77,7 @@ export function TilePicture({ client, item, size, waits = false }: TilePicturePr
   }, []);
 
   // What lies in the bin has no place at which it could be asked for.
-  if (isBroken || isToCome || (!item.thumbnail_url && !item.path.startsWith("/"))) return <MediaDefaultCover />;
+  if (isBroken || isToCome || (!item.thumbnail_url && !item.path.startsWith("/"))) return cover;
   if (!address) return null;
   const fail = () => {
     lasting.delete(key);

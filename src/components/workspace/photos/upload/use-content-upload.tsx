@@ -2,6 +2,7 @@ import { type DragEvent, type ReactNode, useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
 import { type UploadKind, uploadSorted } from "#src/stores/device-files/sorted-uploads.ts";
 import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -39,7 +40,10 @@ export function useContentUpload(client: LocalServerClient, onUploaded: () => vo
         : dialogs?.selectUploadFiles?.(kind === "image")
       : undefined;
     if (choosing) {
-      const { canceled, paths } = await choosing;
+      const { canceled, paths } = await choosing.catch((error: unknown) => {
+        notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
+        return { canceled: true, paths: [] };
+      });
       // Whoever moves them measures them.
       const sources = paths.map((path) => ({ path, name: pathName(path), size: 0, isDirectory: isFolder }));
       if (!canceled) await uploadSorted(client, { sources }, isFolder ? "file" : kind, onUploaded);

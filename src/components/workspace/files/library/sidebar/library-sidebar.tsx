@@ -7,6 +7,7 @@ import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { TreeSelection } from "#src/stores/context-library/selection.ts";
 import type { SystemView } from "#src/stores/context-library/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
@@ -16,13 +17,15 @@ import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-scree
 import { ContextConnectionBanner, useContextConnectionStatus } from "../../connection-state.tsx";
 import { useTreeRows } from "../library-rows.ts";
 import { SidebarSearch } from "../../search/sidebar-search.tsx";
-import { ContextTree, type Intent } from "../tree/context-tree.tsx";
+import { ContextTree, type ContextTreeProps, type Intent } from "../tree/context-tree.tsx";
 import { FolderPickerModal } from "#src/components/workspace/picker/folder-picker-modal.tsx";
 import { FileDetailDrawer } from "../../details/file-detail-drawer.tsx";
 import { useFootprintsGuide, useSourceBadges } from "../../import/footprints/tree-badges.tsx";
 import { groupOfRow, itemOf, topLevel } from "../../operations/group.ts";
+import { useEntryDrag } from "../../operations/use-entry-drag.ts";
 import { useContextItemActions } from "../../operations/use-item-actions.ts";
 import { folderItem, type NodeRow, rangeSelection, type PinnedFolder, selectionOfRow } from "../tree/rows.ts";
+import { revealUploaded } from "../reveal-uploaded.ts";
 import type { useLibrary } from "../use-library.ts";
 import { ContextUploadMenu } from "./add-menu.tsx";
 import { ejectDisk } from "../../operations/eject.ts";
@@ -30,7 +33,6 @@ import { rowMenuItems } from "./row-menu.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { useContextMultiSelect } from "./use-multi-select.ts";
 import { useUploadCompletionRefresh } from "./use-upload-completion-refresh.ts";
-import { useTreeDrag } from "./use-tree-drag.ts";
 import { useUploads } from "./use-uploads.ts";
 
 type LibrarySidebarProps = {
@@ -42,6 +44,8 @@ type LibrarySidebarProps = {
   isInRail: boolean;
   onLookInside: (keyword: string) => void;
   onAddToChat: (items: readonly NasFileItem[]) => void;
+  /** A file or a folder was chosen. */
+  onChosen: () => void;
   /** Something was chosen that is shown beside the tree. */
   onOpened: () => void;
 };
@@ -57,6 +61,7 @@ export function LibrarySidebar({
   isInRail,
   onLookInside,
   onAddToChat,
+  onChosen,
   onOpened,
 }: LibrarySidebarProps) {
   const { t } = useTranslation("content");
@@ -66,6 +71,8 @@ export function LibrarySidebar({
   const { disks, sections, revealed, roots } = library;
   const search = useRailLibrary((state) => state.search);
   const [pinned, setPinned] = useState<PinnedFolder | null>(null);
+  /** A folder that was opened last, while the file that is read stayed chosen. */
+  const [standing, setStanding] = useState<{ path: string; since: TreeSelection | null }>();
   const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
   const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned, guide: useFootprintsGuide() });
   const badgeOf = useSourceBadges(deviceSn);
@@ -84,9 +91,26 @@ export function LibrarySidebar({
     onRenamed: (path, next) =>
       setPinned((now) => (now?.item.path === path ? { ...now, item: folderItem(next, pathName(next)) } : now)),
   });
-  const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated });
+  const uploads = useUploads({
+    client,
+    readOnlyFor: actions.readOnlyFor,
+    onMutated,
+    onBegun: (dir) => {
+      const { selected, systemView } = tree();
+      const stillWanted = () => tree().selected === selected && tree().systemView === systemView;
+      return (paths) => revealUploaded(paths, findRootForPath(tree().roots, dir)?.key ?? "", stillWanted);
+    },
+  });
   useUploadCompletionRefresh(onMutated, deviceSn);
-  const drag = useTreeDrag({ deviceSn, actions, uploads });
+  const entryDrag = useEntryDrag({ deviceSn, actions, uploads });
+  const drag: ContextTreeProps["drag"] = {
+    start: (row, event) => entryDrag.start(groupOfRow(row), event),
+    targetOf: (row, event) => {
+      const folder = row.isDir ? row.path : dirnameTaskPath(row.path);
+      return entryDrag.canDrop(folder, event) ? folder : undefined;
+    },
+    drop: entryDrag.drop,
+  };
   const choice = useContextMultiSelect(rows);
 
   const makeFolder = async (dir: string) => {
@@ -94,7 +118,8 @@ export function LibrarySidebar({
     const path = await createDefaultFolder(client, dir);
     const root = path === null ? undefined : findRootForPath(tree().roots, path);
     if (path === null || !root) return;
-    setPinned({ parent: dir, rootKey: root.key, item: folderItem(path, pathName(path)) });
+    const before = tree().nodes.get(dir);
+    setPinned({ parent: dir, rootKey: root.key, item: folderItem(path, pathName(path)), before });
     tree().expand(dir);
     onMutated([dir]);
     actions.rename.start(path, true);
@@ -105,16 +130,19 @@ export function LibrarySidebar({
   };
 
   const onSelectNode = (row: NodeRow, intent: Intent) => {
+    setStanding({ path: row.isDir ? row.path : dirnameTaskPath(row.path), since: tree().selected });
     const open = row.isRoot ? disks.prepareExternalOpen(row.root) : undefined;
     const selection = selectionOfRow(row);
     if (intent === "toggle" && !row.isRoot && !row.fixed) return tree().toggleSelect(selection);
     if (intent === "range" && !row.isRoot && !row.fixed)
       return tree().selectRange(rangeSelection(rows, tree().selected, row));
+    const isSystem = row.isRoot && row.root.kind === "local-context";
+    if (!isSystem) onChosen();
     if (!row.isDir) {
       tree().select(selection);
       return onOpened();
     }
-    if (row.isRoot && row.root.kind === "local-context" && !railOnly) {
+    if (isSystem && !railOnly) {
       tree().openSystemView("agent-sync");
       tree().toggleExpand(row.path, open);
       return onOpened();
@@ -154,7 +182,8 @@ export function LibrarySidebar({
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),
     });
   const { selected } = state;
-  const place = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
+  const chosenPlace = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
+  const place = standing?.since === selected ? standing.path : chosenPlace;
   const mine = roots.find(({ kind }) => kind === "user")?.path;
   const addTo = place && !actions.readOnlyFor(place) ? place : mine;
   const chosenItems = () => topLevel(choice.selectedItems).map(itemOf);
@@ -197,7 +226,7 @@ export function LibrarySidebar({
           <SelectionBar
             count={choice.selectedItems.length}
             allChecked={choice.allChecked}
-            canChange={choice.selectedItems.every(({ path }) => !actions.readOnlyFor(path))}
+            access={actions.accessTo(chosenItems())}
             items={chosenItems}
             onToggleAll={choice.toggleAll}
             onDownload={actions.download}

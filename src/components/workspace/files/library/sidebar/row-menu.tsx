@@ -73,11 +73,12 @@ const item = (
 export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   const { actions } = on;
   const { roots, consented, startCheckingWith } = useContextTreeStore.getState();
-  const { readOnly, deleteLocked, readable } = resolvePathAccess(roots, row.path, consented);
+  const { readOnly, readable } = resolvePathAccess(roots, row.path, consented);
   const isPlain = !row.isRoot && !row.fixed;
-  const group = () => groupOfRow(row);
+  const group = groupOfRow(row);
+  const { canRead, canTake, canDelete } = actions.accessTo(group);
   const folder = row.isDir ? row.path : dirnameTaskPath(row.path);
-  const [first] = group();
+  const [first] = group;
 
   const into = [
     ...(row.isDir && !readOnly
@@ -93,18 +94,18 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   ];
   const take = isPlain
     ? [
-        ...(readable ? [item("addToChat", <MessageSquarePlus />, () => on.onAddToChat(group()))] : []),
+        ...(canRead ? [item("addToChat", <MessageSquarePlus />, () => on.onAddToChat(group))] : []),
         ...(row.isDir && !desktopTasksAvailable()
           ? []
-          : [item("download", <Download />, () => actions.download(group()))]),
-        item("copy", <Copy />, () => actions.copy(group()), { extra: keysInMenu("C") }),
-        ...(readOnly ? [] : [item("cut", <Scissors />, () => actions.cut(group()), { extra: keysInMenu("X") })]),
-        ...(readOnly
-          ? [item("duplicateToMine", <CopyPlus />, () => void actions.duplicateToMine(group()))]
-          : [
-              item("duplicate", <CopyPlus />, () => void actions.duplicate(group())),
+          : [item("download", <Download />, () => actions.download(group))]),
+        item("copy", <Copy />, () => actions.copy(group), { extra: keysInMenu("C") }),
+        ...(canTake ? [item("cut", <Scissors />, () => actions.cut(group), { extra: keysInMenu("X") })] : []),
+        ...(canTake
+          ? [
+              item("duplicate", <CopyPlus />, () => void actions.duplicate(group)),
               item("moveTo", <FolderInput />, () => on.onMoveTo(row)),
-            ]),
+            ]
+          : [item("duplicateToMine", <CopyPlus />, () => void actions.duplicateToMine(group))]),
       ]
     : [];
   const rename: MenuItem = {
@@ -124,9 +125,9 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
       ? [item("footprints", <SquareTerminal />, on.onFootprints)]
       : [];
   const away = [
-    ...(isPlain && !deleteLocked
+    ...(isPlain && canDelete
       ? [
-          item("delete", <Trash2 />, () => actions.requestDelete(group()), {
+          item("delete", <Trash2 />, () => actions.requestDelete(group), {
             danger: true,
             extra: t("common:keys.delete"),
           }),

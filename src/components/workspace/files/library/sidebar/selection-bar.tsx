@@ -3,11 +3,12 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import type { GroupAccess } from "#src/services/device-files/roots.ts";
 
 type SelectionBarProps = {
   count: number;
   allChecked: boolean;
-  canChange: boolean;
+  access: GroupAccess;
   items: () => NasFileItem[];
   onToggleAll: () => void;
   onDownload: (items: NasFileItem[]) => void;
@@ -19,7 +20,7 @@ type SelectionBarProps = {
 
 /** What can be done with all that is checked. */
 export function SelectionBar(props: SelectionBarProps) {
-  const { count, allChecked, canChange, items, onToggleAll, onDone } = props;
+  const { count, allChecked, access, items, onToggleAll, onDone } = props;
   const { t } = useTranslation("content");
   const button = (label: string, icon: React.ReactNode, act: (items: NasFileItem[]) => void, isOff = count === 0) => (
     <IconTooltipButton
@@ -40,8 +41,8 @@ export function SelectionBar(props: SelectionBarProps) {
       </span>
       {button(t("contextLibrary.menu.download"), <Download {...look} />, props.onDownload)}
       {button(t("contextLibrary.menu.copy"), <Copy {...look} />, props.onCopy)}
-      {button(t("contextLibrary.menu.moveTo"), <FolderInput {...look} />, props.onMove, count === 0 || !canChange)}
-      {button(t("contextLibrary.menu.delete"), <Trash2 {...look} />, props.onDelete, count === 0 || !canChange)}
+      {button(t("contextLibrary.menu.moveTo"), <FolderInput {...look} />, props.onMove, count === 0 || !access.canTake)}
+      {button(t("contextLibrary.menu.delete"), <Trash2 {...look} />, props.onDelete, count === 0 || !access.canDelete)}
       {button(t("contextLibrary.select.done"), <X {...look} />, onDone, false)}
     </div>
   );

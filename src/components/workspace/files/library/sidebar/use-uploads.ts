@@ -17,21 +17,26 @@ type UploadsInput = {
   client: LocalServerClient | null;
   readOnlyFor: (path: string) => boolean;
   onMutated: (dirs: readonly string[]) => void;
+  /** Called as an upload begins; the result hears what has come of it, before the folder is looked at again. */
+  onBegun?: (dir: string) => (paths: readonly string[]) => void;
 };
 
 /** Brings files of this computer into folders of the device. */
-export function useUploads({ client, readOnlyFor, onMutated }: UploadsInput) {
+export function useUploads({ client, readOnlyFor, onMutated, onBegun }: UploadsInput) {
   const field = useRef<HTMLInputElement>(null);
   const target = useRef<{ client: LocalServerClient; dir: string }>(null);
 
-  const arrived = (dir: string) => () => {
-    // They are seen where they have gone.
-    useContextTreeStore.getState().expand(dir);
-    onMutated([dir]);
+  const arrived = (dir: string) => {
+    const tell = onBegun?.(dir);
+    return (paths: readonly string[]) => {
+      tell?.(paths);
+      // They are seen where they have gone.
+      useContextTreeStore.getState().expand(dir);
+      onMutated([dir]);
+    };
   };
-  const upload = async (to: LocalServerClient, dir: string, files: readonly File[]) => {
-    if (await uploadBrowserFiles(to, dir, files)) arrived(dir)();
-  };
+  const upload = (to: LocalServerClient, dir: string, files: readonly File[]) =>
+    uploadBrowserFiles(to, dir, files, arrived(dir));
   return {
     field,
     choose: (dir: string) => {

@@ -1,12 +1,9 @@
 import { Bot, Folder, HardDrive, History, type LucideIcon, NotebookText, SquareTerminal, Trash2 } from "lucide-react";
 import { memo, type ReactElement, useEffect, useState } from "react";
-import { FileType } from "#shared/device-files.ts";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import type { SystemNote, TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { inferFileType } from "#src/utils/device-files/kinds.ts";
-import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
+import { FileThumb, hasPicture } from "../../file-thumb.tsx";
 import type { NodeRow } from "./rows.ts";
 
 const NOTE_ICONS: Record<SystemNote["view"], LucideIcon> = { snapshot: History, recycle: Trash2 };
@@ -35,8 +32,7 @@ type RowIconProps = { row: NodeRow; client: LocalServerClient | null };
 
 export const RowIcon = memo(function RowIcon({ row, client }: RowIconProps) {
   if (row.isDir) return row.isRoot ? ROOT_ICONS[row.root.kind] : FOLDER;
-  const isPicture = inferFileType(row.item.filename, row.item.file_type) === FileType.Image;
-  return isPicture && client ? <SmallPicture row={row} client={client} /> : <FileIcon row={row} />;
+  return hasPicture(row.item) && client ? <SmallPicture row={row} client={client} /> : <FileIcon row={row} />;
 });
 
 const FileIcon = ({ row: { item } }: Pick<RowIconProps, "row">) => (
@@ -45,25 +41,15 @@ const FileIcon = ({ row: { item } }: Pick<RowIconProps, "row">) => (
 
 /** The picture itself, as soon as it is there; its place has the same size before. */
 function SmallPicture({ row, client }: { row: NodeRow; client: LocalServerClient }) {
-  const [isBroken, setBroken] = useState(false);
   const [isResting, setResting] = useState(false);
   // Rows that only scroll by would keep the device busy for nothing.
   useEffect(() => {
     const timer = setTimeout(() => setResting(true), RESTING_MS);
     return () => clearTimeout(timer);
   }, []);
-  const address = useDeviceThumbnail(isResting ? client : null, row.path, THUMBNAIL);
-  if (isBroken) return <FileIcon row={row} />;
   return (
-    <span className="size-4 shrink-0 overflow-hidden rounded-xs bg-fill">
-      {address && (
-        <DevicePicture
-          src={address}
-          loading="lazy"
-          className="size-full object-cover"
-          onError={() => setBroken(true)}
-        />
-      )}
+    <span className="grid size-4 shrink-0 place-items-center overflow-hidden rounded-xs bg-fill">
+      {isResting && <FileThumb item={row.item} client={client} size={THUMBNAIL} />}
     </span>
   );
 }

@@ -8,7 +8,7 @@ import {
 } from "#src/services/device-files/roots.ts";
 import type { TreeSelection } from "#src/stores/context-library/selection.ts";
 import type { TreeData } from "#src/stores/context-library/state.ts";
-import { hasMore } from "#src/stores/context-library/tree-page.ts";
+import { hasMore, type TreePage } from "#src/stores/context-library/tree-page.ts";
 import { joinDevicePath, normalizeTaskPath, stripRoot } from "#src/utils/device-files/paths.ts";
 
 type Place = { key: string; depth: number; path: string };
@@ -40,7 +40,13 @@ export type SystemRow = { kind: "system"; key: string; depth: 0; note: SystemNot
 export type GapRow = { kind: "gap"; key: string; depth: 0 };
 export type TreeRow = NodeRow | StatusRow | SystemRow | GapRow;
 
-export type PinnedFolder = { parent: string; rootKey: string; item: NasFileItem };
+export type PinnedFolder = {
+  parent: string;
+  rootKey: string;
+  item: NasFileItem;
+  /** What was known of its parent when it was made. */
+  before?: TreePage | undefined;
+};
 
 export type RowsInput = Pick<TreeData, "nodes" | "expanded" | "consented"> & {
   sections: readonly TreeSection[];
@@ -88,6 +94,8 @@ type Folded = {
 const foldedRows = new WeakMap<readonly NasFileItem[], Folded>();
 
 /** The whole tree as one flat list. */
+const holds = ({ items }: TreePage, { path }: NasFileItem) => items.some((item) => item.path === path);
+
 export function buildTreeRows(input: RowsInput): TreeRow[] {
   const { nodes, expanded, consented, pinnedNewFolder, nameOf } = input;
   const rows: TreeRow[] = [];
@@ -159,7 +167,10 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
       return;
     }
     const isPinnedHere = pinnedNewFolder?.parent === path && pinnedNewFolder.rootKey === root.key;
-    const pinned = isPinnedHere ? pinnedNewFolder.item : undefined;
+    // A list that is newer and whole knows better whether it is still there.
+    const isTold = page?.loadedOnce && !page.loading && !hasMore(page) && !page.capped;
+    const isGone = isPinnedHere && isTold && page !== pinnedNewFolder.before && !holds(page, pinnedNewFolder.item);
+    const pinned = isPinnedHere && !isGone ? pinnedNewFolder.item : undefined;
     if (pinned) pushItem(page?.items.find((item) => item.path === pinned.path) ?? pinned, root, depth);
     if (!page) {
       rows.push({ kind: "loading", ...place("loading") });

@@ -16,12 +16,17 @@ const entry = record({
 type DragItem = { path: string; name: string; isDir: boolean; fileType: number };
 type Payload = { deviceSn: string; items: readonly DragItem[] };
 
-export function writeContextTreeDrag(transfer: DataTransfer, deviceSn: string, items: readonly NasFileItem[]): void {
+export function writeContextTreeDrag(
+  transfer: DataTransfer,
+  deviceSn: string,
+  items: readonly NasFileItem[],
+  canMove: boolean,
+): void {
   const entries = items
     .slice(0, MOST_ITEMS)
     .map(({ path, filename: name, is_dir: isDir, file_type: fileType }) => ({ path, name, isDir, fileType }));
   transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, items: entries }));
-  transfer.effectAllowed = "copyMove";
+  transfer.effectAllowed = canMove ? "copyMove" : "copy";
 }
 
 export const isContextTreeDrag = (transfer: DataTransfer | null): boolean =>
