@@ -163,8 +163,15 @@ test("after a day of making things everything is there at the next start", async
   ] as const)
     await send(method, path, body);
   const lists = [
-    ...["/apps", "/file/tags", "/media/favorites", "/hardware-connectors/cameras", "/channel/channels"],
-    ...["/context-import/sources", "/file/record?limit=4&view=list", "/chat/sessions?limit=9", "/agent/agents"],
+    "/apps",
+    "/file/tags",
+    "/media/favorites",
+    "/hardware-connectors/cameras",
+    "/channel/channels",
+    "/context-import/sources",
+    "/file/record?limit=4&view=list",
+    "/chat/sessions?limit=9",
+    "/agent/agents",
   ];
   const stateOf = (home: Home) => Promise.all(lists.map((path) => askDevice(home, path)));
   const before = await stateOf(first);

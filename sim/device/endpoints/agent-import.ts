@@ -73,7 +73,7 @@ function settle(
   const created_at = new Date(world.now()).toISOString();
   const agent = earlier ?? { id: `agent-${randomUUID()}`, name: agentName, created_at };
   if (earlier) {
-    for (const { view } of [...chat.sessions.values()]) if (view.agent_id === agent.id) chat.sessions.delete(view.id);
+    for (const { view } of chat.sessions.values()) if (view.agent_id === agent.id) chat.sessions.delete(view.id);
   } else chat.agents.push(agent);
   movedTo(device).agents.add(agent.id);
   const sessions = takeSessions(device, agent.id, bundle);
