@@ -6,7 +6,8 @@ import { type Route, routesOf } from "../http/routes.ts";
 import type { Reply } from "../http/serve.ts";
 import type { JournalEntry } from "../journal.ts";
 import type { World } from "../world.ts";
-import type { ChatState } from "./chat/state.ts";
+import type { ChatSession, ChatState } from "./chat/state.ts";
+import type { Step } from "./scenario/steps.ts";
 import type { DeviceFault } from "./faults.ts";
 import type { DeviceFiles } from "./files/device-files.ts";
 import type { Power } from "./power.ts";
@@ -49,6 +50,11 @@ export type Device = {
   chat: ChatState;
   /** What its endpoints had to remember when it was switched off, and what they have now, by its name. */
   remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
+  /** What its agents say without a script: to a question, and about a task of their own. */
+  answers: {
+    to: (asked: { text: string; agentId: string; session: ChatSession }) => Promise<Step[]>;
+    workOn: (agentId: string, prompt: string) => Promise<Step[]>;
+  };
   /** In which language its first contents are. */
   language: "en" | "zh";
   /** When it was new. What lay on it at first has its times from then. */

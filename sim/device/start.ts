@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { answerTo, workOn } from "./answers/answer.ts";
 import { agentHomesOf } from "./agents/agent-homes.ts";
 import { appsOf, findApp } from "./apps/apps.ts";
 import { lacksBeside, rotateSession } from "./apps/beside.ts";
@@ -70,6 +71,10 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     remembered: { before: options.memory?.rooms ?? {}, now: new Map() },
     born,
     language: options.language ?? "en",
+    answers: {
+      to: (asked) => answerTo(device, asked),
+      workOn: (agentId, prompt) => workOn(device, agentId, prompt),
+    },
     onChange: () => options.onChange?.(memory),
   };
   guideOf(device).isNew = options.isNew ?? false;

@@ -88,7 +88,9 @@ test("sessions, logs and code are found by what stands in them, and sessions by 
   await Promise.all(Object.entries(written).map(([name, text]) => writeFile(join(files, "data", name), text)));
   const find = async (keyword: string) => {
     const found = await client.fetch("POST", "/api/v1/file/search", { keyword, sources: ["doc"] });
-    return [...(await found.text()).matchAll(/"filename":"([^"]+)"/g)].map(([, name = ""]) => name).toSorted();
+    return [...(await found.text()).matchAll(/"filename":"([^"]+)"/g)]
+      .map(([, name = ""]) => name)
+      .toSorted((a, b) => a.localeCompare(b));
   };
   expect([await find('"night" test'), await find("屋顶"), await find("boiler"), await find("session_meta")]).toEqual([
     ["one.jsonl"],

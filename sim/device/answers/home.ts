@@ -164,7 +164,9 @@ const connections: Skill = (question: Question): Step[] | undefined => {
   const { asked, device } = question;
   if (MESSENGERS.test(asked)) {
     const all = messengersOf(device).channels.filter(({ created_via_chat: isOfChat }) => !isOfChat);
-    const named = all.filter(({ kind, domain }) => hasWord(asked, String(domain ?? kind)) || hasWord(asked, kind));
+    const named = all.filter(
+      ({ kind, domain }) => hasWord(asked, typeof domain === "string" ? domain : kind) || hasWord(asked, kind),
+    );
     const states: Record<string, string> = question.isChinese
       ? { online: "已连接", offline: "已关闭", error: "需要重新登录", connecting: "正在连接", configured: "已设置" }
       : {

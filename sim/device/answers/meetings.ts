@@ -1,4 +1,4 @@
-import { isRecord, list, plainRecord, readJson, record, text } from "#shared/readers.ts";
+import { dictionary, isRecord, list, plainRecord, readJson, record, text } from "#shared/readers.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import type { Step } from "../scenario/steps.ts";
 import { looked, type Skill } from "./parts.ts";
@@ -62,19 +62,19 @@ function told(question: Question, report: Record<string, unknown>): string {
 /** What somebody has said about it, word by word. */
 function quoted({ asked }: Question, shown: Record<string, unknown>, words: readonly string[]): string {
   if (!SAID.test(asked)) return "";
-  const names = readJson(text()(shown["speaker_names"]) || "{}", plainRecord) ?? {};
+  const names = readJson(text()(shown["speaker_names"]) || "{}", dictionary(text())) ?? {};
   const lines = readJson(text(16_000_000)(shown["segments_json"]) || "[]", segments) ?? [];
   const about = words.filter((word) => !OWN_WORDS.test(word));
   const speaker = Object.entries(names).find(([, name]) =>
-    about.some((word) => hasWord(String(name).toLowerCase(), word)),
+    about.some((word) => hasWord(name.toLowerCase(), word)),
   )?.[0];
-  const topic = about.filter((word) => !hasWord(String(names[speaker ?? ""] ?? "").toLowerCase(), word));
+  const topic = about.filter((word) => !hasWord((names[speaker ?? ""] ?? "").toLowerCase(), word));
   const fitting = lines.filter(
     (line) =>
       (!speaker || line.speaker === speaker) && (speaker && !topic.length ? true : shareOf(topic, line.text) > 0),
   );
   const unique = [...new Map(fitting.map((line) => [line.text, line])).values()].slice(0, 3);
-  return unique.map((line) => `\n\n> ${line.text}\n> — ${String(names[line.speaker] ?? line.speaker)}`).join("");
+  return unique.map((line) => `\n\n> ${line.text}\n> — ${names[line.speaker] ?? line.speaker}`).join("");
 }
 
 function describe(question: Question, { meeting }: Found): string {

@@ -49,7 +49,8 @@ function clockIn(asked: string): Clock {
       : chineseNumber(chinese?.[3] ?? "零");
   // Nobody wants to be told at five in the morning without saying so.
   const isEarly = english !== null && !english[4] && !part && hour < 7;
-  const isAfternoon = isEarly || /^p/.test(english?.[4] ?? "") || (isLate && !/^a/.test(english?.[4] ?? ""));
+  const isAfternoon =
+    isEarly || english?.[4]?.startsWith("p") === true || (isLate && english?.[4]?.startsWith("a") !== true);
   return {
     hour: (isAfternoon && hour < 12 ? hour + 12 : hour) % 24,
     minute: Math.min(minute, 59),

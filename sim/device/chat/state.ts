@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import type { ChatSessionView, HistoryRow } from "#shared/chat-history.ts";
-import { answerTo } from "../answers/answer.ts";
 import type { Device } from "../device.ts";
 import type { Batch } from "../scenario/batches.ts";
 import { demoScenario } from "../scenario/demo.ts";
@@ -205,5 +204,5 @@ export function scriptFor(state: ChatState, text: string): Step[] | undefined {
 export const stepsFor = (device: Device, session: ChatSession, text: string): Step[] =>
   scriptFor(device.chat, text) ??
   (device.chat.looksUp
-    ? [{ look: () => answerTo(device, { text, agentId: session.view.agent_id, session }) }]
+    ? [{ look: () => device.answers.to({ text, agentId: session.view.agent_id, session }) }]
     : [{ say: `You said: ${text}` }]);

@@ -67,5 +67,5 @@ export const withAccounts = (device: Device, asker: string, session: ChatSession
     if (!("uses" in step)) return step;
     const call = callOf(device, asker, session, step);
     const hasFailed = "status" in call && call.status === "error";
-    return [call, ...((hasFailed ? step.otherwise : step.then) ?? [])];
+    return [call, ...((hasFailed ? step.otherwise : step.works) ?? [])];
   });

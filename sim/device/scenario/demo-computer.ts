@@ -14,8 +14,7 @@ type Answer = Record<string, unknown>;
 
 /** Why something didn't come about, in the words of whoever was there. */
 function whyNot({ error, code, state, exit_code: exit }: Answer): string {
-  const reason =
-    `${isRecord(error) ? `${String(error["code"])} ${String(error["message"])}` : String(error ?? "")} ${String(code ?? "")} ${String(state ?? "")}`.toLowerCase();
+  const reason = JSON.stringify([error, code, state]).toLowerCase();
   if (reason.includes("no computer")) return "No computer of yours is connected now, so I couldn’t do that.";
   if (/refus|den(?:y|ied)|reject|declin/.test(reason)) return "You didn’t allow it, so nothing was done.";
   if (/cancel|stopp|abort/.test(reason)) return "It was stopped before its end. What it had done until then stays.";
@@ -32,18 +31,16 @@ const inTurn = ([first, ...rest]: readonly ComputerStep[], then: (last: Answer) 
         {
           ...first,
           reads: (answer) => {
-            if (answer["ok"] !== true) return [{ say: whyNot(answer) }];
+            // A page can be read although it didn’t scroll.
+            if (answer["ok"] !== true && (first.computer !== "scroll" || rest.length === 0))
+              return [{ say: whyNot(answer) }];
             return rest.length ? [{ wait: 700 }, ...inTurn(rest, then)] : then(answer);
           },
         },
       ]
     : [];
 
-const lastLine = (text: unknown) =>
-  String(text ?? "")
-    .trim()
-    .split("\n")
-    .at(-1) ?? "";
+const lastLine = (text: unknown) => (typeof text === "string" ? text : "").trim().split("\n").at(-1) ?? "";
 
 /** Names in a list of files or programs, whichever of the usual forms it has. */
 const namesIn = (answer: Answer): string[] =>

@@ -12,7 +12,7 @@ const using = (uses: string, name: string, action: string, found: readonly strin
     uses,
     action,
     result: found.join("\n"),
-    then: [{ say: `${name} has these:\n\n${found.map((one) => `- ${one}`).join("\n")}` }],
+    works: [{ say: `${name} has these:\n\n${found.map((one) => `- ${one}`).join("\n")}` }],
     otherwise: [{ say: `I couldn’t look into ${name}. What is missing stands above; nothing was read.` }],
   },
 ];

@@ -45,7 +45,7 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("uses" in step) {
     // In what was said long ago there was an account.
     yield* callTool(turn, { tool: step.action, provider: step.uses, result: step.result });
-    yield* playSteps(turn, step.then ?? []);
+    yield* playSteps(turn, step.works ?? []);
   } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
   else if ("computer" in step) {

@@ -81,7 +81,7 @@ const kinds: Record<string, Reader<Step>> = {
       action: text(),
       args: optional(plainRecord),
       result: text(10_000_000),
-      then: optional(steps),
+      works: optional(steps),
       otherwise: optional(steps),
     })(value),
   sees: (value) => record({ sees: text(), otherwise: steps })(value),

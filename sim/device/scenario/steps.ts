@@ -52,7 +52,7 @@ export type Step =
       args?: Record<string, unknown>;
       result: string;
       /** How it goes on when that worked, and when it didn't. */
-      then?: Step[];
+      works?: Step[];
       otherwise?: Step[];
     }
   /** Looks through a camera that the chat was given. Without one it goes on with other steps. */

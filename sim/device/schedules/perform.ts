@@ -1,7 +1,6 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { Device } from "../device.ts";
 import { scriptFor } from "../chat/state.ts";
-import { workOn } from "../answers/answer.ts";
 import { playTurn } from "../scenario/play.ts";
 import type { Step } from "../scenario/steps.ts";
 import { saidBefore } from "./seeds.ts";
@@ -19,7 +18,7 @@ export type Work = {
 const stepsOf = (device: Device, agentId: string, prompt: string): Step[] =>
   scriptFor(device.chat, prompt) ??
   (device.chat.looksUp
-    ? [{ look: async () => saidBefore(device, prompt) ?? (await workOn(device, agentId, prompt)) }]
+    ? [{ look: async () => saidBefore(device, prompt) ?? (await device.answers.workOn(agentId, prompt)) }]
     : [{ say: "Done. Nothing needs your attention." }]);
 
 /** The agent does what the task says, in a turn that no chat shows. It takes the time that its script takes. */
