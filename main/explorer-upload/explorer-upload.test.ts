@@ -137,7 +137,7 @@ test("the entry is there from the start on, and opens no black window for Node",
   await expect.poll(() => registry().split("\n")).toHaveLength(19);
   const script = join(host.folder, "explorer-upload.js");
   expect(registry()).toContain(`/d "wscript.exe" //B //Nologo //E:JScript "${script}" /f`);
-  expect(readFileSync(script, "utf16le")).toContain(
+  expect(readFileSync(script, "latin1")).toContain(
     `${JSON.stringify(process.argv[1]).slice(1, -1)}\\" --explorer-upload`,
   );
 });

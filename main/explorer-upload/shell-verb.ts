@@ -21,9 +21,12 @@ export const systemProgram = (name: string, systemRoot: string | undefined): str
  */
 async function withoutWindow(command: string, folder: string, systemRoot: string | undefined): Promise<string[]> {
   const script = join(folder, "explorer-upload.js");
-  const content = `new ActiveXObject("WScript.Shell").Run(${JSON.stringify(command)}, 0, false);\r\n`;
-  // Without the mark at its begin it would be read in the letters of the system's language alone.
-  await writeAtomic(script, Buffer.from(`\uFEFF${content}`, "utf16le"));
+  // It is read in the letters of the system's language, and a path may have others.
+  const text = JSON.stringify(command).replace(
+    /[^ -~]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+  await writeAtomic(script, `new ActiveXObject("WScript.Shell").Run(${text}, 0, false);\r\n`);
   return [`"${systemProgram("wscript.exe", systemRoot)}"`, "//B", "//Nologo", "//E:JScript", `"${script}"`];
 }
 
