@@ -102,6 +102,7 @@ const NAMES = allOf([
   "listProducedFiles",
   "getFileContent",
   "getFileBytes",
+  "getPictureCopy",
   "streamSearchFiles",
   "searchFiles",
   "semanticSearch",

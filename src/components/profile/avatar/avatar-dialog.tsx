@@ -1,22 +1,23 @@
 import { HardDrive, Monitor } from "lucide-react";
 import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
 import { openChatFilePicker } from "#src/components/workspace/chat/composer/file-picker.ts";
 import { FileTooLargeError, readWholeFile } from "#src/components/preview/kinds/whole-file/read-whole-file.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { FilePicker } from "#src/components/workspace/picker/file-picker.tsx";
+import { PhotoPicker } from "#src/components/workspace/photos/index.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { type Framing, MAX_AVATAR_PIXELS, normalizeAvatar, squareOf, wholePicture } from "#src/utils/avatar/crop.ts";
 import {
   AvatarNormalizationError,
   type AvatarProblem,
+  isAvatarInput,
   loadAvatarCropBlob,
   MAX_AVATAR_INPUT_BYTES,
   type PictureSource,
 } from "#src/utils/avatar/load-picture.ts";
-import { pathName } from "#src/utils/device-files/paths.ts";
 import { CropView } from "./crop-view.tsx";
 
 type AvatarDialogProps = {
@@ -28,6 +29,8 @@ type AvatarDialogProps = {
   onSave: (avatar: File) => Promise<string | undefined>;
   onClose: () => void;
 };
+
+const COPY_PIXELS = 1440;
 
 type Picture = { address: string; image: HTMLImageElement; framing: Framing };
 
@@ -72,11 +75,13 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
     const given = data.files[0] ?? data.getData("text/uri-list").split(/\r?\n/)[0];
     if (given) void take(async () => given);
   };
-  const takeFromDevice = (path: string | undefined) => {
-    if (!client || !path) return setAtDevice(false);
+  const takeFromDevice = ({ path, filename, size }: MediaItem) => {
+    if (!client) return;
     void take(async (signal) => {
+      // Of what is too large here, or of a kind that browsers don't draw, the device has a copy.
+      if (!isAvatarInput(filename, size)) return client.getPictureCopy(path, COPY_PIXELS, signal);
       const bytes = await readWholeFile(client, path, { most: MAX_AVATAR_INPUT_BYTES, signal });
-      return new File([bytes], pathName(path));
+      return new File([bytes], filename);
     });
   };
   const save = async () => {
@@ -95,21 +100,14 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
     setBusy(undefined);
   };
 
-  if (isAtDevice && client) {
+  if (isAtDevice && client && open) {
     return (
-      <Modal open={open} onClose={onClose} appearance="legacy" closable={false} width="max-w-160" ariaLabel={title}>
-        <div className="h-[min(640px,80vh)]">
-          <FilePicker
-            client={client}
-            currentAgentId={null}
-            title={t("avatar.fromDevice")}
-            kind="image"
-            single
-            onAdd={([path]) => takeFromDevice(path)}
-            onClose={() => setAtDevice(false)}
-          />
-        </div>
-      </Modal>
+      <PhotoPicker
+        client={client}
+        title={t("avatar.fromDevice")}
+        onPick={takeFromDevice}
+        onClose={() => setAtDevice(false)}
+      />
     );
   }
   return (

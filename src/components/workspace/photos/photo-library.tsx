@@ -56,7 +56,12 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
   };
 
-  const upload = useContentUpload(client, () => void timeline.refresh());
+  /** What was uploaded is counted among the albums, too. */
+  const [uploads, setUploads] = useState(0);
+  const upload = useContentUpload(client, () => {
+    void timeline.refresh();
+    setUploads((before) => before + 1);
+  });
 
   const find = (text: string) => {
     leave();
@@ -73,7 +78,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     <ScreenPage
       client={client}
       screen={screen}
-      refreshKey={refreshKey}
+      refreshKey={refreshKey + uploads}
       tileSize={getPhotoTileSize(zoom)}
       belowTitleBar={inputs.belowTitleBar}
       onOpen={open}
@@ -121,7 +126,9 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       );
     return null;
   };
-  const home = screen && !isSearching && <AlbumsHome client={client} refreshKey={refreshKey} onOpen={open} />;
+  const home = screen && !isSearching && (
+    <AlbumsHome client={client} refreshKey={refreshKey + uploads} onOpen={open} />
+  );
   const instead = home || content();
 
   if (page)
@@ -197,7 +204,10 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
             tileSize={getPhotoTileSize(zoom)}
             onHandle={setGrid}
             start={isSearching ? 0 : start}
-            onChanged={() => void timeline.refresh()}
+            onChanged={() => {
+              void timeline.refresh();
+              if (isSearching) search.again();
+            }}
           />
           <PhotoTimelineScrubber runs={(search.source ?? source).runs} grid={grid} />
         </div>

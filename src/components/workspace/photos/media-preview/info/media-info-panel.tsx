@@ -1,6 +1,5 @@
 import { ArrowRight, ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -8,11 +7,9 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { photoContextActions } from "../../photo-context-actions.ts";
+import { askWorkspace } from "../../ask-workspace.ts";
 import { mediaKindOf } from "../media-kind.ts";
 import { type ImageOcrResult, ocrResultText } from "../ocr-blocks.ts";
 import { mapAudioMetadata, mapPhotoCaptureMetadata, type MediaMetadataRow, mapVideoMetadata } from "./metadata.ts";
@@ -95,7 +92,6 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
           key={`link ${client.deviceSn} ${item.path}`}
           client={client}
           item={item}
-          fileType={kind === "image" ? FileType.Image : FileType.Video}
           onOpened={onContextOpened}
         />
       )}
@@ -190,28 +186,18 @@ function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["lo
   );
 }
 
-type PhotoContextLinkProps = { client: LocalServerClient; item: MediaItem; fileType: 1 | 2; onOpened: () => void };
+type PhotoContextLinkProps = { client: LocalServerClient; item: MediaItem; onOpened: () => void };
 
 /** Shows the file in its folder, in the workspace of whatever window has one. */
-function PhotoContextLink({ client, item, fileType, onOpened }: PhotoContextLinkProps) {
+function PhotoContextLink({ client, item, onOpened }: PhotoContextLinkProps) {
   const { t } = useTranslation("content");
   const [isAsking, setAsking] = useState(false);
   const open = async () => {
-    const [principal, sessionEpoch] = [currentChatPrincipalNamespace(), getSessionEpoch()];
-    const target = { path: item.path, name: item.filename, fileType, isDir: false as const };
-    const request = {
-      action: "context" as const,
-      deviceSn: client.deviceSn,
-      target,
-      targets: [target],
-      truncated: false,
-    };
     setAsking(true);
-    const isShown = principal ? await photoContextActions.request({ ...request, principal, sessionEpoch }) : false;
+    const isShown = await askWorkspace(client, "context", [item]);
     setAsking(false);
-    if (getSessionEpoch() !== sessionEpoch || currentChatPrincipalNamespace() !== principal) return;
     if (isShown) onOpened();
-    else notify.error(t("mediaInfo.folderFailed"));
+    else if (isShown === false) notify.error(t("mediaInfo.folderFailed"));
   };
   return (
     <Button
