@@ -34,7 +34,7 @@ function deviceWith(paths: string[], { more = 0 } = {}) {
       total: there.paths.length,
     }),
   };
-  return { there, timeline: new MediaTimeline(client as never) };
+  return { there, timeline: new MediaTimeline(client) };
 }
 
 const named = (length: number) => Array.from({ length }, (_, at) => `/${at}.jpg`);
@@ -64,7 +64,8 @@ test("with a device whose counts never agree with its rows, all can be seen and 
   expect(new Set(chosen.map(({ path }) => path))).toEqual(new Set(named(1000)));
   expect(chosen).toHaveLength(1000);
   // What was counted and isn't there leaves no empty places.
-  expect(pathsOf(timeline).toSorted()).toEqual(named(1000).toSorted());
+  expect(pathsOf(timeline)).toHaveLength(1000);
+  expect(new Set(pathsOf(timeline))).toEqual(new Set(named(1000)));
   expect(timeline.getState().source.runs.reduce((sum, { count }) => sum + count, 0)).toBe(1000);
   timeline.end();
 });

@@ -173,7 +173,8 @@ export class MediaTimeline {
       const counts = await countPictures(this.#client, this.#types);
       if (generation !== this.#generation) return;
       const before = this.#counts;
-      const moved = (row: number) => (before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false });
+      const moved = (row: number) =>
+        before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
       const answers = await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
       if (generation !== this.#generation) return;
       this.#counts = counts;

@@ -37,6 +37,12 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   const streamKey = stream?.path === path ? stream.key : undefined;
   const [failure, setFailure] = useState<"unknown" | "away">();
   const [start, setStart] = useState(0);
+  /** Not every list tells by which name the device streams a film. */
+  const findStream = async () => {
+    const key = uniKey || (await client.getFileDetail(path).catch(() => undefined))?.uni_key;
+    if (key) setStream({ path, key });
+    else setFailure("unknown");
+  };
   const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
     // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
     const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
@@ -44,12 +50,6 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
     if (isAway) setStart(currentTime || start);
     return setFailure(isAway ? "away" : "unknown");
   });
-  /** Not every list tells by which name the device streams a film. */
-  const findStream = async () => {
-    const key = uniKey || (await client.getFileDetail(path).catch(() => undefined))?.uni_key;
-    if (key) setStream({ path, key });
-    else setFailure("unknown");
-  };
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {

@@ -15,8 +15,7 @@ export function useAlbumNews(client: LocalServerClient, openId?: number): void {
       await fetch(client);
       const before = count;
       count = countNow();
-      if (openId !== undefined && (anew || count !== before))
-        await ensureAllAlbumItems(client, openId, { anew: true });
+      if (openId !== undefined && (anew || count !== before)) await ensureAllAlbumItems(client, openId, { anew: true });
     };
     const look = (anew: boolean) =>
       void read(anew).catch((error: unknown) => console.info("[photos] an album can't be read again", error));

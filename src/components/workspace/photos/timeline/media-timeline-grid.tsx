@@ -146,7 +146,9 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     if (!takesFocus.current) return;
     takesFocus.current = false;
     const { place, isHeading } = focused;
-    const stop = isHeading ? `[data-heading-of="${place}"] button` : `[data-timeline-index="${place}"] [data-photo-cover]`;
+    const stop = isHeading
+      ? `[data-heading-of="${place}"] button`
+      : `[data-timeline-index="${place}"] [data-photo-cover]`;
     canvas.current?.querySelector<HTMLElement>(stop)?.focus({ preventScroll: true });
   });
 

@@ -76,7 +76,9 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
       onPreview={onPreview}
       onToggleSelect={toggle}
       onToggleFavorite={isChoice || !canSelect ? undefined : () => actions.toggleFavorite(item)}
-      onCoverPress={(event) => pressOnCover(event, { onToggleSelect: toggle ?? open, onPreview: onPreview ?? toggle ?? open })}
+      onCoverPress={(event) =>
+        pressOnCover(event, { onToggleSelect: toggle ?? open, onPreview: onPreview ?? toggle ?? open })
+      }
       testId={`media-tile-${item.uni_key ?? item.path}`}
       className={LOOK}
       tabIndex={isReachable ? 0 : -1}
