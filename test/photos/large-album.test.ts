@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openPhotos } from "./open-photos.ts";
 
 test("an album of 5,000 pictures agrees with the device, whatever is taken out, added and deleted", async () => {
-  const { page, grid } = await openPhotos(15_000);
+  const { page, grid } = await openPhotos(16_000);
   page.setDefaultTimeout(20_000);
   const bar = page.getByRole("toolbar");
   const title = page.getByRole("dialog").getByRole("heading", { level: 2 }).first();
@@ -88,8 +88,9 @@ test("pictures are one stop of the keyboard, and each day stands above its own",
   await page.keyboard.press("ArrowDown");
   expect(await place()).toBe(1);
   await page.keyboard.press("End");
-  expect(await place()).toBe(2999);
+  await expect.poll(place).toBe(2999);
   await page.keyboard.press("Home");
+  await expect.poll(place).toBe(0);
   await page.keyboard.press("Space");
   await page.getByText("1 selected").waitFor();
   await page.keyboard.press("Enter");

@@ -28,9 +28,8 @@ const GENERIC_TYPES = new Set(["", "application/octet-stream", "binary/octet-str
 const IMAGE_NAME = /\.(png|jpe?g|gif|webp|avif|bmp|hei[cf])$/i;
 const HEIC_NAME = /\.hei[cf]$/i;
 
-/** Whether a file of this name and size can be read as it is. */
-export const isAvatarInput = (name: string, size: number): boolean =>
-  IMAGE_NAME.test(name) && size > 0 && size <= MAX_AVATAR_INPUT_BYTES;
+/** Whether a file of this name can be read here. */
+export const isPictureName = (name: string): boolean => IMAGE_NAME.test(name);
 
 const nameOf = (source: PictureSource): string => {
   if (typeof source === "string") return URL.parse(source)?.pathname ?? "";

@@ -1,4 +1,5 @@
 import { Images } from "lucide-react";
+import type { ReactNode } from "react";
 import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -15,16 +16,24 @@ const NONE: ReadonlySet<string> = new Set();
 type PhotoPickerProps = {
   client: LocalServerClient;
   title: string;
+  footer?: ReactNode;
   onPick: (item: MediaItem) => void;
   onClose: () => void;
 };
 
 /** Takes one picture out of the device's library. */
-export function PhotoPicker({ client, title, onPick, onClose }: PhotoPickerProps) {
+export function PhotoPicker({ client, title, footer, onPick, onClose }: PhotoPickerProps) {
   const { t } = useTranslation("content");
   const { source, moved, phase, refresh } = useMediaTimeline(client, 0, PICTURES);
   return (
-    <Modal open title={title} width="max-w-200" bodyClassName="flex h-[60vh] ps-0 pe-4 pt-3" onClose={onClose}>
+    <Modal
+      open
+      title={title}
+      width="max-w-200"
+      bodyClassName="flex h-[60vh] ps-0 pe-4 pt-3"
+      footer={footer}
+      onClose={onClose}
+    >
       {phase === "failed" ? (
         <DataUnavailableState className="flex-1" availability="failed" onAction={() => void refresh()} />
       ) : phase === "ready" && !source.total ? (

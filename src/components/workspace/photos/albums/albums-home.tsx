@@ -22,7 +22,6 @@ import type { PhotoScreen } from "../photo-screens.ts";
 import { AlbumCard, AlbumCover } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 import { AlbumSection } from "./album-section.tsx";
-import { useAlbumNews } from "./use-album-news.ts";
 import { categoryLabelById, useSceneCover } from "./scene-page.tsx";
 
 type AlbumsHomeProps = { client: LocalServerClient; refreshKey: number; onOpen: (screen: PhotoScreen) => void };
@@ -46,7 +45,6 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
   }, [fetch, load, client, reading]);
   // Another window or computer may have changed them.
   useEffect(() => onFocus(() => setAttempt((before) => before + 1)), []);
-  useAlbumNews(client);
   const liked = favoriteSummary(favorites, client.deviceSn);
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const again = () => setAttempt((before) => before + 1);

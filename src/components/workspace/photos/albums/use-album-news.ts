@@ -5,21 +5,22 @@ import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 
 const LOOK_MS = 30_000;
 
-/** Lists the albums again and again while somebody looks, and reads the open one anew when it isn't what it was. */
-export function useAlbumNews(client: LocalServerClient, openId?: number): void {
+/** Follows what other windows and computers do with the album that is open, for as long as somebody looks. */
+export function useAlbumNews(client: LocalServerClient, albumId: number): void {
   useEffect(() => {
     const { fetch, ensureAllAlbumItems } = usePhotoAlbumStore.getState();
-    const countNow = () => usePhotoAlbumStore.getState().albums.find(({ id }) => id === openId)?.itemCount;
+    const countNow = () => usePhotoAlbumStore.getState().albums.find(({ id }) => id === albumId)?.itemCount;
     let count = countNow();
-    const read = async (anew: boolean) => {
+    const read = async (isBack: boolean) => {
       await fetch(client);
       const before = count;
       count = countNow();
-      if (openId !== undefined && (anew || count !== before)) await ensureAllAlbumItems(client, openId, { anew: true });
+      // A long album isn't read for nothing; who comes back may have changed as many as there were.
+      if (isBack || count !== before) await ensureAllAlbumItems(client, albumId, { anew: true });
     };
-    const look = (anew: boolean) =>
-      void read(anew).catch((error: unknown) => console.info("[photos] an album can't be read again", error));
+    const look = (isBack: boolean) =>
+      void read(isBack).catch((error: unknown) => console.info("[photos] an album can't be read again", error));
     const ends = [whileSeen(() => look(false), { everyMs: LOOK_MS }), onFocus(() => look(true))];
     return () => ends.forEach((end) => end());
-  }, [client, openId]);
+  }, [client, albumId]);
 }

@@ -143,17 +143,22 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     });
   }, [places, onHandle, lead]);
   useLayoutEffect(() => {
-    if (!takesFocus.current) return;
-    takesFocus.current = false;
+    const area = scroll.current;
+    if (!takesFocus.current || !area) return;
+    const { activeElement } = document;
     const { place, isHeading } = focused;
     const stop = isHeading
       ? `[data-heading-of="${place}"] button`
       : `[data-timeline-index="${place}"] [data-photo-cover]`;
-    canvas.current?.querySelector<HTMLElement>(stop)?.focus({ preventScroll: true });
+    const target = area.querySelector<HTMLElement>(stop);
+    // Until the device has told what stands there, the grid has the keyboard itself. Who has gone elsewhere stays there.
+    takesFocus.current = !target && (activeElement === document.body || area.contains(activeElement));
+    if (target || takesFocus.current) (target ?? area).focus({ preventScroll: true });
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const isStop = (event.target as Element).closest("[data-timeline-index], [data-heading-of]") !== null;
+    const isStop =
+      takesFocus.current || (event.target as Element).closest("[data-timeline-index], [data-heading-of]") !== null;
     if (!places || !isStop || isComposing(event.nativeEvent) || event.altKey || event.metaKey) return;
     const to = nextStop(places, focused, event.key, onSelect !== undefined && !event.shiftKey);
     if (!to) return;

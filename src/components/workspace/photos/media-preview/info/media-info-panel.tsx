@@ -14,7 +14,13 @@ import { mediaKindOf } from "../media-kind.ts";
 import { type ImageOcrResult, ocrResultText } from "../ocr-blocks.ts";
 import { mapAudioMetadata, mapPhotoCaptureMetadata, type MediaMetadataRow, mapVideoMetadata } from "./metadata.ts";
 
-type Detail = { path: string; exif: Record<string, unknown>; size: number };
+type Detail = {
+  path: string;
+  exif: Record<string, unknown>;
+  size: number;
+  /** The device has tried to read its words, and couldn't. */
+  hasNoText: boolean;
+};
 
 /** What the device knows of a file beyond its list. */
 function useDetail(client: LocalServerClient, path: string): Detail | undefined {
@@ -23,12 +29,13 @@ function useDetail(client: LocalServerClient, path: string): Detail | undefined 
     let isWanted = true;
     const read = async (): Promise<Detail> => {
       try {
-        const { more, size } = await client.getFileDetail(path, true);
-        const exif = more?.["exif"];
-        return { path, exif: isRecord(exif) ? exif : {}, size };
+        const { more, size } = await client.getFileDetail(path, true, true);
+        const [exif, stages] = [more?.["exif"], more?.["pipeline"]];
+        const hasNoText = isRecord(stages) && stages["ocr"] === "failed";
+        return { path, exif: isRecord(exif) ? exif : {}, size, hasNoText };
       } catch (error) {
         console.warn("[photos] the details of a file can't be read", error);
-        return { path, exif: {}, size: 0 };
+        return { path, exif: {}, size: 0, hasNoText: false };
       }
     };
     void read().then((found) => isWanted && setDetail(found));
@@ -86,7 +93,14 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
         </dl>
       </section>
       {kind === "image" && <PhotoCaptureDetails key={`camera ${item.path}`} rows={photo.cameraRows} />}
-      {kind === "image" && <PhotoText key={`text ${item.path}`} path={item.path} load={loadImageOcr} />}
+      {kind === "image" && (
+        <PhotoText
+          key={`text ${item.path}`}
+          path={item.path}
+          load={loadImageOcr}
+          hasNoText={detail?.hasNoText === true}
+        />
+      )}
       {(kind === "image" || kind === "video") && (
         <PhotoContextLink
           key={`link ${client.deviceSn} ${item.path}`}
@@ -142,8 +156,10 @@ function PhotoCaptureDetails({ rows }: { rows: readonly MediaMetadataRow[] }): R
 
 type Text = { status: "loading" | "failed" } | { status: "ready"; text: string; isDone: boolean };
 
+type PhotoTextProps = { path: string; load: MediaInfoPanelProps["loadImageOcr"]; hasNoText: boolean };
+
 /** The words that the device has read in a photo. */
-function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["loadImageOcr"] }) {
+function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const [attempt, setAttempt] = useState({});
@@ -164,7 +180,9 @@ function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["lo
       isWanted = false;
     };
   }, [load, path, attempt]);
-  const text: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
+  const told: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
+  const isUnread = told.status === "ready" && !told.text && !told.isDone && hasNoText;
+  const text: Text = isUnread ? { status: "failed" } : told;
   return (
     <section>
       <h2 className="mb-2 text-small font-semibold">{t("mediaInfo.text")}</h2>
