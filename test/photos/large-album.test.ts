@@ -27,10 +27,12 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   const picker = page.getByRole("dialog", { name: "Add photos to" });
   for (const place of [0, 1]) await picker.locator(`[data-timeline-index='${place}']`).click();
   await picker.getByRole("button", { name: "Add to album" }).click();
+  await picker.waitFor({ state: "detached" });
   await page.getByText("4,999 pictures").waitFor();
 
   // Who goes on while the device deletes isn't thrown back by its answer.
   await grid.evaluate((element) => (element.scrollTop = 0));
+  await tile(11).waitFor();
   const names = await grid
     .locator("[data-photo-cover]")
     .evaluateAll((covers) => covers.slice(0, 12).map((cover) => cover.getAttribute("aria-label") ?? ""));

@@ -152,8 +152,9 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       : `[data-timeline-index="${place}"] [data-photo-cover]`;
     const target = area.querySelector<HTMLElement>(stop);
     // Until the device has told what stands there, the grid has the keyboard itself. Who has gone elsewhere stays there.
-    takesFocus.current = !target && (activeElement === document.body || area.contains(activeElement));
-    if (target || takesFocus.current) (target ?? area).focus({ preventScroll: true });
+    const isHere = activeElement === document.body || area.contains(activeElement);
+    takesFocus.current = isHere && !target;
+    if (isHere) (target ?? area).focus({ preventScroll: true });
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
