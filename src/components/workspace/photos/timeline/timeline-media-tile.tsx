@@ -62,7 +62,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
       </div>
     );
   const open = () => actions.open(place);
-  const onPreview = isChoice ? undefined : open;
+  const onPreview = isChoice || !canSelect ? undefined : open;
   return (
     <PhotoMediaTile
       mediaKey={`${client.deviceSn}:${item.path}`}
