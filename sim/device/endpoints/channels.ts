@@ -110,7 +110,7 @@ function slackManifest(query: URLSearchParams) {
   return {
     manifest,
     manifest_json_text,
-    ...(query.get("with_create_url") === "1" && { create_url: `https://api.slack.com/apps?${filledIn}` }),
+    ...(query.get("with_create_url") === "1" && { create_url: `https://api.slack.com/apps?${filledIn.toString()}` }),
   };
 }
 
