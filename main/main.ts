@@ -117,11 +117,13 @@ main.open();
 stands = true;
 // An application that ends before anybody has seen it has failed.
 process.exitCode = 1;
-void main.seen.then(() => {
+const tellStarted = async () => {
+  await main.seen;
   process.exitCode = 0;
   // Whoever started this process waits for the first picture.
   process.send?.({ browser: shell.browser.debugging });
-});
+};
+void tellStarted();
 
 await Promise.all([quit.over, new Promise<void>((resolve) => shell.on("ended", resolve))]);
 await instance.release();

@@ -36,7 +36,7 @@ export const openingOf = (address: string, own: string, ours: string): [program:
 
 export async function openingNow(address: string, ours: string): Promise<[program: string, given: string[]]> {
   const own = await promisify(execFile)(...asked).then(
-    ({ stdout }) => String(stdout).trim(),
+    ({ stdout }) => stdout.trim(),
     () => "",
   );
   return openingOf(address, own, ours);
