@@ -29,6 +29,7 @@ export function describeConfirmation(sources: readonly ExplorerSource[], locale:
     buttons: [texts.upload, texts.cancel],
     preferred: 1,
     cancel: 1,
+    cautious: true,
   };
 }
 

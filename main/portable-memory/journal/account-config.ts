@@ -14,6 +14,8 @@ export type AccountConfig = Record<string, unknown> & {
   capture?: Record<string, unknown>;
   exclusions?: Record<string, unknown>;
   backupTargetSn?: string;
+  /** The device may still have what was deleted here. */
+  deletionsOwed?: boolean;
 };
 
 const turns = new InTurn();
@@ -36,7 +38,13 @@ async function readStored(path: string): Promise<Record<string, unknown>> {
   return {};
 }
 
-function configIn({ capture, exclusions, backupTargetSn, ...others }: Record<string, unknown>): AccountConfig {
+function configIn({
+  capture,
+  exclusions,
+  backupTargetSn,
+  deletionsOwed,
+  ...others
+}: Record<string, unknown>): AccountConfig {
   return {
     ...others,
     enabled: others["enabled"] === true,
@@ -44,6 +52,7 @@ function configIn({ capture, exclusions, backupTargetSn, ...others }: Record<str
     ...(isRecord(capture) && { capture }),
     ...(isRecord(exclusions) && { exclusions }),
     ...(typeof backupTargetSn === "string" && { backupTargetSn }),
+    ...(deletionsOwed === true && { deletionsOwed }),
   };
 }
 
