@@ -129,6 +129,49 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   expect((await journal(3)).slice(2)).toMatchObject([{ app: "Mail", text: "back" }]);
 });
 
+test("the day has the words that an input method has made, also when the window is left at once", async () => {
+  const { user, pass, journal } = await collect();
+  const chat: PlayedWindow = { ...program("Chat", "Ann"), written: "" };
+  const write = async (keys: string, words: string) => {
+    user.writes(keys);
+    await pass(60);
+    chat.written += words;
+    await pass(80);
+  };
+  const send = async () => {
+    user.writes("\n");
+    await pass(1);
+    chat.written = "";
+  };
+  user.looksAt(chat);
+  await pass(2000);
+  await write("nihao ", "你好");
+  await write("shijie ", "世界");
+  await send();
+  await pass(60);
+  await write("zaijian ", "再见");
+  await send();
+  user.looksAt(program("Notes", "Diary"));
+  await pass(3000);
+  const bank = { ...program("Bank", "Sign in", { secure: true }), written: "hunter2" };
+  user.looksAt(bank);
+  user.writes("hunter2");
+  await pass();
+  // What the keys say by themselves is told once.
+  user.looksAt(chat);
+  await pass(2000);
+  user.writes("bye");
+  chat.written = "bye";
+  await pass();
+  expect((await journal(4)).map(({ type, text }) => [type, text])).toEqual([
+    ["key", "nihao shijie \n"],
+    ["wcommit", "你好世界"],
+    ["key", "zaijian \n"],
+    ["wcommit", "再见"],
+    ["key", "bye"],
+  ]);
+});
+
 const page = (title: string, text: string): PlayedWindow => ({
   ...program("Chromium", title, { editable: false }),
   shows: { text },
@@ -206,5 +249,18 @@ test("copies stand where they were made, and what is kept on purpose also during
     { type: "key", app: "Notes", text: "to " },
     { type: "paste", app: "Notes", text: "an address" },
     { type: "explicit", app: "Notes", text: "x".repeat(20_000), meta: { trigger: "hotkey", orig_len: 30_000 } },
+  ]);
+  // A picture is read also where texts stay out.
+  await collector.handle({ type: "capture", capture: normalizeCapture({ clipboard: false, clipboardImageOcr: true }) });
+  await collector.handle({ type: "privacy", isPaused: false, revision: 3 });
+  user.looksAt(mail);
+  await pass();
+  user.copies({ png: new Uint8Array(8) });
+  user.writes("so ");
+  hold(V);
+  await pass();
+  expect((await journal(6)).slice(4)).toMatchObject([
+    { type: "key" },
+    { type: "ocr", app: "Mail", text: "drawn words" },
   ]);
 });

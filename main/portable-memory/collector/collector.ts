@@ -15,6 +15,7 @@ import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
 import { type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
 import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
+import { Committing } from "./committing.ts";
 import { Copying } from "./copying.ts";
 import { pause } from "./pause.ts";
 import { Reading } from "./reading.ts";
@@ -49,6 +50,7 @@ export class Collector {
   readonly #whereabouts: Whereabouts;
   readonly #typing: Typing;
   readonly #copying: Copying;
+  readonly #committing: Committing;
   readonly #reading: Reading;
   #writer: JournalWriter | undefined;
   #folder = "";
@@ -75,13 +77,27 @@ export class Collector {
         this.#typing.flush();
         if (window && isTerminal(window.program)) this.#options.terminals.visit(window.pid);
       },
-      onMoved: () => this.#reading.arm(),
+      onMoved: () => {
+        this.#reading.arm();
+        if (this.#whereabouts.place?.isWriting && this.#capture.windowText) this.#committing.arrived();
+      },
     });
     this.#typing = new Typing({
       whereabouts: this.#whereabouts,
       now,
       write: (event) => void this.#append(event),
       dropped: (line, many) => this.#countDropped(line, many),
+      ending: () => {
+        if (this.#committing.end()) this.#reading.wrote();
+      },
+    });
+    this.#committing = new Committing({
+      typing: this.#typing,
+      now,
+      field: async () => {
+        const { place } = this.#whereabouts;
+        return place?.isWriting ? options.desktop.texts?.written(place.window) : undefined;
+      },
     });
     const { desktop } = options;
     this.#copying = new Copying({
@@ -118,7 +134,7 @@ export class Collector {
         return this.#pause(message.isPaused);
       case "capture":
         this.#capture = message.capture;
-        this.#typing.dropAll();
+        this.#dropAll();
         this.#reading.forget();
         return this.beat();
       case "exclusions":
@@ -184,6 +200,7 @@ export class Collector {
     const wasRecording = this.#status === "recording";
     if (isPaused) {
       this.#status = "paused";
+      this.#committing.drop();
       this.#typing.drop();
       this.#reading.isAllowed(false);
     } else this.#record();
@@ -201,6 +218,7 @@ export class Collector {
   async #stop(revision: number | undefined): Promise<void> {
     this.#isWanted = false;
     this.#status = "disabled";
+    this.#committing.drop();
     this.#typing.drop();
     this.#reading.isAllowed(false);
     this.#hook?.end();
@@ -219,8 +237,13 @@ export class Collector {
     this.#away = away;
     this.#reading.isAllowed(!away.isLocked && this.#status === "recording");
     if (!away.isLocked || wasLocked) return;
-    this.#typing.dropAll();
+    this.#dropAll();
     this.#modifiers = { ...NO_MODIFIERS };
+  }
+
+  #dropAll(): void {
+    this.#committing.drop();
+    this.#typing.dropAll();
   }
 
   async #delete({ id, day, seqs, isWholeDay }: Extract<ToCollector, { type: "delete" }>): Promise<void> {
@@ -282,23 +305,30 @@ export class Collector {
     const { platform, desktop } = this.#options;
     // Without the word of the window nobody knows what is a password.
     if (!desktop.texts) return;
-    const { keyboard, clipboard, clipboardImageOcr } = this.#capture;
+    const { keyboard, clipboard, clipboardImageOcr, windowText } = this.#capture;
+    const wants = { text: clipboard, picture: clipboardImageOcr };
     if (isCopyCombo(code, modifiers, platform)) {
-      if (clipboard || clipboardImageOcr) this.#copying.copied({ text: clipboard, picture: clipboardImageOcr });
+      if (clipboard || clipboardImageOcr) this.#copying.copied(wants);
       return;
     }
     if (isPasteCombo(code, modifiers, platform)) {
-      if (clipboard) this.#copying.pasted();
+      this.#committing.interrupt();
+      if (clipboard || clipboardImageOcr) this.#copying.pasted(wants);
       return;
     }
-    if (!keyboard) return;
+    if (!keyboard && !windowText) return;
     // On a Mac this key writes further letters.
     const isLetter = platform === "darwin" && written !== undefined;
     const text = textOfKey(code, { ...modifiers, alt: modifiers.alt && !isLetter }, written);
     if (isTab(code) || isEnter(code)) this.#whereabouts.mayLeaveField();
     const { front } = this.#whereabouts;
     const line = front && this.#options.terminals.key(front.pid, isEnter(code), isTerminal(front.program));
-    if (text) this.#typing.add(text, line);
+    if (!text) return;
+    if (keyboard) this.#typing.add(text, line);
+    else this.#typing.touch();
+    if (!windowText) return;
+    this.#committing.key(text);
+    if (isEnter(code) && this.#committing.isDoubtful) void this.#reading.sent().catch(() => {});
   }
 
   /** The user's own wish, so it holds during a pause, and whatever else is switched off. */
