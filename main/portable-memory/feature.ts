@@ -120,6 +120,10 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     changeExclusion: (type, action, value, owner) => service.changeExclusion(type, action, value, owner),
     setExclusionsEnabled: (enabled, owner) => service.setExclusionsEnabled(enabled, owner),
     setExclusionGroupEnabled: (type, enabled, owner) => service.setExclusionsEnabled(enabled, owner, type ?? null),
+    getToolServer: () => ({
+      command: process.execPath,
+      args: [...process.execArgv, process.argv[1] ?? "", "--memory-mcp"].filter(Boolean),
+    }),
     getHotkeys: () => service.hotkeys,
     setHotkeyBinding: (intent, binding) => service.setHotkey(intent, binding),
   });

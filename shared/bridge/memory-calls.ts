@@ -47,7 +47,8 @@ const exclusionsView = record({
   titleTermsEnabled: flag,
 });
 
-const pageOf = <T>(item: Reader<T>) => record({ items: list(item), nextCursor: nullable(count), version: text(160) });
+const pageOf = <T>(item: Reader<T>) =>
+  record({ items: list(item), nextCursor: nullable(count), version: text(160), total: optional(count) });
 const spoken = { id: count, startedAt: finite, endedAt: finite, app: text(), title: text(), sourceCount: count };
 const recordPage = pageOf(
   record({ ...spoken, text: text(), kind: wordOf("typed", "copied", "pasted", "kept", "read", "pictured") }),
@@ -122,6 +123,8 @@ export const memoryCalls = group("portableMemory", {
   }),
   setExclusionsEnabled: request({ accepts: [anything, owner], answers: exclusionsView, from }),
   setExclusionGroupEnabled: request({ accepts: [anything, anything, owner], answers: exclusionsView, from }),
+  /** What a coding agent starts to search the days of whoever is signed in here. */
+  getToolServer: request({ answers: record({ command: text(4096), args: list(text(4096), 10) }), from }),
   getHotkeys: request({ answers: record({ pause: shortcutOrNone, explicit: shortcutOrNone }), from }),
   setHotkeyBinding: request({
     accepts: [hotkeyIntent, anything],

@@ -1,6 +1,7 @@
-import type { Desktop, KeyEvent, Keys } from "#platform/desktop/desktop.ts";
+import type { Desktop, KeyEvent, Keys, OtherWindow } from "#platform/desktop/desktop.ts";
 import { capabilities, type Capabilities, type CaptureLine, normalizeCapture } from "#shared/memory/capture.ts";
 import { EMPTY_EXCLUSIONS, type Exclusions, shouldRecordEvent } from "#shared/memory/exclusions.ts";
+import type { SilentApp } from "#shared/memory/snapshot.ts";
 import { redactConnectorSecretText } from "#shared/redact-secrets.ts";
 import { Scope } from "#shared/scope.ts";
 import { createHotkeyDetector, defaultHotkeyPlan, type Modifiers } from "../hotkeys.ts";
@@ -12,7 +13,7 @@ import { dayOf } from "../journal/places.ts";
 import { isWechat, runWechatAttribution } from "../sensor/chat-window/attribute.ts";
 import { PictureReader } from "../sensor/picture-reader.ts";
 import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
-import { type Place, Whereabouts } from "../sensor/whereabouts.ts";
+import { applicationOf, type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
 import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
 import { Committing } from "./committing.ts";
@@ -26,6 +27,10 @@ type Start = Extract<ToCollector, { type: "start" }>;
 const ENGINE = "ncnn-ppocrv5-mobile";
 /** A window is asked where its keys go when it doesn't tell by itself. */
 const SETTLED_WITHIN = 2000;
+
+const MOST_SILENT = 5;
+/** They tell what they show when they are started so. */
+const CHROMIUMS = /(?:^|[\\/])(?:chromium|chrome|google-chrome|msedge|microsoft-edge|brave|vivaldi|opera)[^\\/]*$/i;
 
 const NO_MODIFIERS: Modifiers = { ctrl: false, shift: false, alt: false, meta: false };
 
@@ -65,6 +70,7 @@ export class Collector {
   #modifiers = { ...NO_MODIFIERS };
   #hook: Scope | undefined;
   #dropped: Partial<Record<CaptureLine, number>> = {};
+  readonly #silent = new Map<string, SilentApp>();
 
   constructor({ now = () => performance.now(), platform = process.platform, ...options }: Options) {
     const reader = options.reader ?? new PictureReader();
@@ -77,6 +83,7 @@ export class Collector {
         this.#typing.flush();
         if (window && isTerminal(window.program)) this.#options.terminals.visit(window.pid);
       },
+      onTold: (window, isTelling) => void this.#heardOf(window, isTelling),
       onMoved: () => {
         this.#reading.arm();
         if (this.#whereabouts.place?.isWriting && this.#capture.windowText) this.#committing.arrived();
@@ -164,7 +171,19 @@ export class Collector {
       journalDropped: writer?.droppedCount ?? 0,
       isJournalStuck: writer?.isInTrouble ?? false,
       captureDropped: { ...this.#dropped },
+      silentApps: [...this.#silent.values()],
     });
+  }
+
+  async #heardOf(window: OtherWindow, isTelling: boolean): Promise<void> {
+    const name = applicationOf(window);
+    const wasSilent = this.#silent.delete(name);
+    if (!isTelling && !(await this.#options.isOwn(window.pid)) && shouldRecordEvent(name, "", this.#exclusions)) {
+      const [oldest] = this.#silent.keys();
+      if (this.#silent.size >= MOST_SILENT && oldest !== undefined) this.#silent.delete(oldest);
+      this.#silent.set(name, { name, isBrowser: CHROMIUMS.test(window.program), program: window.program });
+    }
+    if (wasSilent === isTelling) this.beat();
   }
 
   async #start({ folder, isPaused, revision, capture, exclusions, hotkeys, away }: Start): Promise<void> {

@@ -47,6 +47,8 @@ type Options = {
   onMoved: () => void;
   /** Another window has come forward. */
   onWindow: (window: OtherWindow | undefined) => void;
+  /** Whether a window tells where the keys go. Of one that doesn't, nothing can be noted. */
+  onTold: (window: OtherWindow, isTelling: boolean) => void;
 };
 
 /** Follows the user from window to window, and remembers for a while where each key went. */
@@ -177,6 +179,7 @@ export class Whereabouts {
 
   #focusIs(focus: Focus | undefined): void {
     this.#focus = focus && { ...focus, at: this.#options.now() };
+    if (focus && this.#front?.pid === focus.pid) this.#options.onTold(this.#front, true);
     // Each time the keys go somewhere else it has to be told anew what is there.
     this.#look(focus ? undefined : "field");
   }
@@ -190,7 +193,9 @@ export class Whereabouts {
     if (this.#what !== "unknown") return;
     const before = this.#focus;
     const focus = await this.#options.desktop.texts?.focus(window).catch(() => undefined);
-    if (focus && this.#front?.id === window.id && this.#focus === before && !this.#life.ended) this.#focusIs(focus);
+    if (this.#front?.id !== window.id || this.#focus !== before || this.#life.ended) return;
+    if (focus) this.#focusIs(focus);
+    else if (this.#what === "unknown") this.#options.onTold(window, false);
   }
 
   #look(moved?: "field" | "window"): void {

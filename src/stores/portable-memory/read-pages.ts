@@ -1,7 +1,7 @@
 import type { MemoryActivity, MemoryRecord } from "#shared/bridge/memory-calls.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
-export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string };
+export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string; total?: number };
 type Query = Record<string, unknown>;
 type Read<Item> = (query: Query) => Promise<Page<Item>>;
 export type Place = { cursor: number; version: string } | undefined;

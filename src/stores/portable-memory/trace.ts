@@ -142,7 +142,7 @@ async function reconcile(): Promise<void> {
   if (isAsking || snapshot.syncing) return;
   ready = scope;
   readyConnection = result;
-  const isRefused = tried?.client === result.client && tried.token === result.client.getAuthToken();
+  const isRefused = tried?.client === result?.client && tried.token === result?.client.getAuthToken();
   if (isOther || (snapshot.backupCredentialsRequired && !isRefused)) await syncNow(true);
 }
 

@@ -78,7 +78,13 @@ function RecordRow({ date, records, title, onDeleted }: RowProps) {
           </span>
         )}
       </div>
-      <p dir="auto" className={cn("text-small wrap-anywhere whitespace-pre-line", !isWhole && "line-clamp-3")}>
+      <p
+        dir="auto"
+        className={cn(
+          "text-small wrap-anywhere whitespace-pre-line",
+          !isWhole && isLong(record.text) && "line-clamp-3",
+        )}
+      >
         {record.text}
       </p>
       {!isWhole && isLong(record.text) && (

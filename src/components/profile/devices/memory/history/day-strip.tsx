@@ -14,7 +14,7 @@ const MOST_SEEN = 8;
 /** Days with notes, the newest first. */
 export function DayStrip({ days, chosen, onChoose }: Props) {
   const { t } = useTranslation("memory");
-  const [today] = useState(() => dayText(new Date()));
+  const today = dayText(new Date());
   const strip = useRef<HTMLDivElement>(null);
   const [isMoved, setMoved] = useState(false);
   const turn = (pages: number) => strip.current?.scrollBy({ left: pages * strip.current.clientWidth * 0.9 });

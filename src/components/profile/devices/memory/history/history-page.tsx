@@ -19,11 +19,10 @@ import { DayStrip } from "./day-strip.tsx";
 import { DeleteButton } from "./delete-button.tsx";
 import { ListEnd } from "./list-end.tsx";
 import { longDay, timeOf } from "./times.ts";
+import { useFollowedDay } from "./use-followed-day.ts";
 import { usePaged } from "./use-paged.ts";
 
 const MOST_ROWS = 1000;
-/** Today grows while it is read. */
-const LOOK_AGAIN_MS = 5000;
 const ALL = "";
 
 /** Each day as it was: what was done, in which program, when. */
@@ -32,7 +31,10 @@ export function HistoryPage() {
   const { back } = useSettingsNav();
   const account = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const ensureInit = usePortableMemoryStore((state) => state.ensureInit);
-  const { value: days } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  const { value: days, refresh } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
+  // A new day begins with its first note, also while this page stands open.
+  useFollowedDay(count, () => void (days?.[0] !== dayText(new Date()) && refresh()));
   const [chosen, setChosen] = useState<string>();
   const [app, setApp] = useState(ALL);
   const [apps, setApps] = useState<readonly string[]>([]);
@@ -85,22 +87,8 @@ type ActivitiesProps = { day: string; app: string; onApps: ((apps: readonly stri
 function Activities({ day, app, onApps }: ActivitiesProps) {
   const { t } = useTranslation("memory");
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
-  const onNew = useEffectEvent(list.refreshHead);
-  useEffect(() => {
-    if (day !== dayText(new Date())) return;
-    let again: ReturnType<typeof setTimeout> | undefined;
-    const off = usePortableMemoryStore.subscribe(({ snapshot }, before) => {
-      if (snapshot?.todayEventCount === before.snapshot?.todayEventCount) return;
-      again ??= setTimeout(() => {
-        again = undefined;
-        onNew();
-      }, LOOK_AGAIN_MS);
-    });
-    return () => {
-      off();
-      clearTimeout(again);
-    };
-  }, [day]);
+  const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
+  useFollowedDay(count, () => void (day === dayText(new Date()) && list.refreshHead()));
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
