@@ -8,6 +8,7 @@ import type { Feature } from "../host.ts";
 import { mergeCatalog } from "./applications/catalogue.ts";
 import { installedApps } from "./applications/installed.ts";
 import { observedApps } from "./applications/observed.ts";
+import { AppPresentationService } from "./applications/presentation.ts";
 import { readAccountConfig } from "./journal/account-config.ts";
 import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
@@ -67,6 +68,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       adoptExclusions: (lists) => service.adoptExclusions(lists),
     }),
   });
+  const presentations = new AppPresentationService();
   service.onScope(() => sync.cancel());
   service.onServed(() => {
     if (service.account === undefined) sync.forget();
@@ -115,6 +117,11 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       const folder = accountDir(root, owner);
       const [observed, installed] = await Promise.all([observedApps(folder), installedApps()]);
       return service.account === owner ? mergeCatalog(observed, installed, service.exclusions.processes) : [];
+    },
+    getAppPresentations: async (owner, session, names) => {
+      const found = await presentations.query(service.checkOwner(owner), session, names);
+      service.checkOwner(owner);
+      return found;
     },
     getExclusions: (owner) => service.exclusionsOf(owner),
     changeExclusion: (type, action, value, owner) => service.changeExclusion(type, action, value, owner),

@@ -115,6 +115,15 @@ export const memoryCalls = group("portableMemory", {
   }),
   /** Programs of this computer that can be excluded, the last used ones first. */
   listAppCatalog: request({ accepts: owner, answers: list(catalogRow), from }),
+  /** What programs are called by people, with their icons. `session` is one for each page. */
+  getAppPresentations: request({
+    accepts: [owner, text(80), anything],
+    answers: list(
+      record({ name: text(1000), displayName: optional(text(300)), iconDataUrl: optional(text(16_384)) }),
+      32,
+    ),
+    from,
+  }),
   getExclusions: request({ accepts: owner, answers: exclusionsView, from }),
   changeExclusion: request({
     accepts: [exclusionType, oneOf("add", "remove"), text(1000), owner],

@@ -28,6 +28,8 @@ const ENGINE = "ncnn-ppocrv5-mobile";
 /** A window is asked where its keys go when it doesn't tell by itself. */
 const SETTLED_WITHIN = 2000;
 
+/** A key that is held down says so again and again. One that went up while the computer slept is never heard. */
+const HELD_FOR = 30_000;
 const MOST_SILENT = 5;
 /** They tell what they show when they are started so. */
 const CHROMIUMS = /(?:^|[\\/])(?:chromium|chrome|google-chrome|msedge|microsoft-edge|brave|vivaldi|opera)[^\\/]*$/i;
@@ -68,6 +70,7 @@ export class Collector {
   #away: Away = { isLocked: false, isIdle: false };
   #hotkeys = createHotkeyDetector(defaultHotkeyPlan("linux"));
   #modifiers = { ...NO_MODIFIERS };
+  #lastKeyAt = -Infinity;
   #hook: Scope | undefined;
   #dropped: Partial<Record<CaptureLine, number>> = {};
   readonly #silent = new Map<string, SilentApp>();
@@ -300,6 +303,9 @@ export class Collector {
   #key({ kind, code, text }: KeyEvent): void {
     // A locked screen takes the keyboard, and still every key is heard here.
     if (this.#away.isLocked) return;
+    const now = this.#options.now();
+    if (now - this.#lastKeyAt > HELD_FOR) this.#modifiers = { ...NO_MODIFIERS };
+    this.#lastKeyAt = now;
     const modifier = modifierOf(code);
     if (kind === "up") {
       this.#hotkeys.keyup(code);

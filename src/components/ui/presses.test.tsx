@@ -42,7 +42,11 @@ test.each([
   const install = screen.getByText("Install");
   install.focus();
   await user.keyboard("{Enter}{Enter}");
-  expect([onPress.mock.calls.length, document.activeElement, install.getAttribute("aria-disabled")]).toEqual([1, install, "true"]);
+  expect([onPress.mock.calls.length, document.activeElement, install.getAttribute("aria-disabled")]).toEqual([
+    1,
+    install,
+    "true",
+  ]);
   expect(screen.getByText<HTMLButtonElement>("Neighbour").disabled).toBe(true);
   act(free);
   await user.keyboard("{Enter}");

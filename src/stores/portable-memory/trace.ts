@@ -142,7 +142,8 @@ async function reconcile(): Promise<void> {
   if (isAsking || snapshot.syncing) return;
   ready = scope;
   readyConnection = result;
-  const isRefused = tried?.client === result?.client && tried.token === result?.client.getAuthToken();
+  const last = tried;
+  const isRefused = last !== undefined && last.client === result?.client && last.token === last.client.getAuthToken();
   if (isOther || (snapshot.backupCredentialsRequired && !isRefused)) await syncNow(true);
 }
 

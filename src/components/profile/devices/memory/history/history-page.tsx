@@ -13,6 +13,7 @@ import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-
 import { desktop } from "#src/utils/desktop.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
+import { MemoryAppLabel } from "../app-label.tsx";
 import { ActivityRecords } from "./activity-records.tsx";
 import { CopyForTools } from "./copy-for-tools.tsx";
 import { DayStrip } from "./day-strip.tsx";
@@ -88,7 +89,9 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   const { t } = useTranslation("memory");
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
   const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
-  useFollowedDay(count, () => void (day === dayText(new Date()) && list.refreshHead()));
+  useFollowedDay(count, () => {
+    if (day === dayText(new Date())) list.refreshHead();
+  });
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
@@ -131,10 +134,11 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           className="-mx-1 flex min-w-0 flex-1 cursor-pointer items-center gap-2 rounded-control px-1 text-left transition-colors hover:bg-fill"
           onClick={() => setOpen(!isOpen)}
         >
-          <AppWindow aria-hidden className="size-4 shrink-0 text-rest" />
-          <span dir="auto" className="shrink-0 text-small font-medium">
-            {app || t("history.unknownApp")}
-          </span>
+          <MemoryAppLabel
+            name={app}
+            displayName={app || t("history.unknownApp")}
+            className="shrink-0 text-small font-medium"
+          />
           <span dir="auto" className="min-w-0 flex-1 truncate text-small text-secondary">
             {title}
           </span>
