@@ -102,7 +102,8 @@ export type WindowTexts = {
   /** Where they go in a window that has been in front for a while. Undefined when it doesn't tell. */
   focus(window: OtherWindow): Promise<Focus | undefined>;
   /**
-   * What stands where the user's keys go. Undefined in a password field, in terminals, and where the program doesn't tell.
+   * What stands where the user's keys go, where an input method may make other words of them. Undefined in a password
+   * field, in terminals, and where the program doesn't tell.
    */
   written(window: OtherWindow): Promise<WrittenText | undefined>;
   /** `most` is the number of elements that are looked at. */

@@ -129,6 +129,34 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   expect((await journal(3)).slice(2)).toMatchObject([{ app: "Mail", text: "back" }]);
 });
 
+test("a busy program that tells once more of the field before gives no password away", async () => {
+  const { user, pass, journal } = await collect();
+  const bank = program("Browser", "Bank");
+  user.looksAt(bank);
+  await pass(2000);
+  user.writes("ann");
+  await pass(400);
+  user.types(TAB);
+  user.writes("hun");
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(bank.focus);
+  await pass(100);
+  user.writes("ter2");
+  user.types(TAB);
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo({ ...bank.focus!, secure: true });
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(bank.focus);
+  await pass(3000);
+  user.writes("more");
+  await pass();
+  const typed = (await journal(2)).map(({ text }) => text).join(" ");
+  expect([typed.includes("ann"), typed.includes("more"), /hun|ter2/.test(typed)]).toEqual([true, true, false]);
+});
+
 test("the day has the words that an input method has made, also when the window is left at once", async () => {
   const { user, pass, journal } = await collect();
   const chat: PlayedWindow = { ...program("Chat", "Ann"), written: "" };
