@@ -98,15 +98,12 @@ export class FocusWatch {
     if (!isThere) return;
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
-      .then((focus) => {
-        if (this.#last !== key || !focus) return;
-        this.#isIn(one, focus);
-        this.#tell(focus);
-      });
+      .then((focus) => this.#last === key && focus && this.#isIn(one, focus, true));
   }
 
-  #isIn(one: Reference, { secure, editable }: Focus): void {
-    this.#field = editable && !secure ? one : undefined;
+  #isIn(one: Reference, focus: Focus, isNew = false): void {
+    this.#field = focus.editable && !focus.secure ? one : undefined;
+    if (isNew) this.#tell(focus);
   }
 
   #tell(focus: Focus | undefined): void {

@@ -45,8 +45,9 @@ test.skipIf(missing(...needed, "ibus-daemon", "../libexec/ibus-engine-libpinyin"
     onTestFinished(() => service.end());
     await service.resumeForAccount("ann");
     await service.setEnabled(true);
-    const { windows, texts, input, end } = await openDesktop();
-    onTestFinished(() => end());
+    const desktop = await openDesktop();
+    onTestFinished(() => desktop.end());
+    const { windows, texts, input } = desktop;
 
     writeFileSync(join(home, "chat.html"), chat);
     const browser = ["--no-sandbox", "--no-first-run", "--force-renderer-accessibility", "--gtk-version=3"];
@@ -72,11 +73,16 @@ test.skipIf(missing(...needed, "ibus-daemon", "../libexec/ibus-engine-libpinyin"
       return engine() === "libpinyin";
     });
     await pause(1500);
-    for (const word of ["nihao", "zhongguo"]) {
-      for (const key of [...word, "Space"]) {
+    for (const [keys, words] of [
+      ["nihao", "你好"],
+      ["zhongguo", "你好中国"],
+    ] as const) {
+      for (const key of [...keys.split(""), "Space"]) {
         await input!.press([key]);
         await pause(60);
       }
+      // A busy computer needs its time for them.
+      await until(async () => (await fields()).at(-1)?.value === words);
     }
     await input!.press(["Enter"]);
     await pause(70);

@@ -62,6 +62,8 @@ function fallbackDays(): string[] {
 export const dayText = (day: Date): string =>
   [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
+export const todayText = (): string => dayText(new Date());
+
 type Group = { id: number; lastId: number; sourceCount: number };
 const ATTEMPTS = 3;
 

@@ -9,7 +9,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
-import { dayText, readActivityPage } from "#src/stores/portable-memory/read-pages.ts";
+import { readActivityPage, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
@@ -131,7 +131,7 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
 function HistoryRow({ snapshot: { accountId, todayEventCount } }: { snapshot: Snapshot }) {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
-  const today = dayText(new Date());
+  const today = todayText();
   // As many as the day itself shows: what was noted in several pieces is one note there.
   const { value: notes = 0, refresh } = useLoaded(
     `how many notes ${accountId} has of ${today}`,

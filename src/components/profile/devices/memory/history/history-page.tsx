@@ -9,7 +9,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
-import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-memory/read-pages.ts";
+import { readActivityPage, readRecordDays, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
@@ -35,7 +35,7 @@ export function HistoryPage() {
   const { value: days, refresh } = useLoaded(`days in the memory of ${account}`, readRecordDays);
   const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
   // A new day begins with its first note, also while this page stands open.
-  useFollowedDay(count, () => void (days?.[0] !== dayText(new Date()) && refresh()));
+  useFollowedDay(count, () => void (days?.[0] !== todayText() && refresh()));
   const [chosen, setChosen] = useState<string>();
   const [app, setApp] = useState(ALL);
   const [apps, setApps] = useState<readonly string[]>([]);
@@ -90,7 +90,7 @@ function Activities({ day, app, onApps }: ActivitiesProps) {
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
   const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
   useFollowedDay(count, () => {
-    if (day === dayText(new Date())) list.refreshHead();
+    if (day === todayText()) list.refreshHead();
   });
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
