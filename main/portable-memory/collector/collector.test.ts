@@ -70,7 +70,7 @@ async function collect({ folder = temporaryFolder(), isPaused = false, capture =
 }
 
 test("what is typed stands under the window it went to, and nothing of a secret anywhere", async () => {
-  const { user, pass, journal, collector } = await collect();
+  const { user, pass, journal, collector, said } = await collect();
   const mail = program("Mail", "New message");
   user.looksAt(mail);
   await pass(2000);
@@ -127,6 +127,9 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.writes("back");
   await pass();
   expect((await journal(3)).slice(2)).toMatchObject([{ app: "Mail", text: "back" }]);
+  // The user hears of which programs nothing can be noted; what they have left out is no news.
+  collector.beat();
+  expect(said.at(-1)).toMatchObject({ silentApps: [{ name: "Game", isBrowser: false }] });
 });
 
 test("a busy program that tells once more of the field before gives no password away", async () => {

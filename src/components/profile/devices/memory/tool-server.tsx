@@ -25,7 +25,7 @@ export function ToolServer() {
         label={t("tools.title")}
         description={t("tools.text")}
         status={
-          <code dir="ltr" className="block truncate font-mono text-caption select-text" title={line}>
+          <code dir="ltr" className="block w-0 min-w-full truncate font-mono text-caption select-text" title={line}>
             {line}
           </code>
         }

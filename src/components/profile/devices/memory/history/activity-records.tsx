@@ -51,7 +51,7 @@ export function ActivityRecords({ date, activity, onDeleted }: Props) {
 }
 
 /** Longer ones rarely fit into the lines that are shown at first. */
-const isLong = (text: string) => text.length > 240 || text.split("\n").length > 3;
+export const isLong = (text: string) => text.length > 240 || text.split("\n").length > 3;
 
 type RowProps = { date: string; records: Repeated; title: string; onDeleted: () => void };
 

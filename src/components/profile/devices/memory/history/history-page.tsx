@@ -1,6 +1,7 @@
 import { AppWindow, FolderOpen } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { MemoryActivity } from "#shared/bridge/memory-calls.ts";
+import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
@@ -14,7 +15,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
 import { MemoryAppLabel } from "../app-label.tsx";
-import { ActivityRecords } from "./activity-records.tsx";
+import { ActivityRecords, isLong } from "./activity-records.tsx";
 import { CopyForTools } from "./copy-for-tools.tsx";
 import { DayStrip } from "./day-strip.tsx";
 import { DeleteButton } from "./delete-button.tsx";
@@ -158,7 +159,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
       {isOpen ? (
         <ActivityRecords date={day} activity={activity} onDeleted={onChanged} />
       ) : (
-        <p dir="auto" className="line-clamp-2 text-small wrap-anywhere whitespace-pre-line">
+        <p dir="auto" className={cn("text-small wrap-anywhere whitespace-pre-line", isLong(text) && "line-clamp-2")}>
           {text}
         </p>
       )}
