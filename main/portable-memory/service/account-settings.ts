@@ -10,6 +10,8 @@ export type Settings = {
   exclusions: Exclusions;
   backupTargetSn: string | undefined;
   syncInterval: SyncInterval;
+  /** The device may still have what was deleted here. */
+  deletionsOwed: boolean;
 };
 
 const settingsIn = (config: AccountConfig): Settings => ({
@@ -19,6 +21,7 @@ const settingsIn = (config: AccountConfig): Settings => ({
   exclusions: normalizeExclusions(config.exclusions),
   backupTargetSn: config.backupTargetSn,
   syncInterval: readSyncInterval(config["syncInterval"]) ?? DEFAULT_SYNC_INTERVAL,
+  deletionsOwed: config.deletionsOwed === true,
 });
 
 /**
@@ -36,6 +39,7 @@ export class AccountSettings {
     exclusions: { ...EMPTY_EXCLUSIONS },
     backupTargetSn: undefined,
     syncInterval: DEFAULT_SYNC_INTERVAL,
+    deletionsOwed: false,
   };
 
   constructor(root: string) {

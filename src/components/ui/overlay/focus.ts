@@ -67,13 +67,17 @@ export function trapTabKey(event: KeyboardEvent, container: HTMLElement | null):
   }
 }
 
+/** Some dialogs stay in the page while they are closed, others while the page that they belong to is out of sight. */
+const isOpen = (overlay: Element): boolean =>
+  overlay.getAttribute("data-state") !== "closed" && !overlay.closest("[aria-hidden='true'],[inert]");
+
+/** Whether any dialog is open in the part of the page that is in use. */
+export const isDialogOpen = (): boolean => [...document.querySelectorAll(DIALOG_SELECTOR)].some(isOpen);
+
 /** Whether another dialog or menu that isn't part of `panel` is open. */
 export function hasPortalledOverlayAbove(panel: Element): boolean {
   return [...document.querySelectorAll(`[data-dropdown-popup],${DIALOG_SELECTOR}`)].some(
-    (overlay) =>
-      !panel.contains(overlay) &&
-      overlay.getAttribute("data-state") !== "closed" &&
-      !overlay.closest("[aria-hidden='true'],[inert]"),
+    (overlay) => !panel.contains(overlay) && isOpen(overlay),
   );
 }
 

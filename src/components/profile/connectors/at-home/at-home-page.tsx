@@ -11,7 +11,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { externalEjectErrorMessage } from "#src/components/workspace/context-library/sidebar/eject.ts";
+import { externalEjectErrorMessage } from "#src/services/device-files/eject-error.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/content.ts";
 import "#src/i18n/profile.ts";

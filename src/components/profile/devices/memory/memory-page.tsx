@@ -56,13 +56,8 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
   } = useLoaded("hotkeys of the memory", async () => desktop()?.portableMemory?.getHotkeys?.());
   const [hasFailed, setFailed] = useState(false);
   const after = async (done: Promise<boolean>) => setFailed(!(await done));
-  const { privacy, degradationReason, backupTargetSn, endsWithWindow } = snapshot;
-  const device = useRelayStore(
-    useShallow(({ devices }) => {
-      const binding = backupTargetSn === undefined ? undefined : bindingOf(devices, backupTargetSn);
-      return binding && (deviceBindingName(binding) ?? backupTargetSn);
-    }),
-  );
+  const { privacy, degradationReason, endsWithWindow } = snapshot;
+  const device = useBackupDevice(snapshot);
   const keys = (which: "pause" | "explicit") =>
     hotkeys ? (
       <Keycaps binding={hotkeys[which]} unassigned={t("keep.unassigned")} />
@@ -128,9 +123,20 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
   );
 }
 
-function HistoryRow({ snapshot: { accountId, todayEventCount } }: { snapshot: Snapshot }) {
+/** How the device that gets the copies is called. */
+const useBackupDevice = ({ backupTargetSn }: Snapshot) =>
+  useRelayStore(
+    useShallow(({ devices }) => {
+      const binding = backupTargetSn === undefined ? undefined : bindingOf(devices, backupTargetSn);
+      return binding && (deviceBindingName(binding) ?? backupTargetSn);
+    }),
+  );
+
+function HistoryRow({ snapshot }: { snapshot: Snapshot }) {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
+  const device = useBackupDevice(snapshot);
+  const { accountId, todayEventCount, deletionsOwed } = snapshot;
   const today = todayText();
   // As many as the day itself shows: what was noted in several pieces is one note there.
   const { value: notes = 0, refresh } = useLoaded(
@@ -139,10 +145,18 @@ function HistoryRow({ snapshot: { accountId, todayEventCount } }: { snapshot: Sn
   );
   useFollowedDay(todayEventCount, () => void refresh());
   return (
-    <SettingsNavigationRow
-      label={t("history.open")}
-      value={todayEventCount > 0 && notes > 0 && t("history.notesToday", { count: notes })}
-      onClick={() => gotoSection("memory-history")}
-    />
+    <>
+      <SettingsNavigationRow
+        label={t("history.open")}
+        value={todayEventCount > 0 && notes > 0 && t("history.notesToday", { count: notes })}
+        onClick={() => gotoSection("memory-history")}
+      />
+      {deletionsOwed && device && (
+        <ProfileSettingRow
+          label={t("copy.deleting.title", { device })}
+          description={t("copy.deleting.text", { device })}
+        />
+      )}
+    </>
   );
 }

@@ -21,7 +21,14 @@ export class Detail {
     ];
     if (!positions || !normals || !indices) return;
     let coarse = this.#known.get(source);
-    if (!coarse) this.#known.set(source, (coarse = coarseIndices({ positions, normals, indices }, COARSE_METRES)));
+    if (!coarse)
+      this.#known.set(
+        source,
+        (coarse = coarseIndices(
+          { positions, normals, indices, colors: mesh.getVerticesData("color") ?? undefined },
+          COARSE_METRES,
+        )),
+      );
     if (coarse.length < 3 || coarse.length > indices.length * 0.8) return;
     const whole = indices.length;
     mesh.setIndices([...indices, ...coarse], positions.length / 3);
