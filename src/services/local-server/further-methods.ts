@@ -44,6 +44,7 @@ const NAMES = allOf([
   "retryCLIAuth",
   "pauseCLIAuth",
   "getCLIAuthStatus",
+  "getUnifiedAuthProviders",
   "checkCLIAuth",
   "startWhatsAppCloudOnboarding",
   "getWhatsAppCloudOnboardingStatus",
