@@ -2,7 +2,7 @@ import { laterComponent } from "#src/hooks/later-module.ts";
 
 /** What other rooms use of the files. What weighs much comes with its first use; pages are loaded by their routes. */
 export { LibraryDrop } from "./chat/library-drop.tsx";
-export { dragItemsToNasItems, writeContextTreeDrag } from "./library/tree/drag.ts";
+export { dragItemsToNasItems, writeContextTreeDrag } from "./operations/drag-data.ts";
 export { ExplorerUploads } from "./explorer-uploads.ts";
 export { AgentSessions } from "./import/agent-sessions.tsx";
 export { ContextLibraryPrefetch } from "./prefetch.ts";

@@ -333,7 +333,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       />
       <div className="flex min-h-0 flex-1">
         <HubSidebar
-          place={place}
+          place={root?.kind === "external" ? { view: "disks" } : place}
           tags={tags.catalogue.tags}
           tagsFailed={tags.catalogue.hasFailed}
           tagActions={tags.actions}

@@ -34,7 +34,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
           const { result } = useConnectionStore.getState();
           const fileType = categoryOf(name) === "image" ? FileType.Image : FileType.Other;
           const dragged = dragItemsToNasItems([{ path, name, isDir: false, fileType }]);
-          if (result) writeContextTreeDrag(dataTransfer, result.deviceSn, dragged);
+          if (result) writeContextTreeDrag(dataTransfer, result.deviceSn, dragged, false);
         }}
         className="flex min-w-0 flex-1 cursor-pointer items-center gap-3 rounded-control py-1.5 pr-10 pl-2 text-left"
         onClick={() => preview?.openFilePreview(path, { filename: name, size })}
