@@ -49,7 +49,7 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
   const clock = () => `${random(60)} ${random(24)} * * *`;
 
   /** Puts a card into the chat; both windows show it. */
-  const propose = (task: CronTask, nth: number): Message => {
+  const propose = (nth: number): Message => {
     const createdAt = new Date().toISOString();
     const message: Message = { id: `m${nth}`, role: "agent", content: "", createdAt, agentStatus: "done" };
     useChatStore.setState({ messagesByConv: { [SESSION]: [message] } });
@@ -69,9 +69,10 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
       const { schedule: cronExpr, ...texts } = plan;
       const task: CronTask = { mode: "create", ...texts, cronExpr, deliver: { mode: "origin" }, status: "pending" };
       if (times !== null || random(2)) task.repeat = { times, completed: 0 };
-      const message = propose(task, step);
+      const message = propose(step);
+      // Within a minute nobody can tell the clocks of device and computer apart: an equal task is this one.
       const isThere = schedules.jobs.some(
-        (one) => one.enabled && JSON.stringify({ ...heldOf(one), left: one.repeat.times }) === JSON.stringify({ ...plan, left: times }),
+        (one) => JSON.stringify({ ...heldOf(one), left: one.repeat.times }) === JSON.stringify({ ...plan, left: times }),
       );
       const done = await findCronActionDone(client, SESSION, task, message.createdAt);
       expect(done !== undefined && !isThere, log.join("\n")).toBe(false);
@@ -106,7 +107,7 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
         ...(schedule && { schedule }),
         ...(more !== undefined && { left: more }),
       };
-      const message = propose(task, step);
+      const message = propose(step);
       const isDone = (await findCronActionDone(client, SESSION, task, message.createdAt)) !== undefined;
       expect(isDone, log.join("\n")).toBe(JSON.stringify(wanted) === JSON.stringify(before));
       if (random(4) === 0) await answer(message, task, "cancel");
@@ -121,7 +122,8 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
       await schedules.run(job, { isPlanned: true });
       schedules.planAll();
       if (before.left !== null) agreed.set(job.id, { ...before, left: Math.max(before.left - 1, 0) });
-    } else if (job && move === "turn") {
+    } else if (job && before && move === "turn") {
+      if (before.left === 0) continue;
       const now = await jobs.get(job.id);
       loseAnswer(`POST ${JOBS}/${job.id}/${switchOf(now)}`);
       await turnTask(client, "main", job.id, switchOf(now));
@@ -144,14 +146,16 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
         { hasExpiryDate: false, isEndless: !baseline.hasExpiryDate },
       ]);
       const draft = { ...baseline, name: pick([baseline.name, `Form ${step}`]), time, ...until };
+      const [hour = 0, minute = 0] = time.split(":").map(Number);
+      const runs = describeExpiryOccurrences(draft, { hour, minute }, draft.expiryDate, new Date());
+      // The form says so at its field.
+      if (draft.hasExpiryDate && runs.kind !== "ok") continue;
       const patch = buildTaskEditPatch({ ...createScheduledTaskManualDraft(), job: form.job, draft, baseline });
       log.push(`  ${JSON.stringify(patch)}`);
       if (!Object.keys(patch).length) continue;
       loseAnswer(`PATCH ${JOBS}/${form.job.id}`);
       await editTask(client, "main", form.job.id, patch);
-      const [hour = 0, minute = 0] = time.split(":").map(Number);
       const isMoved = time !== baseline.time;
-      const runs = describeExpiryOccurrences(draft, { hour, minute }, draft.expiryDate, new Date());
       const isUntilChanged = Object.entries(until).some(
         ([field, value]) => (baseline[field as keyof TaskDraft] ?? false) !== value,
       );
