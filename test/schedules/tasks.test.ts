@@ -111,7 +111,7 @@ test("who changes a plan that no form shows is led to the agent", async () => {
   await page.getByRole("main").getByRole("button", { name: "Look at the pump", exact: true }).click();
   await page.getByRole("button", { name: "Edit", exact: true }).click();
   await page.getByRole("button", { name: "Change it in the chat" }).click();
-  await expect.poll(() => composer.textContent()).toContain("Change the scheduled task “Look at the pump”");
+  await expect.poll(() => composer.inputValue()).toContain("Change the scheduled task “Look at the pump”");
 });
 
 test("a task that one deletes leaves with its sheet, also when the answer is lost", async () => {

@@ -80,8 +80,7 @@ test.each([
 });
 
 test("what happens once says whose clock it means, where the device has another one", () => {
-  const once = (displayTimezone?: string) =>
-    formatScheduleString("once at 2026-05-26T10:30:00Z", { displayTimezone });
+  const once = (displayTimezone?: string) => formatScheduleString("once at 2026-05-26T10:30:00Z", { displayTimezone });
   expect(once()).not.toContain("UTC");
   learnDeviceTimezone("Pacific/Auckland");
   expect(once()).toMatch(/^Once, May 26, 2026 .*\(UTC[+-]\d+(:\d+)?\)$/);

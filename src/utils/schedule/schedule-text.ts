@@ -125,7 +125,9 @@ export function formatScheduleHuman(schedule: CronSchedule | null | undefined, o
   if (kind === "interval" && minutes !== undefined && minutes > 0) return formatIntervalMinutes(minutes);
   if (kind === "once") {
     const at = run_at ?? instant;
-    return at && !Number.isNaN(Date.parse(at)) ? t("schedule:rule.onceAt", { at: formatLocalDateTimeShort(at, displayTimezone) }) : null;
+    return at && !Number.isNaN(Date.parse(at))
+      ? t("schedule:rule.onceAt", { at: formatLocalDateTimeShort(at, displayTimezone) })
+      : null;
   }
   if (kind !== "cron" || !expr) return null;
   if (timezone && displayTimezone) {

@@ -115,7 +115,8 @@ export function draftScheduleEqual(one: TaskDraft, other: TaskDraft): boolean {
 
 const draftRepeatEqual = (one: TaskDraft, other: TaskDraft) =>
   (one.isEndless ?? false) === (other.isEndless ?? false) &&
-  one.hasExpiryDate === other.hasExpiryDate && (!one.hasExpiryDate || one.expiryDate === other.expiryDate);
+  one.hasExpiryDate === other.hasExpiryDate &&
+  (!one.hasExpiryDate || one.expiryDate === other.expiryDate);
 
 /** The text from which the device plans: a cron rule, or the instant of what happens once. */
 export function buildSchedule(draft: TaskDraft): string {

@@ -7,7 +7,11 @@ import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
-import { captureDeviceSessionScope, deviceFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  captureDeviceSessionScope,
+  deviceFailureText,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
 import { isMissingJob } from "#src/services/schedules/task-changes.ts";
 import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -72,11 +76,15 @@ function DetailHeader({ onClose }: { onClose: () => void }) {
 type DetailFallbackProps = { error?: unknown; isGone?: boolean; offline?: boolean; onRetry?: () => void };
 
 /** In the place of a task that can't be shown, or not yet. */
-function DetailFallback({ error, isGone = isMissingJob(error), offline = false, onRetry }: DetailFallbackProps): ReactNode {
+function DetailFallback({
+  error,
+  isGone = isMissingJob(error),
+  offline = false,
+  onRetry,
+}: DetailFallbackProps): ReactNode {
   const { t } = useTranslation("schedule");
   if (offline) return <DataUnavailableState availability="unavailable" className="flex-1" />;
-  if (isGone)
-    return <EmptyState role="alert" icon={Clock} title={t("detail.notFound")} className="flex-1" />;
+  if (isGone) return <EmptyState role="alert" icon={Clock} title={t("detail.notFound")} className="flex-1" />;
   if (error !== undefined)
     return (
       <DataUnavailableState

@@ -38,7 +38,9 @@ const heldOf = (job: Job): Agreed => ({
 test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 60_000 }, async (seed) => {
   const random = randomFrom(seed);
   const pick = <T,>(from: readonly T[]): T => from[random(from.length)] as T;
-  const { device, client } = await chatForTest({ sessions: [{ agent: "main", id: SESSION, title: "Tasks", turns: [] }] });
+  const { device, client } = await chatForTest({
+    sessions: [{ agent: "main", id: SESSION, title: "Tasks", turns: [] }],
+  });
   const { schedules } = device;
   schedules.jobs = [];
   const jobs = createCronJobsClient(client, "main");
@@ -56,7 +58,7 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
     return message;
   };
   const answer = (message: Message, task: CronTask, choice: string) =>
-    useChatStore.getState().respondCronAction(SESSION, message.id, task as never, choice);
+    useChatStore.getState().respondCronAction(SESSION, message.id, task, choice);
 
   for (let step = 0; step < STEPS; step++) {
     const job = schedules.jobs.length ? pick(schedules.jobs) : undefined;
@@ -72,7 +74,8 @@ test.each(seeds)("the device has what was agreed to last, seed %i", { timeout: 6
       const message = propose(step);
       // Within a minute nobody can tell the clocks of device and computer apart: an equal task is this one.
       const isThere = schedules.jobs.some(
-        (one) => JSON.stringify({ ...heldOf(one), left: one.repeat.times }) === JSON.stringify({ ...plan, left: times }),
+        (one) =>
+          JSON.stringify({ ...heldOf(one), left: one.repeat.times }) === JSON.stringify({ ...plan, left: times }),
       );
       const done = await findCronActionDone(client, SESSION, task, message.createdAt);
       expect(done !== undefined && !isThere, log.join("\n")).toBe(false);

@@ -9,7 +9,6 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { changeTask, createTask, isAsWanted, isMissingJob, removeTask } from "#src/services/schedules/task-changes.ts";
 import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import { isJobActive, type OrvellJob, type RepeatBudget } from "#src/utils/schedule/job.ts";
-import { parseScheduleString } from "#src/utils/schedule/schedule-text.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
@@ -113,10 +112,9 @@ const isMadeFrom =
   (convId: string, task: CronTask, proposedAt: string | undefined) =>
   (job: OrvellJob): boolean => {
     const { deliver, ...wanted } = wantedTask(task);
-    const isOnce = parseScheduleString(wanted.schedule)?.kind === "once";
     const { times = null } = wantedRepeat(task) ?? {};
     // What happens once has one run, whether the proposal says so or not.
-    const repeat = isOnce && times === null ? undefined : { times, completed: 0 };
+    const repeat = job.schedule?.kind === "once" && times === null ? undefined : { times, completed: 0 };
     const made = Date.parse(job.created_at ?? "") - Date.parse(proposedAt ?? "");
     return (
       job.origin?.chat_id === convId &&

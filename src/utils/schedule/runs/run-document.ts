@@ -132,7 +132,8 @@ type Verdict = "success" | "failed" | "delivery_failed" | "skipped" | "executed"
 export function parseCronRunStatus(content: string, name = ""): { status: Status; error: string | undefined } {
   const document = documentOf(content);
   const { lines, appended, status, statusLine, title } = document;
-  if (title.endsWith("(FAILED)") && title !== name.trim()) return { status: "failed", error: errorBlock(document, false) };
+  if (title.endsWith("(FAILED)") && title !== name.trim())
+    return { status: "failed", error: errorBlock(document, false) };
   if (status.startsWith("silent")) return { status: "silent", error: undefined };
   if (status.startsWith("script failed") || status.startsWith("BLOCKED")) {
     const error = lines.find((line, at) => at > statusLine && line.trim())?.trim();

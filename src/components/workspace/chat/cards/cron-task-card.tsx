@@ -143,8 +143,12 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
               {when && changed(when, was && whenBefore)}
             </Line>
             <Line name={t("schedule:detail.budget")}>
-              {repeat && formatRepeatLabel(repeat)}
-              {repeat && changed(formatRepeatLabel(repeat), was?.repeat && formatRepeatLabel(was.repeat))}
+              {repeat && (
+                <>
+                  {formatRepeatLabel(repeat)}
+                  {changed(formatRepeatLabel(repeat), was?.repeat && formatRepeatLabel(was.repeat))}
+                </>
+              )}
             </Line>
             <Line name={t("schedule:form.prompt")}>
               {wanted.prompt || before?.prompt}

@@ -66,7 +66,8 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   };
   const isEdit = mode === "edit";
   const marked = (field: DraftField) => ({ "data-wrong": wrong.includes(field) || undefined });
-  const message = (field: "name" | "agent" | "prompt") => (wrong.includes(field) ? t(`form.wrong.${field}`) : undefined);
+  const message = (field: "name" | "agent" | "prompt") =>
+    wrong.includes(field) ? t(`form.wrong.${field}`) : undefined;
   return (
     <FormDrawer
       open={open}
