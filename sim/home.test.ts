@@ -6,6 +6,7 @@ import { OUTSIDE_STAND_IN_SETTING, standInFor } from "#shared/outside-stand-in.t
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
 import type { Home, HomeOptions } from "./home.ts";
+import { bearerFor } from "#test/support/simulated-home.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 async function start(options: HomeOptions = {}) {
@@ -24,7 +25,7 @@ async function askDevice(
   const base = `http://${device?.host}:${device?.port}/api/v1`;
   const exchanged = await fetch(`${base}/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device?.sn ?? "")}` },
     body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
   });
   const { access_token } = ((await exchanged.json()) as { data: { access_token: string } }).data;
@@ -34,7 +35,7 @@ async function askDevice(
 
 test("homes run side by side, and a signed-in account finds its devices and their conversations", async () => {
   const homes = await Promise.all([start(), start()]);
-  expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
+  expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(8);
   for (const home of homes) {
     expect((await askDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
     const [, far] = home.devices;
@@ -139,6 +140,45 @@ test("conversations outlive the run with what was chosen for them; a turn that w
   expect(messages.at(-1)).toMatchObject({ content: "And the lamp." });
   const state = await askDevice(second, "/agent/model-state?agent_id=main&session_id=morvane:u1:main:heating");
   expect(state["effective_model_id"]).toBe("max");
+});
+
+test("after a day of making things everything is there at the next start", async () => {
+  const keep = temporaryFolder();
+  const first = await startHome({ pace: 0, keep });
+  const send = (method: string, path: string, body?: object) =>
+    askDevice(first, path, { method, ...(body && { body: JSON.stringify(body) }) });
+  const picture = "/data/user/Photos/Recipes/IMG_2214.jpg";
+  const camera = { camera_id: "garden", name: "Pond", host: "192.168.1.42", port: 554, password: "garden-2026" };
+  const source = { source_id: "s", device_key: "k", agent: "codex", device_name: "Laptop", folder_name: "Laptop" };
+  for (const [method, path, body] of [
+    ["PATCH", "/apps/notes", { display_name: "Our notes" }],
+    ["PUT", "/apps/notes/pin"],
+    ["DELETE", "/apps/chore-wheel"],
+    ["POST", "/file/tags", { name: "Kitchen" }],
+    ["POST", "/file/tags/files", { path: picture, tag_id: 1 }],
+    ["PUT", "/media/favorites", { path: picture, type: "image", favorite: true }],
+    ["POST", "/hardware-connectors/cameras/test-draft", camera],
+    ["POST", "/channel/1/toggle", { enabled: false }],
+    ["POST", "/context-import/sources", source],
+    ["DELETE", "/file/record/seeded-0"],
+  ] as const)
+    await send(method, path, body);
+  const lists = [
+    "/apps",
+    "/file/tags",
+    "/media/favorites",
+    "/hardware-connectors/cameras",
+    "/channel/channels",
+    "/context-import/sources",
+    "/file/record?limit=4&view=list",
+    "/chat/sessions?limit=9",
+    "/agent/agents",
+  ];
+  const stateOf = (home: Home) => Promise.all(lists.map((path) => askDevice(home, path)));
+  const before = await stateOf(first);
+  expect(JSON.stringify(before)).toMatch(/Our notes.*Kitchen.*IMG_2214.*Pond.*Laptop/);
+  await first.close();
+  expect(await stateOf(await start({ keep }))).toEqual(before);
 });
 
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {

@@ -81,7 +81,13 @@ export async function startHome(options: HomeOptions = {}) {
   ends.defer(folder.release);
   const addresses = await claimAddresses(folder.number);
   ends.defer(addresses.release);
-  const plans = planDevices(folder.number ?? addresses.block, addresses.hosts);
+  // With conversations of its own a home has the devices of one family, which both accounts share.
+  const seeds = options.scenario ? seededDevices.filter(({ region }) => region === "Global") : seededDevices;
+  const plans = planDevices(folder.number ?? addresses.block, addresses.hosts, seeds);
+  const devicesIn = (region: Region) => {
+    const own = plans.filter((plan) => plan.region === region);
+    return (options.scenario || !own.length ? plans : own).map(({ sn }) => sn);
+  };
 
   const clouds: SimulatedCloud[] = [];
   const devices: SimulatedDevice[] = [];
@@ -110,7 +116,7 @@ export async function startHome(options: HomeOptions = {}) {
       world,
       host: addresses.clouds,
       accounts: [
-        { ...seededAccounts[region], devices: plans.map(({ sn }) => sn), sessions: otherSignIns[region] },
+        { ...seededAccounts[region], devices: devicesIn(region), sessions: otherSignIns[region] },
         ...challengedAccounts[region],
       ],
       state,
@@ -123,7 +129,7 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
-  for (const [at, { lan, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
+  for (const [at, { lan, region: _region, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
@@ -148,11 +154,11 @@ export async function startHome(options: HomeOptions = {}) {
     ends.defer(device.close);
     device.lan = lan;
     await device.settled();
-    const { sn, name, host, port, tunnel } = device;
+    const { sn, name, host, port, tunnel, identityKey } = device;
     peers.add(sn, plan.peerId, tunnel);
     device.power.onLoss(() => peers.power(sn, false));
     device.power.onReturn(() => peers.power(sn, true));
-    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, ...(lan && { lanIp: host, port }) };
+    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, identityKey, ...(lan && { lanIp: host, port }) };
     for (const cloud of clouds) cloud.reportDevice(reported);
     devices.push(device);
   }
@@ -185,9 +191,9 @@ export async function startHome(options: HomeOptions = {}) {
 }
 
 /** Homes that run side by side hear each other's discovery; their serial numbers keep them apart. */
-function planDevices(number: number, hosts: string[]) {
-  return hosts.slice(0, seededDevices.length).flatMap((host, at) => {
-    const seed = seededDevices[at];
+function planDevices(number: number, hosts: string[], seeds: typeof seededDevices) {
+  return hosts.slice(0, seeds.length).flatMap((host, at) => {
+    const seed = seeds[at];
     const sn = `MVT${String(number * 1000 + at + 1).padStart(10, "0")}`;
     return seed ? [{ ...seed, sn, host, peerId: `peer-${number}-${at + 1}` }] : [];
   });

@@ -4,6 +4,8 @@ import type { AccountSeed } from "./cloud/accounts.ts";
 import { FIRST_AGREEMENT } from "./cloud/consent.ts";
 import type { SessionSeed } from "./cloud/tokens.ts";
 import type { FirstFile } from "./device/files/folder.ts";
+import { chineseFiles } from "./device/chinese/files.ts";
+import { chineseScenario } from "./device/chinese/scenario.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
 import { lakePictures } from "./device/scenario/demo-pictures.ts";
@@ -61,6 +63,9 @@ export const SIMULATED_WECHAT = { appId: "wx0123456789abcdef", page: "/sim/wecha
 
 type DeviceSeed = {
   name: string;
+  /** Whose account has it, where each region's has devices of its own. */
+  region: Region;
+  language?: "zh";
   scenario: Scenario;
   lan: boolean;
   clientAccess?: boolean;
@@ -78,6 +83,7 @@ type DeviceSeed = {
 export const seededDevices: DeviceSeed[] = [
   {
     name: "Study",
+    region: "Global",
     scenario: demoScenario,
     lan: true,
     meetings: 3000,
@@ -89,9 +95,29 @@ export const seededDevices: DeviceSeed[] = [
   },
   {
     name: "Cabin",
-    scenario: { name: "a second device, far away", device: { switchesOnly: true }, turns: [] },
+    region: "Global",
+    scenario: { name: "a second device, far away", device: { switchesOnly: true }, looksUp: true, turns: [] },
     lan: false,
     clientAccess: false,
     messengers: true,
+  },
+  {
+    name: "书房",
+    region: "CN",
+    language: "zh",
+    scenario: chineseScenario,
+    lan: true,
+    meetings: 600,
+    schedules: true,
+    messengers: true,
+    pictures: 20_000,
+    madeFiles: chineseFiles,
+  },
+  {
+    name: "小木屋",
+    region: "CN",
+    language: "zh",
+    scenario: { name: "a second device, far away", looksUp: true, turns: [] },
+    lan: false,
   },
 ];

@@ -1,6 +1,7 @@
 import { type Clock, newClock } from "./clock.ts";
 import { Faults } from "./http/faults.ts";
 import { Holds } from "./holds.ts";
+import { answersInOtherForms } from "./other-forms.ts";
 import { Journal } from "./journal.ts";
 
 /** What all parts of the simulated home share. Their timers go through its clock. */
@@ -9,6 +10,8 @@ export type World = Clock & {
   holds: Holds;
   /** Requests that lose their connection, whichever part of the home they reach: before they run, or with the answer. */
   cuts: Faults<"reset" | "lost-answer">;
+  /** Its clouds and devices answer as those of another age do, wherever clients have to take that, too. */
+  otherForms: boolean;
 };
 
 export const newWorld = (now: () => number = Date.now): World => ({
@@ -16,4 +19,5 @@ export const newWorld = (now: () => number = Date.now): World => ({
   journal: new Journal(),
   holds: new Holds(),
   cuts: new Faults(),
+  otherForms: answersInOtherForms(),
 });

@@ -29,7 +29,7 @@ async function start(...options: string[]) {
 
 test("the pages are served with a home that can be steered, until Ctrl-C", async () => {
   const { child, ready } = await start("--web", "--port", "0", "--control");
-  expect(ready).toMatchObject({ accounts: [{ region: "CN" }, { region: "Global" }], devices: [{}, {}] });
+  expect(ready).toMatchObject({ accounts: [{ region: "CN" }, { region: "Global" }], devices: [{}, {}, {}, {}] });
   expect(await (await fetch(ready.url ?? "")).text()).toContain("<title>Morvane Tolv</title>");
   expect(await (await fetch(new URL("log", ready.control))).json()).toEqual([]);
   child.kill("SIGINT");

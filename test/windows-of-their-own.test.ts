@@ -24,7 +24,7 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   await chat.getByRole("heading", { name: "Weekend at the lake" }).waitFor();
   await chat.getByRole("textbox").fill("Hello from here");
   await chat.keyboard.press("Enter");
-  await chat.getByText("You said: Hello from here").waitFor();
+  await chat.getByText("without a language model").waitFor();
   const edge = await chat.evaluate(() =>
     document.documentElement.style.getPropertyValue("--detached-chat-content-top"),
   );
@@ -40,7 +40,7 @@ async function openChat(home: Home, page: Page): Promise<Page> {
     [own, other] as const,
   );
   await chat.reload();
-  await chat.getByText("You said: Hello from here").waitFor();
+  await chat.getByText("without a language model").waitFor();
 
   // Media are named by their device; this window gets those of its own.
   const key = (await chat.evaluate(() => globalThis.desktop?.deviceConnections?.mediaKey)) ?? "";

@@ -47,18 +47,20 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     host: {
       account: () => service.account,
       target: () => service.backupTarget,
-      mayRun: () => service.mayLeave && !days.derived.isMutating,
+      mayRun: () => (service.mayLeave || service.owesDeletions) && !days.derived.isMutating,
       isSyncing: (syncing) => service.syncIs({ syncing }),
       ended(result, needsCredential) {
         void pmLog(JSON.stringify({ event: "sync-result", ...result }), result.ok ? "info" : "warning");
         const { ok, completedAt } = result;
         const backupCredentialsRequired = needsCredential;
+        if (ok) service.deletionsAreDone();
         service.syncIs({ lastSyncResult: result, backupCredentialsRequired, ...(ok && { lastSyncAt: completedAt }) });
       },
     },
     run: (scope) => ({
       ...scope,
       root,
+      onlyDeletions: !service.mayLeave,
       computerName: hostname(),
       send: (request, signal) => sendTo(devices.get(scope.target), request, { run: (exchange) => exchange(signal) }),
       refreshExports: () => days.refreshExports(scope.account),

@@ -65,6 +65,14 @@ export const NEEDLESS_FEATURES = [
   // lost, and the browser may wait for their end for ever.
   "RenderDocument",
 ];
+
+/**
+ * Windows alone. Started by an administrator, or with some settings of the system, the browser starts itself anew, and
+ * the new one has no pipes to the host. The features make Edge ask for a sign-in first, and take ports that may be in use.
+ */
+const WINDOWS_FLAGS = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
+const WINDOWS_FEATURES = ["msForceBrowserSignIn", "TcpPortRandomizationWin"];
+
 const LONGEST_COMPLAINT = 1000;
 
 /** Whoever steers a browser without a display has a mouse, although the computer may have none. */
@@ -140,7 +148,7 @@ function switchesOf({
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
-    `--disable-features=${NEEDLESS_FEATURES.join()}`,
+    `--disable-features=${[...NEEDLESS_FEATURES, ...(process.platform === "win32" ? WINDOWS_FEATURES : [])].join()}`,
     // The second is for the pages: on Linux the browser takes its own language from the environment alone.
     ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
     // Programs click on what stands in a page, also before its first picture, when the browser takes no clicks of a user.
@@ -149,6 +157,7 @@ function switchesOf({
     ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
     ...(process.platform === "linux" ? linuxFlags(headless) : []),
+    ...(process.platform === "win32" ? WINDOWS_FLAGS : []),
   ];
 }
 

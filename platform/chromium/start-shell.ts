@@ -207,7 +207,8 @@ export const startShell: StartShell = async (options) => {
         return;
       }
       process.once("exit", () => {
-        spawn(process.execPath, [...process.execArgv, ...launchArguments], { detached: true, stdio: "ignore" }).unref();
+        const all = [...process.execArgv, ...launchArguments];
+        spawn(process.execPath, all, { detached: true, stdio: "ignore", windowsHide: true }).unref();
       });
     },
     end: async () => {

@@ -63,6 +63,7 @@ export function newCloud(
   startHost?: StartHost,
 ): Cloud {
   const billing = new Billing(of.state, of.now, of.region);
+  const devices = new Devices(of.state, of.now);
   const hosts = new CloudHosts(of.state, of.now, startHost);
   return {
     ...of,
@@ -73,14 +74,14 @@ export function newCloud(
     flows: new Flows(of.now, deliver),
     secondFactors: new SecondFactors(),
     social: new SocialSignIns(of.now),
-    devices: new Devices(of.state, of.now),
+    devices,
     connectors: new Connectors(of.state, of.now),
     billing,
     purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
     hosts,
     customConnections: new CustomConnections(of.state, of.now),
     hosted: new HostedBindings(of.now),
-    notices: new NoticeFeeds(of.state, of.now),
+    notices: new NoticeFeeds(of.state, of.now, devices),
     crashReports: [],
     agreement: FIRST_AGREEMENT,
     figures: [],

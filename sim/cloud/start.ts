@@ -4,6 +4,7 @@ import type { BearerCheck } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
 import { serve } from "../http/serve.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
+import { cloudInOtherForm } from "../other-forms.ts";
 import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import { isPassword } from "./accounts.ts";
@@ -181,7 +182,8 @@ export async function startCloud(options: CloudOptions) {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
-    const reply = await answerFrom(cloud, incoming, note);
+    const answer = async (asked: Incoming) => answerFrom(cloud, asked, note);
+    const reply = world.otherForms ? await cloudInOtherForm(incoming, answer) : await answer(incoming);
     return fault === "lost-answer" ? "cut" : reply;
   };
 
@@ -233,6 +235,9 @@ export async function startCloud(options: CloudOptions) {
       state.accounts
         .filter(({ id }) => !state.bindings.some(({ owner }) => owner === id))
         .map(({ email, phone, username }) => email ?? phone ?? username),
+    /** Everybody, by what they sign in with. */
+    identifiers: () => state.accounts.map(({ email, phone, username }) => email ?? phone ?? username),
+    isOwned: (sn: string) => cloud.devices.bindingOf(sn) !== undefined,
     isPassword: (identifier: string, password: string) => {
       const account = cloud.accounts.find(identifier);
       return account !== undefined && isPassword(account, password);
@@ -365,10 +370,11 @@ function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }
 
-/** Whether a device may serve the owner of this bearer. */
+/** Whether a device may serve the owner of this bearer. Of a device whose key is known, one that opens more is refused. */
 function checkBearer(cloud: Cloud, bearer: string | undefined, sn: string): BearerCheck {
   try {
-    const claims = cloud.tokens.check(bearer);
+    const hasKey = cloud.devices.known(sn)?.identityKey !== undefined;
+    const claims = hasKey ? cloud.tokens.checkFor(sn, bearer) : cloud.tokens.check(bearer);
     if (claims.aud === AI_RESOURCE) return { verdict: "scope_insufficient" };
     const binding = cloud.devices.bindingOf(sn);
     if (binding?.owner !== claims.sub) return { verdict: "unbound" };

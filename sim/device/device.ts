@@ -6,7 +6,8 @@ import { type Route, routesOf } from "../http/routes.ts";
 import type { Reply } from "../http/serve.ts";
 import type { JournalEntry } from "../journal.ts";
 import type { World } from "../world.ts";
-import type { ChatState } from "./chat/state.ts";
+import type { ChatSession, ChatState } from "./chat/state.ts";
+import type { Step } from "./scenario/steps.ts";
 import type { DeviceFault } from "./faults.ts";
 import type { DeviceFiles } from "./files/device-files.ts";
 import type { Power } from "./power.ts";
@@ -47,6 +48,17 @@ export type Device = {
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;
   chat: ChatState;
+  /** What its endpoints had to remember when it was switched off, and what they have now, by its name. */
+  remembered: { before: Readonly<Record<string, unknown>>; now: Map<string, () => unknown> };
+  /** What its agents say without a script: to a question, and about a task of their own. */
+  answers: {
+    to: (asked: { text: string; agentId: string; session: ChatSession }) => Promise<Step[]>;
+    workOn: (agentId: string, prompt: string) => Promise<Step[]>;
+  };
+  /** In which language its first contents are. */
+  language: "en" | "zh";
+  /** When it was new. What lay on it at first has its times from then. */
+  born: number;
   /** Called when the device holds something new that it should remember. */
   onChange: () => void;
 };
@@ -55,7 +67,7 @@ export type Device = {
 export const endpoint = routesOf<Device>();
 export type Endpoint = Route<Device>;
 
-/** State that one family of endpoints keeps for each device. */
+/** State that one family of endpoints keeps for each device, until that stops; `rememberedFor` keeps it for longer. */
 export function keptFor<T>(make: (device: Device) => T): (device: Device) => T {
   const kept = new WeakMap<Device, T>();
   return (device) => {

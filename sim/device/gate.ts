@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-protocol.ts";
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
+import { deviceInOtherForm } from "../other-forms.ts";
 import type { JournalEntry } from "../journal.ts";
 import { serveApp } from "./apps/serve-app.ts";
 import { answerDav, isDavPath } from "./dav/dav.ts";
@@ -112,9 +113,14 @@ async function runEndpoint(
   { route, params }: { route: Endpoint; params: Record<string, string> },
   incoming: Incoming,
 ): Promise<Outcome & { reply: Reply }> {
-  const reply = await route.run(incoming, params, device);
-  if (reply === "malformed") return { reply: refusal(400, "malformed body"), reason: "malformed" };
-  return { reply, executed: reply.status < 400 };
+  let isMalformed = false;
+  const answer = async (asked: Incoming): Promise<Reply> => {
+    const reply = await route.run(asked, params, device);
+    isMalformed = reply === "malformed";
+    return reply === "malformed" ? refusal(400, "malformed body") : reply;
+  };
+  const reply = device.world.otherForms ? await deviceInOtherForm(incoming, answer) : await answer(incoming);
+  return isMalformed ? { reply, reason: "malformed" } : { reply, executed: reply.status < 400 };
 }
 
 /** A repeated request gets the first one's answer instead of running again. */

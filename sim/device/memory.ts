@@ -1,14 +1,15 @@
-import type { HistoryRow } from "#shared/chat-history.ts";
 import { anything, count, flag, isRecord, list, optional, plainRecord, record, text } from "#shared/readers.ts";
 import type { ReadBy, Reader } from "#shared/readers.ts";
 import { agentHomesOf, recallAgentHomes } from "./agents/agent-homes.ts";
 import { enabledSkills, recallSkills } from "./agents/skills.ts";
+import { breakOff } from "./chat/live-turn.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { guideMemory, guideOf } from "./guide.ts";
+import { recallIdentity, rememberedIdentity } from "./identity.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
+import { rememberedBy } from "./remembered.ts";
 import { recallSchedules, rememberedSchedules } from "./schedules/store.ts";
-import { endTask } from "./scenario/batches.ts";
 
 const agent: Reader<Agent> = record({
   id: text(),
@@ -41,7 +42,11 @@ export const deviceMemory = record({
   agentHomes: optional(plainRecord),
   skills: optional(plainRecord),
   guide: optional(guideMemory),
+  identity: optional(text()),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
+  /** What the endpoints know beside all this, by the names that they gave it. */
+  rooms: optional(plainRecord),
+  born: optional(count),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
 
@@ -51,6 +56,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   const seeded = new Map([...chat.sessions].map(([id, session]) => [id, stateOf(session)]));
   if (memory) {
     device.name = memory.name;
+    if (memory.identity) recallIdentity(device, memory.identity);
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
     if (memory.guide) Object.assign(guideOf(device), memory.guide);
     if (memory.schedules) recallSchedules(device, memory.schedules);
@@ -62,14 +68,13 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     chat.counters.write = Math.max(chat.counters.write, memory.counters.write);
     for (const id of memory.removedSessions) chat.sessions.delete(id);
     for (const session of memory.sessions) {
-      session.turns.flat().forEach(endInterrupted);
-      for (const batch of session.batches)
-        for (const task of batch.tasks) endTask(batch, task, "interrupted", batch.updated_at);
+      breakOff(device, session);
       chat.sessions.set(session.view.id, session);
     }
   }
   return () => ({
     name: device.name,
+    identity: rememberedIdentity(device),
     agents: chat.agents,
     sessions: [...chat.sessions.values()]
       .filter((session) => stateOf(session) !== seeded.get(session.view.id))
@@ -80,13 +85,10 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     skills: enabledSkills(device),
     guide: guideOf(device).remember(),
     meetings: meetingsOf(device).remember(),
+    rooms: rememberedBy(device),
+    born: device.born,
     ...rememberedSchedules(device),
   });
 }
 
 const stateOf = ({ view, turns, chosen }: ChatSession) => JSON.stringify([view, turns.length, chosen]);
-
-/** A turn that ran when the device stopped doesn't go on. */
-function endInterrupted(row: HistoryRow): void {
-  if (row.status === "streaming" || row.status === "running") row.status = row.kind === "tool" ? "error" : "aborted";
-}

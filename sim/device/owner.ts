@@ -1,8 +1,9 @@
-import { type Device, keptFor } from "./device.ts";
+import type { Device } from "./device.ts";
 import { revokeAllGrants } from "./tokens.ts";
+import { rememberedFor } from "./remembered.ts";
 
 /** Whether the device has dropped its owner, and at whose request. */
-export const ownerOf = keptFor(() => ({ isGone: false, operations: new Set<string>() }));
+export const ownerOf = rememberedFor("owner", () => ({ isGone: false, operations: new Set<string>() }));
 
 /** It lets nobody in until it is set up anew. A request that it knows already changes nothing. */
 export function dropOwner(device: Device, operation: string): void {

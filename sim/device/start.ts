@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { answerTo, workOn } from "./answers/answer.ts";
 import { agentHomesOf } from "./agents/agent-homes.ts";
 import { appsOf, findApp } from "./apps/apps.ts";
 import { lacksBeside, rotateSession } from "./apps/beside.ts";
@@ -31,6 +32,7 @@ import { recall } from "./memory.ts";
 import { librarySiteOf } from "./pc-node/library-site.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
 import { firmwareOf } from "./firmware/service.ts";
+import { identityOf, publicIdentity, recallIdentity, rememberedIdentity } from "./identity.ts";
 import { thingsOf } from "./hardware/things.ts";
 import { watchingOf } from "./hardware/watching.ts";
 import { Power } from "./power.ts";
@@ -42,6 +44,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   const { world, cloud, sn, name, host, scenario, pace = 0 } = options;
   const drawn =
     options.files && options.pictures ? new DrawnPictures(options.files, options.pictures, world.now()) : undefined;
+  const born = options.memory?.born ?? world.now();
   const device: Device = {
     world,
     cloud,
@@ -64,11 +67,20 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
-    chat: chatStateOf(world.now(), scenario),
+    chat: chatStateOf(born, scenario),
+    remembered: { before: options.memory?.rooms ?? {}, now: new Map() },
+    born,
+    language: options.language ?? "en",
+    answers: {
+      to: (asked) => answerTo(device, asked),
+      workOn: (agentId, prompt) => workOn(device, agentId, prompt),
+    },
     onChange: () => options.onChange?.(memory),
   };
   guideOf(device).isNew = options.isNew ?? false;
   const memory = recall(device, options.memory);
+  if (options.identity) recallIdentity(device, options.identity);
+  identityOf(device).publicName = options.publicName;
   if (!options.memory) await layFiles(device.files, scenario?.files);
 
   await using starting = new AsyncDisposableStack();
@@ -90,6 +102,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     stopTurns(device);
     device.onChange();
   });
+  // An application that was told of it once knows it by its key.
+  if (!options.memory?.identity) device.onChange();
   const running = starting.move();
 
   return {
@@ -97,6 +111,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     host,
     port: device.port,
     files: options.files,
+    identity: rememberedIdentity(device),
+    identityKey: publicIdentity(device),
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {

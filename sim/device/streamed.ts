@@ -32,6 +32,14 @@ const PING_MS = 15_000;
 /** Server-sent events. Long silences are filled with pings; a failure of the source arrives as an "error" event. */
 const HEADERS = { "content-type": "text/event-stream", "cache-control": "no-cache" };
 
+/** A stream with one kind of event needn't name it, nor leave a blank behind the colon. */
+export const unnamedEvents = (events: () => AsyncIterable<StreamEvent>): Reply =>
+  withPings(
+    streamed(200, HEADERS, async function* () {
+      for await (const { data } of events()) yield `data:${JSON.stringify(data)}\n\n`;
+    }),
+  );
+
 export const eventStream = (events: () => AsyncIterable<StreamEvent>): Reply =>
   withPings(
     streamed(200, HEADERS, async function* () {

@@ -1,8 +1,12 @@
-import { type Device, keptFor } from "./device.ts";
+import type { Device } from "./device.ts";
+import { rememberedFor } from "./remembered.ts";
 
 type Tag = { id: number; name: string; color?: string };
 /** The catalogue, and the files by tag. */
-export const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
+export const tagsOf = rememberedFor("tags", () => ({
+  catalogue: new Map<number, Tag>(),
+  files: new Map<number, Set<string>>(),
+}));
 
 /** Entries name their tags. */
 export function withTags<E extends { path: string }>(

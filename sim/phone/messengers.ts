@@ -54,8 +54,15 @@ export const messengers: PhonePart = {
     const found = findChannel(text, home);
     const choice = KEYS[how];
     if (found && how === WRITE) {
-      found.device.messengers.hear(found.channel, "Hello");
-      return { title: "Sent", text: `You are on speaking terms now.${lastWordOf(found.channel, found.device)}` };
+      if (!found.device.messengers.hear(found.channel, "Hello"))
+        return {
+          title: "Not delivered",
+          text: "The messenger doesn’t know yet where to bring it. Go on at the computer.",
+        };
+      const answer = found.channel.paired_owner
+        ? "You are on speaking terms now."
+        : "It has heard you, and doesn’t know yet who you are.";
+      return { title: "Sent", text: `${answer}${lastWordOf(found.channel, found.device)}` };
     }
     if (found && how === READ) found.device.dataAccess.answer(found.channel.id, true);
     if (found && choice) found.device.messengers.takeKey(found.channel.id, choice.key);

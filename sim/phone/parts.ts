@@ -2,6 +2,7 @@ import type { Steerable } from "../control/control.ts";
 import { authenticator } from "./authenticator.ts";
 import { clock } from "./clock.ts";
 import { newDevice } from "./new-device.ts";
+import { labels, speaker } from "./things.ts";
 import { messengers, messengerScan } from "./messengers.ts";
 
 export type Choice = { label: string; how: string };
@@ -20,4 +21,12 @@ export type PhonePart = {
 };
 
 /** Each feature whose codes a phone scans adds its part. */
-export const phoneParts: readonly PhonePart[] = [authenticator, messengers, messengerScan, newDevice, clock];
+export const phoneParts: readonly PhonePart[] = [
+  authenticator,
+  messengers,
+  messengerScan,
+  speaker,
+  newDevice,
+  labels,
+  clock,
+];

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { encodeQR } from "qr";
 import { expect, test } from "vitest";
-import { connectorTurns } from "#sim/device/scenario/demo-connectors.ts";
+import { cameraTurn } from "#sim/device/scenario/demo-connectors.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { readQr } from "../support/read-qr.ts";
 
@@ -20,7 +20,7 @@ const leftBehind = (page: Page) =>
   );
 
 test("an agent asks for a camera, and sees through it in that chat alone", async () => {
-  const { page, composer, home } = await chatPage({ turns: connectorTurns });
+  const { page, composer, home } = await chatPage({ turns: [cameraTurn] });
   const [device] = home.devices;
   const say = async (text: string) => {
     await composer.click();

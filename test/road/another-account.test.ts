@@ -7,7 +7,7 @@ test("who signs in after somebody else finds a chat of their own, and nothing th
   const { Global: cloud } = home.clouds;
   const [study, cabin] = home.devices;
   await ask(page, "Where is the golden key?");
-  await page.getByText("You said: Where is the golden key?").waitFor();
+  await page.getByText("I found nothing about").waitFor();
   await page.locator("[data-chat-composer]").fill("Under the third flower pot");
   await signOut();
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
@@ -26,7 +26,7 @@ test("who signs in after somebody else finds a chat of their own, and nothing th
   await ask(page, "Hello, I’m new here");
   // What the last user has agreed to says nothing about this one.
   await page.getByRole("button", { name: "Allow" }).click();
-  await page.getByText("You said: Hello, I’m new here").waitFor();
+  await page.getByText("without a language model").waitFor();
 
   const here = await page.evaluate(() => `${document.body.innerText} ${JSON.stringify(Object.entries(localStorage))}`);
   const words = ["golden key", "flower pot", "Robin Vale", "demo@example", "Weekend at the lake"];

@@ -93,12 +93,12 @@ export class Purchases {
     return { price, credit, amount: price - credit };
   }
 
-  /** What is left of a rented device's month counts for a larger one. */
+  /** What is left of a rented device's months counts for another one. */
   #hostTerms(owner: string, { subscription_id: subscription, product_code: code = "" }: Wish): Terms {
     const host = this.#hosts.require(owner, subscription ?? "");
     const price = this.priceOf(code, undefined);
     const left = Math.max(0, host.expiresAt - this.#now()) / (30 * DAY);
-    const credit = Math.min(price, Math.floor(this.priceOf(host.product, undefined) * Math.min(1, left)));
+    const credit = Math.min(price, Math.floor(this.priceOf(host.product, undefined) * left));
     return { price, credit, amount: price - credit };
   }
 
@@ -260,7 +260,12 @@ export class Purchases {
     if (wish.product_type === "cloud_host") {
       const { product_code: product = "", subscription_id: subscription = "" } = wish;
       if (wish.intent === "create") this.#hosts.create(order.owner, { product, order, readyAt: now });
-      else this.#hosts.extend(order.owner, subscription, { product, order });
+      else
+        this.#hosts.extend(order.owner, subscription, {
+          product,
+          order,
+          worth: (code) => this.priceOf(code, undefined),
+        });
       return;
     }
     const pack = PACKS.find(({ code }) => code === wish.booster_code);

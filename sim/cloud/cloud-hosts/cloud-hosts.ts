@@ -98,10 +98,19 @@ export class CloudHosts {
     order_no: renewedBy,
   });
 
-  extend(owner: string, subscription: string, { product, order }: { product: string; order: PaymentOrder }): void {
+  /** The next month comes after those that are paid; another product begins now, for as long as all that was paid lasts. */
+  extend(
+    owner: string,
+    subscription: string,
+    { product, order, worth }: { product: string; order: PaymentOrder; worth: (code: string) => number },
+  ): void {
     const host = this.require(owner, subscription);
+    const now = this.#now();
     const isChange = product !== "" && product !== host.product;
-    host.expiresAt = monthsLater(isChange ? this.#now() : Math.max(host.expiresAt, this.#now()), 1);
+    if (isChange) {
+      const left = (Math.max(0, host.expiresAt - now) * worth(host.product)) / worth(product);
+      host.expiresAt = Math.max(monthsLater(now, 1), now + Math.floor(left));
+    } else host.expiresAt = monthsLater(Math.max(host.expiresAt, now), 1);
     host.renewedBy = order.no;
     if (product) host.product = product;
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { Devices } from "../devices.ts";
 import type { CloudState, NoticeFeed } from "../state.ts";
 import { samples } from "./samples.ts";
 
@@ -14,7 +15,10 @@ export class NoticeFeeds {
   readonly #state: CloudState;
   readonly #now: () => number;
 
-  constructor(state: CloudState, now: () => number) {
+  readonly #devices: Devices;
+
+  constructor(state: CloudState, now: () => number, devices: Devices) {
+    this.#devices = devices;
     this.#state = state;
     this.#now = now;
   }
@@ -27,7 +31,7 @@ export class NoticeFeeds {
     const items = Array.from({ length: OLD_ONES }, (_, at): Notice => {
       const kind = kinds[at % kinds.length] ?? "";
       const madeAt = this.#now() - (at + 1) * 5 * HOUR;
-      return { ...noticeOf(kind, madeAt), read_at: at < 3 ? null : iso(madeAt + HOUR) };
+      return { ...this.#notice(owner, kind, madeAt), read_at: at < 3 ? null : iso(madeAt + HOUR) };
     });
     const feed: NoticeFeed = { owner, items, preferences: [] };
     this.#state.noticeFeeds.push(feed);
@@ -37,10 +41,25 @@ export class NoticeFeeds {
   /** The newest stand first. */
   add(owner: string, notice: Notice): string {
     const feed = this.of(owner);
-    const whole = { ...noticeOf(String(notice["kind"]), this.#now()), ...notice };
+    const whole = { ...this.#notice(owner, String(notice["kind"]), this.#now()), ...notice };
     feed.items.unshift(whole);
     feed.items.length = Math.min(feed.items.length, MOST_KEPT);
     return whole.id;
+  }
+
+  /** What a device tells of says which one it is. */
+  #notice(owner: string, kind: string, madeAt: number) {
+    const notice = noticeOf(kind, madeAt);
+    const sn = this.#state.bindings.find((binding) => binding.owner === owner)?.sn;
+    if (sn === undefined || !OF_DEVICES.has(String(notice["category"]))) return notice;
+    const known = this.#state.bindings.find((binding) => binding.sn === sn)?.name ?? this.#devices.known(sn)?.name;
+    const params = notice["template_params"] as object | undefined;
+    const isNamed = params !== undefined && "device_name" in params && known !== undefined;
+    return {
+      ...notice,
+      device_sn: sn,
+      ...(isNamed && { template_params: { ...params, device_name: known } }),
+    };
   }
 
   read(owner: string, id?: string): boolean {
@@ -64,8 +83,10 @@ export class NoticeFeeds {
   }
 }
 
+const OF_DEVICES = new Set(["meeting", "camera", "device"]);
+
 const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
-const noticeOf = (kind: string, madeAt: number) => {
+const noticeOf = (kind: string, madeAt: number): Notice & { id: string; kind: string; read_at: string | null } => {
   const sample = samples[kind] ?? {};
   const payload = sample["payload"] as object | undefined;
   return {

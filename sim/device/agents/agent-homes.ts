@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
 import { AGENT_HOMES } from "./seeds.ts";
 
@@ -15,8 +16,7 @@ export type AgentHome = {
   rules: AccessRule[];
 };
 
-const seedOf = (agent: string): AgentHome =>
-  AGENT_HOMES[agent] ?? { files: {}, profile: { user: [], memory: [] }, rules: [] };
+const EMPTY: AgentHome = { files: {}, profile: { user: [], memory: [] }, rules: [] };
 
 type Homes = Record<string, AgentHome>;
 
@@ -30,12 +30,17 @@ export class AgentHomes {
   /** Agents that can't be deleted now. */
   busy: readonly string[] = [];
 
-  constructor(homes: Homes) {
+  readonly #seeds: Readonly<Homes>;
+
+  constructor(homes: Homes, seeds: Readonly<Homes>) {
     this.#homes = homes;
+    this.#seeds = seeds;
   }
 
+  #seedOf = (agent: string): AgentHome => this.#seeds[agent] ?? EMPTY;
+
   of(agent: string): AgentHome {
-    return (this.#homes[agent] ??= structuredClone(seedOf(agent)));
+    return (this.#homes[agent] ??= structuredClone(this.#seedOf(agent)));
   }
 
   /** The agent writes something down, as it does while it works. */
@@ -50,13 +55,16 @@ export class AgentHomes {
 
   /** Those that aren't as they were at first. */
   get changed(): Homes {
-    const isChanged = ([agent, home]: [string, AgentHome]) => JSON.stringify(home) !== JSON.stringify(seedOf(agent));
+    const isChanged = ([agent, home]: [string, AgentHome]) =>
+      JSON.stringify(home) !== JSON.stringify(this.#seedOf(agent));
     return Object.fromEntries(Object.entries(this.#homes).filter(isChanged));
   }
 }
 
 const remembered = new WeakMap<Device, Homes>();
-export const agentHomesOf = keptFor((device) => new AgentHomes(remembered.get(device) ?? {}));
+export const agentHomesOf = keptFor(
+  (device) => new AgentHomes(remembered.get(device) ?? {}, inLanguageOf(device, AGENT_HOMES)),
+);
 
 export function recallAgentHomes(device: Device, memory: Record<string, unknown>): void {
   const isHome = (value: unknown): value is AgentHome => isRecord(value) && isRecord(value["profile"]);

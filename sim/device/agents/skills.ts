@@ -1,4 +1,5 @@
 import { list, text } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
 import { type Skill, SKILLS } from "./skill-seeds.ts";
 
@@ -10,7 +11,7 @@ const known = new WeakSet<Device>();
 export const skillsOf = keptFor((device): Skill[] => {
   known.add(device);
   const before = remembered.get(device) ?? {};
-  return SKILLS.map((skill) => {
+  return inLanguageOf(device, SKILLS).map((skill) => {
     const enabled_profile_refs = list(text())(before[skill.local_skill_id]) ?? [...skill.enabled_profile_refs];
     return { ...skill, enabled_profile_refs };
   });

@@ -2,7 +2,9 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { type Device, keptFor } from "../device.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
+import type { Device } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type AppState = "running" | "parked" | "stopped" | "crashed" | "broken" | "generating";
 
@@ -137,7 +139,9 @@ const billsRead = (now: number): string =>
   }).join("");
 
 /** The apps of a device, made when they are first asked for. */
-export const appsOf = keptFor((device): Apps => {
+export const appsOf = rememberedFor("apps", firstApps, { forgets: ["most", "tickets", "clients", "targets"] });
+
+function firstApps(device: Device): Apps {
   const made = (day: number) => new Date(device.world.now() - day * 86_400_000).toISOString();
   const live = seeds.map(([name, display_name, description, icon_emoji, state = "running", more = {}], at) => ({
     ...plain,
@@ -166,8 +170,8 @@ export const appsOf = keptFor((device): Apps => {
     effective_state: "stopped" as const,
   }));
   return {
-    list: [...live, ...recycled],
-    drafts: begun.map(([display_name, icon_emoji], at) => ({
+    list: inLanguageOf(device, [...live, ...recycled]),
+    drafts: inLanguageOf(device, begun).map(([display_name, icon_emoji], at) => ({
       id: randomUUID(),
       name: "",
       display_name,
@@ -190,7 +194,7 @@ export const appsOf = keptFor((device): Apps => {
     clients: new BoundedMap(1000),
     targets: [],
   };
-});
+}
 
 /** An app that isn't on the device yet. */
 export const newApp = (device: Device, name: string, more: Partial<SimulatedApp>): SimulatedApp => ({

@@ -1,7 +1,8 @@
 import { CARD_FENCE } from "#shared/chat-wire.ts";
 import { announce, appendMessage, createSession } from "../chat/state.ts";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import type { SimulatedApp } from "./apps.ts";
+import { rememberedFor } from "../remembered.ts";
 
 /** What a device of an earlier make doesn't have beside its apps. */
 export type BesidePart = "sessions" | "versions" | "changes" | "guide" | "live tasks";
@@ -10,7 +11,9 @@ type Session = { id: string; started_at: string; archived_at?: string; reason?: 
 type Guide = { state: "" | "seen" | "introduced"; reported_missing: string[] };
 type Beside = { current: Session | undefined; archived: Session[]; guide: Guide };
 
-const kept = keptFor(() => ({ lacks: new Set<BesidePart>(), apps: new Map<string, Beside>() }));
+const kept = rememberedFor("beside apps", () => ({ lacks: new Set<BesidePart>(), apps: new Map<string, Beside>() }), {
+  forgets: ["lacks"],
+});
 
 export const lacksBeside = (device: Device): Set<BesidePart> => kept(device).lacks;
 

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
 
 export type Decision = "allow_once" | "always" | "deny";
 
@@ -26,7 +27,11 @@ type PlatformActions = {
   done: { app: string; action: string; params: unknown }[];
 };
 
-export const platformActionsOf = keptFor((): PlatformActions => ({ pending: [], grants: [], done: [] }));
+export const platformActionsOf = rememberedFor("actions of apps", (): PlatformActions => ({
+  pending: [],
+  grants: [],
+  done: [],
+}));
 
 /** Does it at once where the owner has allowed that for always; else the owner is asked. */
 export function askToAct(device: Device, asked: AskedAction): Pending {

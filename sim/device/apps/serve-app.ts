@@ -1,9 +1,11 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { extname, join, resolve } from "node:path";
 import { anything, flag, oneOf, optional, readJson, record, text } from "#shared/readers.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
+import { pageInLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { notFound } from "../replies.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
@@ -12,6 +14,10 @@ import { askToAct, platformActionsOf } from "./platform-actions.ts";
 import { currentVersion } from "./versions.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
+/** What an entry of an app has that agents have made. */
+export const FIELDS = "src/fields.json";
+/** Some have a page of their own; the others keep a list. */
+export const hasOwnPage = (app: string): boolean => existsSync(join(PAGES, app));
 const COOKIE_S = 3600;
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -88,6 +94,8 @@ async function answer(device: Device, of: SimulatedApp, rest: string, asked: Inc
     return { status: 200, bytes: data.get(`${app}/${key}`) ?? "" };
   }
   if (first === "act") return act(device, app, key, asked);
+  if (rest === "fields")
+    return { status: 200, json: JSON.parse(currentVersion(device, of).files.get(FIELDS) ?? '["What"]') as unknown };
   if (rest === "targets")
     return { status: 200, json: { device: `http://${device.host}:${device.port}`, others: targets } };
   if (rest === "form") {
@@ -101,7 +109,12 @@ async function answer(device: Device, of: SimulatedApp, rest: string, asked: Inc
   if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
   if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
-  return styled(await page(app, rest || "index.html"), of, currentVersion(device, of).files.get("src/style.css"));
+  return styled(
+    device,
+    await page(app, rest || "index.html"),
+    of,
+    currentVersion(device, of).files.get("src/style.css"),
+  );
 }
 
 const wish = record({
@@ -129,13 +142,16 @@ function count(response: ServerResponse): void {
   response.on("close", () => clearInterval(timer));
 }
 
+/** Some know by themselves in which language they are shown. */
+const pageInLanguage = (device: Device, app: string, html: string): string =>
+  ["household-budget", "intruder"].includes(app) ? html : pageInLanguageOf(device, html);
+
 /** Its name, and what its versions change, can be seen in the page itself. */
-const styled = (reply: Reply, { display_name }: SimulatedApp, css = ""): Reply =>
+const styled = (device: Device, reply: Reply, { name, display_name }: SimulatedApp, css = ""): Reply =>
   reply.headers?.["content-type"] === types[".html"] && reply.bytes
     ? {
         ...reply,
-        bytes: Buffer.from(reply.bytes as Uint8Array)
-          .toString()
+        bytes: pageInLanguage(device, name, Buffer.from(reply.bytes as Uint8Array).toString())
           .replace("<title>App<", () => `<title>${display_name.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}<`)
           .replace("<main", `<style>${css}</style>\n<main`),
       }

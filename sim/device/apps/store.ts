@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import { appsOf, findApp, newApp } from "./apps.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Installed = { asset_id: string; release_id: string; slug: string; version: string; customized: boolean };
 type Attempt = {
@@ -31,34 +32,44 @@ export type StoreOrder = {
 };
 
 /** The store's apps on a device: those that it has, and what it does about others. */
-export const deviceStoreOf = keptFor(() => ({
-  installed: [
-    {
-      asset_id: "qapp-herb-garden",
-      release_id: "rel-herb-garden-2.0",
-      slug: "herb-garden",
-      version: "2.0",
-      customized: false,
-    },
-    {
-      asset_id: "qapp-chore-wheel",
-      release_id: "rel-chore-wheel-1.0",
-      slug: "chore-wheel",
-      version: "1.0",
-      customized: true,
-    },
-    {
-      asset_id: "qapp-kitchen-radio",
-      release_id: "rel-kitchen-radio-1.0",
-      slug: "kitchen-radio",
-      version: "1.0",
-      customized: false,
-    },
-  ] as Installed[],
-  attempts: [] as Attempt[],
-  /** What goes wrong with the next one. */
-  fault: "",
-}));
+export const deviceStoreOf = rememberedFor("store", firstStore, {
+  forgets: ["fault"],
+  wake: ({ attempts }) => {
+    for (const attempt of attempts)
+      if (attempt.status === "running") Object.assign(attempt, { status: "failed", error_code: "interrupted" });
+  },
+});
+
+function firstStore() {
+  return {
+    installed: [
+      {
+        asset_id: "qapp-herb-garden",
+        release_id: "rel-herb-garden-2.0",
+        slug: "herb-garden",
+        version: "2.0",
+        customized: false,
+      },
+      {
+        asset_id: "qapp-chore-wheel",
+        release_id: "rel-chore-wheel-1.0",
+        slug: "chore-wheel",
+        version: "1.0",
+        customized: true,
+      },
+      {
+        asset_id: "qapp-kitchen-radio",
+        release_id: "rel-kitchen-radio-1.0",
+        slug: "kitchen-radio",
+        version: "1.0",
+        customized: false,
+      },
+    ] as Installed[],
+    attempts: [] as Attempt[],
+    /** What goes wrong with the next one. */
+    fault: "",
+  };
+}
 
 const DOWNLOAD_STEPS = 12;
 const STEP_MS = 400;
@@ -127,6 +138,7 @@ async function carryOut(device: Device, order: StoreOrder, attempt: Attempt, ref
     keep(device, order);
     change({ status: "succeeded", stage: "done", bytes_done: attempt.bytes_total });
   }
+  device.onChange();
   await tellCloud(order, attempt.status);
 }
 

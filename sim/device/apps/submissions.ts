@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import { findApp } from "./apps.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Job = {
   id: string;
@@ -48,7 +49,19 @@ const seeds = (): Item[] => [
   }),
 ];
 
-export const submissionsOf = keptFor(() => ({ items: seeds() }));
+export const submissionsOf = rememberedFor("submissions", () => ({ items: seeds() }), {
+  wake: ({ items }) => {
+    for (const one of items)
+      if (one.job && isUnderWay(one.job)) {
+        one.job.stage = "failed";
+        Object.assign(one, {
+          status: "upload_failed",
+          last_error: { stage: "uploading", code: "upload_failed", details: {} },
+        });
+      }
+  },
+});
+const isUnderWay = ({ stage }: Job) => !["done", "failed"].includes(stage);
 
 export function submissionItems(device: Device): Item[] {
   const taken = device.cloud.takenBack?.() ?? new Set();
@@ -106,7 +119,7 @@ const STAGES = ["packing", "creating", "uploading", "uploading", "confirming", "
 export function submitApp(device: Device, name: string, intent: string): Job | "running" {
   const { items } = submissionsOf(device);
   const before = items.find((one) => one.app === name);
-  if (before?.job && !["done", "failed"].includes(before.job.stage)) return "running";
+  if (before?.job && isUnderWay(before.job)) return "running";
   const job: Job = {
     id: randomUUID(),
     app: name,
@@ -133,4 +146,5 @@ async function play(device: Device, one: Item, job: Job): Promise<void> {
   if (device.pace === 0) await device.world.holds.hold(`submitting ${job.app}`);
   job.stage = "done";
   Object.assign(one, { status: "reviewing", submitted_at: new Date(device.world.now()).toISOString() });
+  device.onChange();
 }

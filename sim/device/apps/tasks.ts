@@ -1,4 +1,5 @@
 import { Cron } from "croner";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
 import type { StreamEvent } from "../streamed.ts";
 import type { SimulatedApp } from "./apps.ts";
@@ -94,7 +95,7 @@ function boardOf(device: Device, app: SimulatedApp): Board {
   const key = `${app.name} ${app.created_at}`;
   const known = kept(device).get(key);
   if (known) return known;
-  const board = { tasks: seeds(device, app), watchers: new Set<() => void>() };
+  const board = { tasks: inLanguageOf(device, seeds(device, app)), watchers: new Set<() => void>() };
   kept(device).set(key, board);
   return board;
 }

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import { appsOf, type SimulatedApp } from "./apps.ts";
 import { diffLines } from "./line-diff.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Files = ReadonlyMap<string, string>;
 
@@ -110,7 +111,13 @@ function changed(files: Files, change: Record<string, string | undefined>): File
   return next;
 }
 
-const kept = keptFor(() => new Map<string, Versions>());
+const kept = rememberedFor("versions of apps", () => new Map<string, Versions>(), {
+  wake: (known, { world }) => {
+    const finished_at = new Date(world.now()).toISOString();
+    for (const { restore } of known.values())
+      if (restore && !restore.finished_at) Object.assign(restore, { state: "interrupted", finished_at });
+  },
+});
 
 /** What was published of an app, made when somebody first asks. */
 export function versionsOf(device: Device, app: SimulatedApp): Versions {
@@ -281,6 +288,7 @@ async function build(device: Device, app: SimulatedApp, target: AppVersion, rest
     restored_commit: made.commit,
     finished_at,
   });
+  device.onChange();
 }
 
 export function changesOf(version: AppVersion, base: AppVersion) {

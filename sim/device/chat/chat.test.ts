@@ -275,3 +275,22 @@ test("what is said to a device whose scenario has grown since its last run comes
   const { data } = await client.ask("GET", "/api/v1/chat/agents/main/sessions/s/history");
   expect((data as HistoryPage).messages.at(-1)?.content).toBe("Now");
 });
+
+test("what waited for an answer ends with the power", async () => {
+  const chat = await start([{ when: "tides", steps: [{ say: "Let me see." }, { approve: "Shall I?", on: {} }] }]);
+  await chat.send("chat.send", send);
+  await chat.until("approval");
+  client.device.power.cut();
+  client.device.power.back();
+  const again = client.open("chat", { session_id: SESSION });
+  await again.send("chat.resume", { agent_id: "main", epoch: 0, session_id: SESSION });
+  expect((await again.until("turn.resume.ack")).data).toMatchObject({ in_flight: false });
+  const { active_turn, messages } = await history();
+  expect(active_turn).toBeNull();
+  expect(messages.filter(({ status }) => ["streaming", "running"].includes(status ?? ""))).toEqual([]);
+  expect(messages.find(({ role, kind }) => role === "assistant" && !kind)).toMatchObject({
+    status: "aborted",
+    content: "Shall I?",
+    turn_completed_at: expect.any(Number) as number,
+  });
+});

@@ -15,7 +15,9 @@ import { appendMessage, announce, type ChatSession, createSession, stepsFor } fr
 /** A message that is about an app has the device make or change it. After its first talk the agent speaks first. */
 function stepsOf(device: Device, session: ChatSession, { text: asked, context }: { text: string; context?: unknown }) {
   const greeting = guideGreeting(device, context);
-  return greeting ? [{ say: greeting }] : (appSteps(device, session, asked, context) ?? stepsFor(device.chat, asked));
+  return greeting
+    ? [{ say: greeting }]
+    : (appSteps(device, session, asked, context) ?? stepsFor(device, session, asked));
 }
 
 type Asked<Data> = { device: Device; connection: Connection; session: ChatSession; data: Data };

@@ -1,6 +1,7 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Device } from "../device.ts";
 import { workOnComputer } from "../pc-node/play.ts";
+import { endTask } from "../scenario/batches.ts";
 import { playTurn } from "../scenario/play.ts";
 import type { Step } from "../scenario/steps.ts";
 import { type Beat, openTurn, type Play, type Turn, type UserMessage } from "../scenario/turn.ts";
@@ -52,6 +53,13 @@ function playOn(device: Device, session: ChatSession, live: LiveTurn, answer?: s
           advance(device, session, live, told),
         );
         return;
+      } else if ("until" in beat) {
+        const goOn = () => advance(device, session, live);
+        void beat.until.then(goOn, (error: unknown) => {
+          console.error("[home] an answer couldn't be found:", error);
+          goOn();
+        });
+        return;
       } else if ("hold" in beat) {
         void device.world.holds.hold(beat.hold).then(() => advance(device, session, live));
         return;
@@ -78,13 +86,35 @@ export function cancelTurn(device: Device, session: ChatSession): void {
   finish(device, session, live);
 }
 
-/** Leaves running turns where they are; nothing plays on. */
-export function stopTurns({ chat }: Device): void {
-  for (const { live } of chat.sessions.values()) {
+/** The device stops. What was said until then stays, nothing plays on, and nobody is waited for any more. */
+export function stopTurns(device: Device): void {
+  for (const session of device.chat.sessions.values()) {
+    const { live } = session;
     if (!live) continue;
+    live.turn.storeText();
+    live.turn.host.content = live.turn.text;
     live.turn.over = true;
     live.giveUp?.();
+    session.live = null;
+    breakOff(device, session);
   }
+}
+
+/** Ends whatever still runs by the rows of a conversation. Who knows them already hears of it as of any change. */
+export function breakOff({ chat, world }: Pick<Device, "chat" | "world">, session: ChatSession): void {
+  const at = world.now();
+  for (const row of session.turns.flat()) {
+    if (row.status !== "streaming" && row.status !== "running") continue;
+    const isWhole = row.role === "assistant" && !row.kind;
+    Object.assign(row, {
+      status: row.kind === "tool" ? "error" : "aborted",
+      updated_seq: ++chat.counters.write,
+      [isWhole ? "turn_completed_at" : "finished_at"]: at,
+    });
+  }
+  for (const batch of session.batches)
+    for (const task of batch.tasks) endTask(batch, task, "interrupted", batch.updated_at);
+  if (session.goal?.state === "running") session.goal.state = "paused";
 }
 
 export function tell(device: Device, session: ChatSession, live: LiveTurn, beat: Beat): void {

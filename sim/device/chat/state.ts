@@ -39,6 +39,8 @@ export type Agent = {
 
 export type ChatState = {
   traits: DeviceTraits;
+  /** Whether its agents look up what no script answers. */
+  looksUp: boolean;
   agents: Agent[];
   sessions: Map<string, ChatSession>;
   scripts: (Scenario["turns"][number] & { used: boolean })[];
@@ -57,6 +59,7 @@ export function chatStateOf(now: number, scenario: Scenario = demoScenario): Cha
   const traits = scenario.device ?? {};
   const state: ChatState = {
     traits,
+    looksUp: scenario.looksUp ?? false,
     agents: (scenario.agents?.length ? scenario.agents : [{ id: "main", name: "Tolv" }]).map(({ id, name }) => ({
       id,
       name,
@@ -122,6 +125,7 @@ function storeSession(state: ChatState, stored: StoredSession, ended: number): v
     session.turns = onceNeeded(filler, () => fill(own));
   }
   session.view.updated_at = ended;
+  session.view.is_pinned = stored.isPinned ?? false;
 }
 
 /** A list that is filled when somebody looks into it. */
@@ -181,13 +185,24 @@ function isSaid(word: string, text: string): boolean {
   return false;
 }
 
-/** The script for a message: the first unused one whose word occurs in it. */
-export function stepsFor(state: ChatState, text: string, otherwise = `You said: ${text}`): Step[] {
+/** The script for a message: the first unused one whose words occur in it. */
+export function scriptFor(state: ChatState, text: string): Step[] | undefined {
   const asked = text.toLowerCase();
+  const isMeant = (when: string) =>
+    when
+      .toLowerCase()
+      .split(" + ")
+      .every((part) => isSaid(part, asked));
   const script = state.scripts.find(
-    ({ when, used, repeat }) => (!used || repeat) && (when === undefined || isSaid(when.toLowerCase(), asked)),
+    ({ when, used, repeat }) => (!used || repeat) && (when === undefined || isMeant(when)),
   );
-  if (!script) return [{ say: otherwise }];
-  script.used = true;
-  return script.steps;
+  if (script) script.used = true;
+  return script?.steps;
 }
+
+/** What the agent answers. Where nothing is prepared, it looks into the home, or repeats the question for a test. */
+export const stepsFor = (device: Device, session: ChatSession, text: string): Step[] =>
+  scriptFor(device.chat, text) ??
+  (device.chat.looksUp
+    ? [{ look: () => device.answers.to({ text, agentId: session.view.agent_id, session }) }]
+    : [{ say: `You said: ${text}` }]);

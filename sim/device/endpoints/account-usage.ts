@@ -1,12 +1,13 @@
 import { count, flag, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, endpoint, type Endpoint, keptFor } from "../device.ts";
+import { type Device, endpoint, type Endpoint } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Switch = { enabled: boolean; revision: number };
 const ACCOUNTS = "/api/v1/connectors/account-usage";
 
-const switches = keptFor(() => new Map<string, Switch>());
+const switches = rememberedFor("use of accounts", () => new Map<string, Switch>());
 const switchOf = (device: Device, id: string): Switch => switches(device).get(id) ?? { enabled: true, revision: 0 };
 
 /** The accounts of the owner, and whether the agents of this device may use them. */

@@ -1,31 +1,88 @@
 import { createHash, type Hash, randomBytes, randomUUID } from "node:crypto";
-import { count, filledText, record } from "#shared/readers.ts";
+import { constant, count, filledText, oneOf, record } from "#shared/readers.ts";
 import { recipientKey } from "../../agents/qai1.ts";
 import { noBody } from "../../http/routes.ts";
+import { takeSessions } from "../agents/moved-sessions.ts";
 import { tellOfAgent } from "../chat/connections.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
-/** Agents that arrive as bundles. What lies in one isn't looked at; its digest is. */
-
-type Upload = { agentName: string; size: number; sha256: string; chunks: number; next: number; hash: Hash };
-type Job = { import_id: string; status: string; sha256: string; agent_id?: string; error?: string };
+/** What becomes of an agent of the same name that has moved here before. */
+const CONFLICTS = ["keep_both", "replace", "ask"] as const;
+type Conflict = (typeof CONFLICTS)[number];
+type Upload = {
+  agentName: string;
+  size: number;
+  sha256: string;
+  conflict: Conflict;
+  chunks: number;
+  next: number;
+  hash: Hash;
+  bytes: Buffer[];
+};
+type Job = {
+  import_id: string;
+  status: "completed" | "failed" | "cancelled" | "waiting_for_decision";
+  sha256: string;
+  agent_id?: string;
+  sessions?: number;
+  error?: string;
+  /** The agent that is here already; the job waits until somebody has said what becomes of it. */
+  decision?: { kind: "replace_agent"; agent_id: string; agent_name: string };
+};
 
 const PATH = "/api/v1/agent-import";
+const JOB = `${PATH}/jobs/:job` as const;
 const CHUNK_BYTES = 4 * 1024 * 1024;
 const keptOf = keptFor(() => ({
   key: recipientKey(),
   uploads: new Map<string, Upload>(),
-  jobs: new Map<string, Job>(),
+  /** Bundles that wait for a decision, by their job. */
+  waiting: new Map<string, { agentName: string; bundle: Buffer }>(),
 }));
+/** The jobs, and which agents have come so. */
+const movedTo = rememberedFor("moved agents", () => ({ jobs: new Map<string, Job>(), agents: new Set<string>() }), {
+  wake: ({ jobs }) => {
+    // Its bundle was nowhere but in the memory.
+    for (const job of jobs.values()) if (job.status === "waiting_for_decision") job.status = "failed";
+  },
+});
 
 const beginning = record({
   agent_name: filledText(256),
   plaintext_size: count,
   plaintext_sha256: filledText(64),
+  on_conflict: (value): Conflict => oneOf(...CONFLICTS)(value) ?? "keep_both",
 });
 const noUpload = notFound("no such upload");
+const noJob = notFound("no such import");
 
+const earlierOf = (device: Device, name: string) =>
+  device.chat.agents.findLast((agent) => agent.name === name && movedTo(device).agents.has(agent.id));
+
+/** The agent arrives with its sessions, beside an earlier one or in its place. */
+function settle(
+  device: Device,
+  job: Job,
+  { agentName, bundle }: { agentName: string; bundle: Buffer },
+  replaces: boolean,
+) {
+  const { chat, world } = device;
+  const earlier = replaces ? earlierOf(device, agentName) : undefined;
+  const created_at = new Date(world.now()).toISOString();
+  const agent = earlier ?? { id: `agent-${randomUUID()}`, name: agentName, created_at };
+  if (earlier) {
+    for (const { view } of chat.sessions.values()) if (view.agent_id === agent.id) chat.sessions.delete(view.id);
+  } else chat.agents.push(agent);
+  movedTo(device).agents.add(agent.id);
+  const sessions = takeSessions(device, agent.id, bundle);
+  tellOfAgent(device, earlier ? "agent.updated" : "agent.created", agent.id);
+  delete job.decision;
+  Object.assign(job, { status: "completed", agent_id: agent.id, sessions });
+}
+
+/** Agents that arrive as bundles, each with its sessions. */
 export const agentImportEndpoints: Endpoint[] = [
   endpoint("GET", `${PATH}/capabilities`, noBody, () =>
     ok({ protocol_version: 1, sources: ["codex", "claude_code"], transports: ["device", "cloud"] }),
@@ -37,9 +94,10 @@ export const agentImportEndpoints: Endpoint[] = [
 
   endpoint("POST", `${PATH}/uploads`, beginning, ({ body }, device) => {
     const upload_id = randomBytes(16).toString("hex");
-    const { agent_name: agentName, plaintext_size: size, plaintext_sha256: sha256 } = body;
+    const { agent_name: agentName, plaintext_size: size, plaintext_sha256: sha256, on_conflict: conflict } = body;
     const chunks = Math.ceil(size / CHUNK_BYTES);
-    keptOf(device).uploads.set(upload_id, { agentName, size, sha256, chunks, next: 0, hash: createHash("sha256") });
+    const begun = { next: 0, hash: createHash("sha256"), bytes: [] };
+    keptOf(device).uploads.set(upload_id, { agentName, size, sha256, conflict, chunks, ...begun });
     return { ...ok({ upload_id, chunk_bytes: CHUNK_BYTES, total_chunks: chunks }), status: 201 };
   }),
   endpoint("PUT", `${PATH}/uploads/:upload/chunks/:index`, noBody, ({ params, bytes }, device) => {
@@ -47,35 +105,62 @@ export const agentImportEndpoints: Endpoint[] = [
     if (!upload) return noUpload;
     const index = Number(params.index);
     // Another try begins at the first chunk again.
-    if (index === 0) Object.assign(upload, { next: 0, hash: createHash("sha256") });
+    if (index === 0) Object.assign(upload, { next: 0, hash: createHash("sha256"), bytes: [] });
     if (index !== upload.next) return refusal(409, "another chunk comes first");
     upload.hash.update(bytes);
+    upload.bytes.push(bytes);
     upload.next++;
     return ok();
   }),
   endpoint("POST", `${PATH}/uploads/:upload/complete`, noBody, ({ params }, device) => {
-    const { uploads, jobs } = keptOf(device);
+    const { uploads, waiting } = keptOf(device);
     const upload = uploads.get(params.upload);
     if (!upload) return noUpload;
     if (upload.next !== upload.chunks) return refusal(409, "chunks are missing");
     uploads.delete(params.upload);
     const sha256 = upload.hash.digest("hex");
     const job: Job = { import_id: randomUUID(), status: "failed", sha256, error: "the bundle arrived changed" };
+    movedTo(device).jobs.set(job.import_id, job);
     if (sha256 === upload.sha256) {
-      const created_at = new Date(device.world.now()).toISOString();
-      const agent = { id: `agent-${randomUUID()}`, name: upload.agentName, created_at };
-      device.chat.agents.push(agent);
-      tellOfAgent(device, "agent.created", agent.id);
-      Object.assign(job, { status: "completed", agent_id: agent.id, error: undefined });
+      delete job.error;
+      const arrived = { agentName: upload.agentName, bundle: Buffer.concat(upload.bytes) };
+      const earlier = earlierOf(device, upload.agentName);
+      if (earlier && upload.conflict === "ask") {
+        waiting.set(job.import_id, arrived);
+        job.status = "waiting_for_decision";
+        job.decision = { kind: "replace_agent", agent_id: earlier.id, agent_name: earlier.name };
+      } else settle(device, job, arrived, upload.conflict === "replace");
     }
-    jobs.set(job.import_id, job);
     return { ...ok({ import_id: job.import_id, status: "importing" }), status: 202 };
   }),
   endpoint("DELETE", `${PATH}/uploads/:upload`, noBody, ({ params }, device) =>
     keptOf(device).uploads.delete(params.upload) ? { ...ok(), status: 204 } : noUpload,
   ),
-  endpoint("GET", `${PATH}/jobs/:job`, noBody, ({ params }, device) => {
-    const job = keptOf(device).jobs.get(params.job);
-    return job ? ok(job) : notFound("no such import");
+  endpoint("GET", JOB, noBody, ({ params }, device) => {
+    const job = movedTo(device).jobs.get(params.job);
+    return job ? ok(job) : noJob;
+  }),
+  endpoint(
+    "POST",
+    `${JOB}/decisions`,
+    record({ decision: oneOf("keep_both", "replace") }),
+    ({ params, body }, device) => {
+      const job = movedTo(device).jobs.get(params.job);
+      const arrived = keptOf(device).waiting.get(params.job);
+      if (!job) return noJob;
+      if (!arrived) return refusal(409, "nothing is to be decided", { type: "conflict" });
+      keptOf(device).waiting.delete(params.job);
+      settle(device, job, arrived, body.decision === "replace");
+      return ok(job);
+    },
+  ),
+  endpoint("POST", `${JOB}/actions`, record({ action: constant("cancel") }), ({ params }, device) => {
+    const job = movedTo(device).jobs.get(params.job);
+    if (!job) return noJob;
+    if (keptOf(device).waiting.delete(params.job)) {
+      delete job.decision;
+      job.status = "cancelled";
+    }
+    return ok(job);
   }),
 ];

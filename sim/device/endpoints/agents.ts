@@ -5,9 +5,10 @@ import { noBody } from "../../http/routes.ts";
 import { agentHomesOf, type Creation } from "../agents/agent-homes.ts";
 import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
+import { rememberedFor } from "../remembered.ts";
 
 const AGENT = "/api/v1/agent/agents/:agent";
 const SESSION = `${AGENT}/sessions/:session` as const;
@@ -31,7 +32,7 @@ const agentFields = record({
 });
 
 const agentOf = ({ chat }: Device, id: string) => chat.agents.find((agent) => agent.id === id);
-const avatarsOf = keptFor(() => new Map<string, { type: string; bytes: Buffer }>());
+const avatarsOf = rememberedFor("avatars", () => new Map<string, { type: string; bytes: Buffer }>());
 const noAgent = notFound("agent not found");
 
 export const agentEndpoints: Endpoint[] = [

@@ -1,5 +1,6 @@
 import { count, dictionary, filledText, list, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ALBUMS } from "../files/device-files.ts";
 import { CAMERA_FOLDER } from "../files/drawn/drawn-pictures.ts";
@@ -38,7 +39,7 @@ const filled = keptFor(async (device) => {
     const [cover_path] = Object.keys(members);
     kept.value.albums.push({
       id: kept.value.next++,
-      title,
+      title: inLanguageOf(device, title),
       created_at: now,
       members,
       ...(cover_path && { cover_path }),
@@ -52,14 +53,20 @@ const filled = keptFor(async (device) => {
   kept.save();
 });
 
-async function rowOf({ files }: Device, { members, ...shown }: Album) {
-  const there = Object.keys(members);
-  const cover = shown.cover_path ?? there.at(-1);
+/** Pictures that are gone are in no album, and back in theirs when they come back. */
+async function picturesOf({ files }: Device, { members }: Pick<Album, "members">): Promise<string[]> {
+  const everything = await files.everything();
+  return Object.keys(members).filter((at) => everything.get(at));
+}
+
+async function rowOf(device: Device, { members, cover_path: chosen, ...shown }: Album) {
+  const there = await picturesOf(device, { members });
+  const cover = chosen !== undefined && there.includes(chosen) ? chosen : there.at(-1);
   return {
     ...shown,
     ...(cover && { cover_path: cover, cover_type: kindOf(cover) === 2 ? "video" : "image" }),
     item_count: there.length,
-    has_cover: cover !== undefined && (await files.entry(cover)) !== undefined,
+    has_cover: cover !== undefined,
   };
 }
 
@@ -117,8 +124,8 @@ export const albumEndpoints: Endpoint[] = [
     const known = find(device, params.id);
     if (!known) return gone;
     const [limit, offset] = [Number(query.get("limit")) || 200, Number(query.get("offset")) || 0];
-    const all = Object.entries(known.members);
-    const page = await Promise.all(all.slice(offset, offset + limit).map(([at]) => device.files.entry(at)));
+    const all = await picturesOf(device, known);
+    const page = await Promise.all(all.slice(offset, offset + limit).map((at) => device.files.entry(at)));
     const items = page.flatMap((entry) =>
       entry
         ? {

@@ -25,7 +25,7 @@ import {
 } from "../apps/versions.ts";
 import type { Device, Endpoint } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
-import { eventStream } from "../streamed.ts";
+import { eventStream, unnamedEvents } from "../streamed.ts";
 import { ofApp } from "./apps.ts";
 
 /** As a device answers that has never heard of the address. */
@@ -194,7 +194,9 @@ export const besideAppEndpoints: Endpoint[] = [
     "GET",
     "/tasks/events",
     noBody,
-    unless("live tasks", (app, _, device) => eventStream(() => taskEvents(device, app))),
+    unless("live tasks", (app, _, device) =>
+      (device.world.otherForms ? unnamedEvents : eventStream)(() => taskEvents(device, app)),
+    ),
   ),
 
   ofApp(

@@ -3,9 +3,10 @@ import { mkdir, readdir, readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { count, filledText, flag, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { entryOf, realPath } from "../files/folder.ts";
 import { ok, refusal } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Run = {
   import_id: string;
@@ -35,7 +36,11 @@ type Source = {
 const ROOT = "/data/context";
 const MOST_FILES = 100_000;
 const PATH = "/api/v1/context-import";
-const keptOf = keptFor(() => ({ sources: new Map<string, Source>(), runs: new Map<string, Run>() }));
+/** An import that was under way when the device stopped still is: its client goes on with it, or ends it. */
+const keptOf = rememberedFor("imported sessions", () => ({
+  sources: new Map<string, Source>(),
+  runs: new Map<string, Run>(),
+}));
 
 const seconds = () => Math.floor(Date.now() / 1000);
 const refuse = (code: number, msg: string) => refusal(code === 83_002 || code === 83_005 ? 404 : 400, msg, { code });
@@ -98,6 +103,7 @@ async function compare(device: Device, source: Source, { rel, size, mtime, sha25
 async function seededSources(device: Device): Promise<Source[]> {
   const root = realPath(device.files, ROOT);
   const found: Source[] = [];
+  const born = Math.floor(device.born / 1000);
   for (const name of (root && (await readdir(root).catch(() => []))) || [])
     for (const agent of ["codex", "claude_code"])
       if (await entryOf(device.files, posix.join(ROOT, name, agent)))
@@ -108,8 +114,8 @@ async function seededSources(device: Device): Promise<Source[]> {
           device_name: name,
           target_path: posix.join(ROOT, name),
           agent_folder: agent,
-          created_at: seconds() - 86_400 * 40,
-          updated_at: seconds() - 86_400 * 3,
+          created_at: born - 86_400 * 40,
+          updated_at: born - 86_400 * 3,
           built: 0,
           files: new Map(),
         });

@@ -99,9 +99,10 @@ export const hardwareEndpoints: Endpoint[] = [
     const camera = thingsOf(device).cameras.get(params.id);
     if (!camera?.enabled) return notFound("no such camera");
     if (thingsOf(device).away.has(camera.host)) return thingRefusals.unreachable;
+    const scene = thingsOf(device).sceneOf(camera.host);
     if (params.piece === "index.m3u8")
-      return played("application/vnd.apple.mpegurl", livePlaylist(Date.now(), query.get("token") ?? ""));
-    const piece = livePiece(params.piece);
+      return played("application/vnd.apple.mpegurl", livePlaylist(scene, Date.now(), query.get("token") ?? ""));
+    const piece = livePiece(scene, params.piece);
     return piece ? played("video/mp4", piece) : notFound("no such piece");
   }),
   ...(["camera", "printer"] as const).flatMap((kind) => [

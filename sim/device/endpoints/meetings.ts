@@ -4,16 +4,25 @@ import { basename, dirname } from "node:path";
 import { anything, or, plainRecord, record, text } from "#shared/readers.ts";
 import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import { lengthOfSound } from "../meetings/length-of-sound.ts";
 import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import { laySound } from "../meetings/seeded-meetings.ts";
-import { addVoice, candidatesOf, personOf, withName, withVoice } from "../meetings/voices.ts";
+import {
+  addVoice,
+  candidatesOf,
+  personOf,
+  withName,
+  withoutPerson,
+  withPerson,
+  withVoice,
+} from "../meetings/voices.ts";
 import { peopleOf } from "../people/people.ts";
 import { notFound, ok, refusal } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
-const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
+const voices = rememberedFor("voices", () => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
 
 const RECORD = "/api/v1/file/record";
 const SPEAKER = `${RECORD}/:id/speakers/:speaker`;
@@ -135,11 +144,12 @@ export const meetingEndpoints: Endpoint[] = [
           ? undefined
           : people.voices.find(({ id }) => id === person_id);
     if (action === "attach_existing" && !person) return notFound("no such person");
-    const named = withName(meeting, speaker, text()(name) ?? person?.name ?? "");
-    return change(device, params.id, {
-      ...named,
-      ...(person && withVoice(meeting, speaker, { person_id: person.id })),
-    });
+    const called = text()(name) ?? person?.name ?? "";
+    return change(
+      device,
+      params.id,
+      person ? withPerson(meeting, speaker, { ...person, name: called }) : withName(meeting, speaker, called),
+    );
   }),
   endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, async ({ params, body }, device) => {
     const people = await peopleOf(device);
@@ -151,10 +161,7 @@ export const meetingEndpoints: Endpoint[] = [
     people.links.push({ voice, face: face.id, name, revision: 1, updated: device.world.now() });
     people.changed();
     const { speaker } = params;
-    meetingsOf(device).change(params.id, {
-      ...withName(meeting, speaker, person.name),
-      ...withVoice(meeting, speaker, { person_id: person.id }),
-    });
+    meetingsOf(device).change(params.id, withPerson(meeting, speaker, person));
     return ok({ link: { voice_person: person, face_person: face, revision: 1 } });
   }),
   endpoint("POST", `${SPEAKER}/ignore-voice`, or(plainRecord, {}), ({ params, body }, device) => {
@@ -169,7 +176,7 @@ export const meetingEndpoints: Endpoint[] = [
     const meeting = meetingsOf(device).get(params.id);
     if (!meeting) return notFound("no such meeting");
     if (personOf(meeting, params.speaker) !== body["person_id"]) return conflict;
-    meetingsOf(device).change(params.id, withVoice(meeting, params.speaker, {}));
+    meetingsOf(device).change(params.id, withoutPerson(meeting, params.speaker));
     return ok();
   }),
   endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, async ({ params }, device) => {

@@ -1,10 +1,11 @@
 import { filledText, flag, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 /** With the time at which each was chosen; the newest stands first. */
-const favorites = keptFor(() => new Map<string, { path: string; type: string }>());
+const favorites = rememberedFor("favorites", () => new Map<string, { path: string; type: string }>());
 
 /** What people do with their pictures. */
 export const photoEndpoints: Endpoint[] = [

@@ -1,12 +1,13 @@
 import { flag, oneOf, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { shareOf } from "../dav/share.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 const DAV = "/api/v1/dav";
-const tunnel = keptFor(() => ({ enabled: false, running: false }));
-const levels = keptFor(() => new Map<string, "off" | "read" | "write">());
+const tunnel = rememberedFor("dav tunnel", () => ({ enabled: false, running: false }));
+const levels = rememberedFor("data access", () => new Map<string, "off" | "read" | "write">());
 
 const stateOf = (device: Device) => {
   const { enabled } = shareOf(device).state;

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { count, filledText, flag, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 const SMART_HOME = "/api/v1/hardware-connectors/smart-home";
 const LOCAL = `${SMART_HOME}/local-service` as const;
@@ -23,8 +24,9 @@ const lamp = (id: string, display_name: string) => ({
 });
 
 const outside = { ...lamp("light.porch", "Porch"), bridge_id: "outside" };
+const isOutside = ({ bridge_id }: typeof outside) => bridge_id === outside.bridge_id;
 
-const stateOf = keptFor(() => ({
+const stateOf = rememberedFor("smart home", () => ({
   logins: new Map<string, { state: string; code: string; status: string }>(),
   isOn: false,
   devices: [lamp("light.hall", "Hall"), lamp("light.desk", "Desk lamp")],
@@ -75,7 +77,7 @@ export const smartHomeEndpoints: Endpoint[] = [
   ),
   endpoint("POST", `${SMART_HOME}/bridges/:id/sync`, noBody, (_, device) => {
     const { devices } = stateOf(device);
-    if (!devices.includes(outside)) devices.push(outside);
+    if (!devices.some(isOutside)) devices.push({ ...outside });
     return begun({ status: "synced" });
   }),
   endpoint("POST", DISCOVERY, noBody, () => ({ ...ok({ discovery_session_id: "d1", expires_at: "" }), status: 201 })),
@@ -90,7 +92,7 @@ export const smartHomeEndpoints: Endpoint[] = [
     signIn(device, body.origin, headers.origin),
   ),
   endpoint("POST", `${SMART_HOME}/bridges/:id/reauthorize`, noBody, ({ params, headers }, device) =>
-    params.id === outside.bridge_id && stateOf(device).devices.includes(outside)
+    params.id === outside.bridge_id && stateOf(device).devices.some(isOutside)
       ? signIn(device, `http://${device.host}:${device.port}`, headers.origin)
       : notFound("no such bridge"),
   ),

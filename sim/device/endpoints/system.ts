@@ -7,12 +7,13 @@ import { firmwareOf } from "../firmware/service.ts";
 import { ok } from "../replies.ts";
 import { schedulesOf } from "../schedules/store.ts";
 import { timeSettings, timezoneOf } from "../timezone.ts";
+import { rememberedFor } from "../remembered.ts";
 
-const light = keptFor((): Record<string, unknown> => ({ mode: "brand-default" }));
+const light = rememberedFor("light", (): Record<string, unknown> => ({ mode: "brand-default" }));
 type Usage = { domain: string; event_name: string; props: Record<string, unknown> };
 /** What the user's computers have told of their use. */
 export const usage = keptFor((): Usage[] => []);
-const statistics = keptFor(() => ({ enabled: false }));
+const statistics = rememberedFor("statistics", () => ({ enabled: false }));
 
 export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/device", noBody, (_, device) =>

@@ -1,13 +1,14 @@
 import { count, filledText, flag, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
+import { rememberedFor } from "../remembered.ts";
 
 const GRANT = "/api/v1/channel/tunnel-grant";
 export const TUNNEL_DOMAIN = "tunnel.sim-cloud.example";
 
 /** With which right the device can be reached from anywhere; revision 0 is none. */
-export const tunnelGrantOf = keptFor(() => ({
+export const tunnelGrantOf = rememberedFor("tunnel", () => ({
   revision: 0,
   region: "",
   needsRepair: false,

@@ -1,11 +1,21 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
+import { zstdDecompressSync } from "node:zlib";
+import { sessionLog } from "../agents/session-log.ts";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
 
 /** What a device reads of its files, to find them by more than their names. */
-const READABLE = new Set([".txt", ".md", ".csv", ".yaml", ".json", ".html"]);
-const LARGEST = 262_144;
+const READABLE = new Set(
+  (
+    ".txt .md .csv .tsv .yaml .yml .json .toml .ini .conf .html .css .xml .svg .log .diff .patch .sql .sh " +
+    ".ts .tsx .js .jsx .mjs .py .rb .go .rs .java .kt .swift .c .h .cpp .cs .php .vue"
+  ).split(" "),
+);
+/** Sessions of coding agents, of which only what was said in them counts. */
+const SESSION = /\.jsonl(?:\.zst)?$/i;
+const LARGEST = 2 * 1024 * 1024;
+const LARGEST_SESSION = 32 * 1024 * 1024;
 
 /** A line in a picture, between two corners that are given as parts of its sides. */
 type Line = readonly [text: string, left: number, top: number, right: number, bottom: number];
@@ -38,14 +48,24 @@ export const linesInPicture = (filename: string) =>
 
 /** Whether there is anything to read. Of 100,000 pictures that is known without looking at each. */
 export const hasWords = ({ filename, size }: FileEntry): boolean =>
-  filename in IN_PICTURES || (size <= LARGEST && READABLE.has(extname(filename).toLowerCase()));
+  filename in IN_PICTURES ||
+  (SESSION.test(filename) ? size <= LARGEST_SESSION : size <= LARGEST && READABLE.has(extname(filename).toLowerCase()));
+
+/** The text of a file; of a session what the user and the agent have said. */
+async function readWords(real: string): Promise<string> {
+  if (!SESSION.test(real)) return readFile(real, "utf8");
+  const bytes = await readFile(real);
+  const lines = (real.endsWith("zst") ? zstdDecompressSync(bytes) : bytes).toString();
+  const said = sessionLog(lines).map(({ text }) => text);
+  return said.length ? said.join("\n") : lines;
+}
 
 export async function wordsIn(files: DeviceFiles, entry: FileEntry) {
   const { path, filename } = entry;
   const written = linesInPicture(filename);
   if (written.length) return { source: "ocr", text: written.map((line) => line.text).join("\n") } as const;
   const real = hasWords(entry) && files.realPath(path);
-  const text = real ? await readFile(real, "utf8").catch(() => "") : "";
+  const text = real ? await readWords(real).catch(() => "") : "";
   return { source: "doc", text } as const;
 }
 

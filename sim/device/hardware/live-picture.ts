@@ -35,16 +35,20 @@ function cut(bytes: Buffer, length: number): Film {
   return film;
 }
 
-let film: Film | undefined;
-function filmOfCameras(): Film {
-  const longest = scenes().films.toSorted((a, b) => b.duration - a.duration)[0];
-  if (!longest) throw new Error("there is no film");
-  return (film ??= cut(longest.bytes, longest.duration / 1000));
+const films = new Map<string, Film>();
+/** The film of a scene. */
+function filmOf(scene: string): Film {
+  const all = scenes().films;
+  const found = all.find(({ cover }) => cover.name === scene) ?? all[0];
+  if (!found) throw new Error("there is no film");
+  const film = films.get(scene) ?? cut(found.bytes, found.duration / 1000);
+  films.set(scene, film);
+  return film;
 }
 
 /** What a camera sees now: the same film goes round, and its list moves on with the time. */
-export function livePlaylist(now: number, token: string): string {
-  const { pieces } = filmOfCameras();
+export function livePlaylist(scene: string, now: number, token: string): string {
+  const { pieces } = filmOf(scene);
   const round = pieces.reduce((sum, { seconds }) => sum + seconds, 0);
   const rounds = Math.floor(now / 1000 / round);
   let left = now / 1000 - rounds * round;
@@ -78,8 +82,8 @@ export function livePlaylist(now: number, token: string): string {
   ].join("\n");
 }
 
-export function livePiece(name: string): Buffer | undefined {
-  const { head, pieces } = filmOfCameras();
+export function livePiece(scene: string, name: string): Buffer | undefined {
+  const { head, pieces } = filmOf(scene);
   if (name === "head.mp4") return head;
   const number = Number(/^(\d+)\.m4s$/.exec(name)?.[1] ?? NaN);
   return pieces[number % pieces.length]?.bytes;

@@ -1,5 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { type Device, keptFor } from "../device.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
+import type { Device } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Stored = Record<string, unknown>;
 /** Something in the device's network: where it answers, and what it wants to hear. */
@@ -21,8 +23,8 @@ export type Connection = Stored & { connection_id: string; display_name: string;
 export type Speaker = Stored & { endpoint_id: string; display_name: string; software_muted: boolean };
 
 const CAMERAS: readonly Thing[] = [
-  { host: "192.168.1.41", port: 554, name: "Front door", secrets: { password: "door-2026" }, scene: "hut-path" },
-  { host: "192.168.1.42", port: 554, name: "Garden", secrets: { password: "garden-2026" }, scene: "sunflowers" },
+  { host: "192.168.1.41", port: 554, name: "Front door", secrets: { password: "door-2026" }, scene: "snow-house" },
+  { host: "192.168.1.42", port: 554, name: "Garden", secrets: { password: "garden-2026" }, scene: "ducks" },
 ];
 const PRINTERS: readonly (Thing & { provider: string })[] = [
   { provider: "bambu", host: "192.168.1.51", port: 8883, name: "Workshop", secrets: { access_code: "12345678" } },
@@ -47,9 +49,12 @@ const frontDoor: Camera = {
   source_revision: 1,
 };
 
+/** What the labels call the secrets. */
+const WRITTEN: Record<string, string> = { access_code: "access code", api_key: "API key", secret: "password" };
+
 /** What a device knows of the things around it. */
 export class Things {
-  readonly cameras = new Map<string, Camera>([[frontDoor.camera_id, { ...frontDoor }]]);
+  readonly cameras: Map<string, Camera>;
   readonly printers = new Map<string, Printer>();
   readonly connections = new Map<string, Connection>();
   readonly speakers = new Map<string, Speaker>();
@@ -64,6 +69,13 @@ export class Things {
   };
   /** What is switched off, or has no power, by its address. */
   readonly away = new Set<string>();
+  readonly #device: Pick<Device, "language">;
+
+  constructor(device: Pick<Device, "language">) {
+    this.#device = device;
+    this.cameras = new Map([[frontDoor.camera_id, { ...inLanguageOf(device, frontDoor) }]]);
+    Object.assign(this.television, inLanguageOf(device, this.television));
+  }
   #pairing: { code: string; agent: string; until: number } | undefined;
 
   /** Asks a thing itself. A device keeps its secrets, so that none is needed the second time. */
@@ -82,7 +94,7 @@ export class Things {
       return {
         candidate_id: known?.camera_id ?? `found-${host.replaceAll(".", "-")}`,
         type: "camera",
-        name: known?.name ?? name,
+        name: known?.name ?? inLanguageOf(this.#device, name),
         capabilities: ["live", "motion"],
         connection_status: known?.enabled ? "connected" : "needs_setup",
         setup: { host, port },
@@ -90,8 +102,25 @@ export class Things {
     });
   }
 
+  /** What a camera sees: one of the films, or its cover. */
   sceneOf(host: string): string {
-    return CAMERAS.find((camera) => camera.host === host)?.scene ?? "hut-path";
+    return CAMERAS.find((camera) => camera.host === host)?.scene ?? "snow-house";
+  }
+
+  /** What stands on a label at the thing itself, where its owner would look for it. */
+  labels(): { name: string; kind: "camera" | "printer" | "server"; address: string; secrets: string }[] {
+    const all = [
+      ...CAMERAS.map((one) => ["camera", one] as const),
+      ...PRINTERS.map((one) => ["printer", one] as const),
+    ];
+    return [...all, ...SERVERS.map((one) => ["server", one] as const)].map(([kind, { name, host, port, secrets }]) => ({
+      name: inLanguageOf(this.#device, name),
+      kind,
+      address: `${host}:${port}`,
+      secrets: Object.entries(secrets)
+        .map(([what, secret]) => `${WRITTEN[what] ?? what}: ${secret}`)
+        .join(", "),
+    }));
   }
 
   openPairing(agent: string, now: number): { code: string; until: number } {
@@ -100,12 +129,14 @@ export class Things {
     return pairing;
   }
 
+  isPairing = (code: string): boolean => this.#pairing?.code === code;
+
   /** A speaker presents the code that it has read. */
   pair(code: string, name: string, now: number): boolean {
     const pairing = this.#pairing;
     if (pairing?.code !== code || pairing.until <= now) return false;
     this.#pairing = undefined;
-    const endpoint_id = `voice-${this.speakers.size + 1}`;
+    const endpoint_id = `voice-${randomBytes(4).toString("hex")}`;
     this.speakers.set(endpoint_id, {
       endpoint_id,
       display_name: name,
@@ -120,4 +151,6 @@ export class Things {
   }
 }
 
-export const thingsOf: (device: Device) => Things = keptFor(() => new Things());
+export const thingsOf: (device: Device) => Things = rememberedFor("things", (device) => new Things(device), {
+  forgets: ["away"],
+});

@@ -1,7 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
+import { thingsOf } from "./things.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { scenes } from "../files/drawn/scenes.ts";
+import { rememberedFor } from "../remembered.ts";
 
 type Stored = Record<string, unknown>;
 export type Policy = Stored & { policy_id: string; camera_id: string; enabled: boolean };
@@ -14,21 +17,24 @@ export class Watching {
   readonly recordings = new Map<string, Recording>();
   /** The next watch is taken on without the user's agreement, or isn't switched on at all. */
   fault: "forgets-consent" | "stays-off" | undefined;
-  #made = 0;
+  made = 0;
   readonly #device: Device;
   constructor(device: Device) {
     this.#device = device;
   }
 
   next(kind: string): string {
-    return `${kind}-${++this.#made}`;
+    return `${kind}-${++this.made}`;
   }
 
   /** Somebody comes by: the device keeps a picture of it. */
   async notice(cameraId: string): Promise<string> {
     const event_id = this.next("event");
     const path = `/data/user/Cameras/${event_id}.jpg`;
-    const picture = scenes().pictures.find(({ name }) => name === "hut-path");
+    const things = thingsOf(this.#device);
+    const camera = things.cameras.get(cameraId);
+    const scene = things.sceneOf(camera?.host ?? "");
+    const picture = scenes().pictures.find(({ name }) => name === scene);
     const place = this.#device.files.realPath(path);
     if (!picture || place === undefined) throw new Error("there is no place for the picture");
     await mkdir(dirname(place), { recursive: true });
@@ -38,7 +44,7 @@ export class Watching {
     this.events.unshift({
       event_id,
       camera_id: cameraId,
-      summary: "Somebody is at the door",
+      summary: inLanguageOf(this.#device, scene === "ducks" ? "Ducks came to the pond" : "Somebody is at the door"),
       occurred_at: time(5000),
       feedback_supported: true,
       evidence_path: path,
@@ -54,4 +60,6 @@ export class Watching {
   }
 }
 
-export const watchingOf: (device: Device) => Watching = keptFor((device) => new Watching(device));
+export const watchingOf: (device: Device) => Watching = rememberedFor("watching", (device) => new Watching(device), {
+  forgets: ["fault"],
+});

@@ -1,4 +1,5 @@
 import { text } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { keptFor } from "../device.ts";
 import { seededMeeting, transcriptOf } from "./seeded-meetings.ts";
@@ -30,7 +31,7 @@ export class MeetingStore {
 
   constructor(device: Device) {
     this.#device = device;
-    this.#born = device.world.now();
+    this.#born = device.born;
   }
 
   get(id: string): StoredMeeting | undefined {
@@ -39,7 +40,9 @@ export class MeetingStore {
     const count = this.#device.meetings;
     return (
       this.#changed.get(id) ??
-      (seeded !== undefined && Number(seeded) < count ? seededMeeting(Number(seeded), this.#born) : undefined)
+      (seeded !== undefined && Number(seeded) < count
+        ? seededMeeting(this.#device, Number(seeded), this.#born)
+        : undefined)
     );
   }
 
@@ -86,7 +89,7 @@ export class MeetingStore {
   /** Who gives none gets one from the device, with the summary. */
   titleOf(meeting: StoredMeeting): string {
     const isSummedUp = meeting["title_source"] === "auto" && this.#stageOf(meeting)?.status === "done";
-    return text()(meeting["title"]) || (isSummedUp ? GIVEN_TITLE : "");
+    return text()(meeting["title"]) || (isSummedUp ? inLanguageOf(this.#device, GIVEN_TITLE) : "");
   }
 
   /** As it stands now. A list may do without the words. */
@@ -96,7 +99,7 @@ export class MeetingStore {
     return shown;
   }
 
-  remember = () => ({ changed: [...this.#changed.values()], deleted: [...this.#deleted], born: this.#born });
+  remember = () => ({ changed: [...this.#changed.values()], deleted: [...this.#deleted] });
 
   recall({ changed, deleted }: { changed: readonly StoredMeeting[]; deleted: readonly string[] }): void {
     for (const meeting of changed) this.#changed.set(meeting.id, meeting);
@@ -107,10 +110,13 @@ export class MeetingStore {
     const stage = this.#stageOf(meeting);
     if (!stage) {
       return meeting["status"] === "done" && !meeting["segments_json"]
-        ? transcriptOf(Number(meeting["duration_sec"]) || 60, meeting.id.length)
+        ? transcriptOf(this.#device, Number(meeting["duration_sec"]) || 60, meeting.id.length)
         : {};
     }
-    return { ...stage, ...(stage.status === "done" && transcriptOf(Number(meeting["duration_sec"]) || 60, 1)) };
+    return {
+      ...stage,
+      ...(stage.status === "done" && transcriptOf(this.#device, Number(meeting["duration_sec"]) || 60, 1)),
+    };
   }
 
   #stageOf({ heard_at: heardAt }: StoredMeeting): Omit<(typeof STAGES)[number], "after"> | undefined {

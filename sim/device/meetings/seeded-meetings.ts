@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { text } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { realPath } from "../files/folder.ts";
 import type { StoredMeeting } from "./meeting-store.ts";
@@ -55,6 +56,9 @@ export async function laySound(device: Device, meeting: Record<string, unknown>)
   await rename(`${real}.new`, real);
 }
 
+/** In which language people speak here. */
+type Spoken = Pick<Device, "language">;
+
 const titles = [
   "Call with the heat pump installer",
   "Tax advisor",
@@ -82,15 +86,16 @@ const said = [
 type Segment = { speaker: string; start: number; end: number; text: string };
 
 /** What the device has written down of a meeting: who said what, and when. */
-export function transcriptOf(seconds: number, seed: number) {
+export function transcriptOf(device: Spoken, seconds: number, seed: number) {
   const count = Math.max(1, Math.min(400, Math.floor(seconds / 9)));
   const segments = Array.from({ length: count }, (_, at) => ({
     speaker: `S${((at + seed) % 3) + 1}`,
     start: Math.round((at * seconds) / count),
     end: Math.round(((at + 1) * seconds) / count),
-    text: said[(at + seed) % said.length] ?? "",
+    text: inLanguageOf(device, said[(at + seed) % said.length] ?? ""),
   }));
-  return written(segments, "The offers were compared. The cheaper one is taken if a date in March is free.");
+  const summary = "The offers were compared. The cheaper one is taken if a date in March is free.";
+  return written(segments, inLanguageOf(device, summary));
 }
 
 const written = (segments: readonly Segment[], summary_overall: string) => ({
@@ -105,48 +110,56 @@ const written = (segments: readonly Segment[], summary_overall: string) => ({
 });
 
 /** A household's meetings of two years, the newest first. Each is made when it is asked for. */
-export function seededMeeting(at: number, now: number): StoredMeeting {
-  const usual = usualMeeting(at, now);
-  const special = at === 0 ? schoolRoof() : at === 1 ? yearlyMeeting() : undefined;
+export function seededMeeting(device: Spoken, at: number, now: number): StoredMeeting {
+  const usual = inLanguageOf(device, usualMeeting(at, now));
+  const special = at === 0 ? schoolRoof(device) : at === 1 ? yearlyMeeting(device) : undefined;
   return special ? { ...usual, ...special, status: "done", processing_stage: "done" } : usual;
 }
 
 /** One with all that a report can have. */
-function schoolRoof() {
+function schoolRoof(device: Spoken) {
   const length = 14.5;
   const segments = Array.from({ length: 168 }, (_, at) => {
     const [speaker = 1, said = ""] = roofTalk[at % roofTalk.length] ?? [];
     const start = at * length;
     // Now and then somebody has to think.
-    return { speaker: `S${speaker}`, start, end: start + (at % 5 === 4 ? length - 3 : length), text: said };
+    return {
+      speaker: `S${speaker}`,
+      start,
+      end: start + (at % 5 === 4 ? length - 3 : length),
+      text: inLanguageOf(device, said),
+    };
   });
-  const { headline, summary } = roofReport;
+  const report = inLanguageOf(device, roofReport);
+  const { headline, summary } = report;
   return {
-    title: "School roof, three offers",
+    title: inLanguageOf(device, "School roof, three offers"),
     duration_sec: 168 * length,
     agent_id: "main",
-    speaker_names: JSON.stringify({ S1: "Helen", S2: "Robin", S3: "Mr Brandt" }),
-    report_json: JSON.stringify(roofReport),
+    speaker_names: JSON.stringify(inLanguageOf(device, { S1: "Helen", S2: "Robin", S3: "Mr Brandt" })),
+    report_json: JSON.stringify(report),
     ...written(segments, `${headline}. ${summary}`),
   };
 }
 
 /** One of four hours, in which everybody has something to say. */
-function yearlyMeeting() {
+function yearlyMeeting(device: Spoken) {
   const count = 12_000;
+  const sentences = inLanguageOf(device, said);
+  const report = inLanguageOf(device, yearlyReport);
   const seconds = 4 * 3600;
   const segments = Array.from({ length: count }, (_, at) => ({
     speaker: `S${(((Math.floor(at / 40) * 7) % 11) % 4) + 1}`,
     start: (at * seconds) / count,
     end: ((at + 1) * seconds) / count,
-    text: `${at + 1}: ${said[(at * 3) % said.length]} ${said[at % said.length]}`,
+    text: `${at + 1}: ${sentences[(at * 3) % said.length]} ${sentences[at % said.length]}`,
   }));
   return {
-    title: "Allotment society, yearly meeting",
+    title: inLanguageOf(device, "Allotment society, yearly meeting"),
     duration_sec: seconds,
     agent_id: "main",
-    report_json: JSON.stringify(yearlyReport),
-    ...written(segments, yearlyReport.summary),
+    report_json: JSON.stringify(report),
+    ...written(segments, report.summary),
   };
 }
 

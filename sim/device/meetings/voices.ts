@@ -1,7 +1,8 @@
 import { isRecord, plainRecord, readJson, text } from "#shared/readers.ts";
 import type { StoredMeeting } from "./meeting-store.ts";
 
-type Voice = { person_id?: number; ignored?: boolean };
+/** `before` is the name that the speaker had until somebody was tied to their voice. */
+type Voice = { person_id?: number; ignored?: boolean; before?: string };
 type Person = { id: number; name: string };
 
 /** The device knows one voice more. */
@@ -19,6 +20,23 @@ const tied = (meeting: StoredMeeting): Record<string, Voice> =>
 export const withVoice = (meeting: StoredMeeting, label: string, voice: Voice) => ({
   voices: { ...tied(meeting), [label]: voice },
 });
+/** The voice belongs to somebody, whose name the speaker has from then on. */
+export function withPerson(meeting: StoredMeeting, label: string, { id: person_id, name }: Person) {
+  const known = tied(meeting)[label];
+  const before = known?.before ?? text()(namesIn(meeting)[label]) ?? "";
+  return { ...withName(meeting, label, name), ...withVoice(meeting, label, { person_id, before }) };
+}
+
+/** The same undone: the speaker is called as before. */
+export function withoutPerson(meeting: StoredMeeting, label: string) {
+  const { [label]: _name, ...others } = namesIn(meeting);
+  const before = tied(meeting)[label]?.before;
+  return {
+    speaker_names: JSON.stringify(before ? { ...others, [label]: before } : others),
+    ...withVoice(meeting, label, {}),
+  };
+}
+
 export const withName = (meeting: StoredMeeting, label: string, name: string) => ({
   speaker_names: JSON.stringify({ ...namesIn(meeting), [label]: name }),
 });

@@ -1,6 +1,7 @@
 import type { CleanupTarget } from "../../cloud/hosted-messengers.ts";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import { type Channel, messengersOf } from "./store.ts";
+import { rememberedFor } from "../remembered.ts";
 
 /** What the user may still do here with the makers' own bots. */
 export type HostedTraits = {
@@ -14,7 +15,7 @@ export type HostedTraits = {
 export class HostedChannels {
   readonly #device: Device;
   /** Those that the device has taken over. It asks no cloud about others. */
-  readonly #handedOver = new Set<string>();
+  readonly handedOver = new Set<string>();
   readonly traits: HostedTraits;
 
   constructor(device: Device) {
@@ -28,7 +29,7 @@ export class HostedChannels {
 
   takeOver(bindingId: string): boolean {
     const binding = this.#bindings?.find(this.#device.sn, { binding_id: bindingId });
-    if (binding) this.#handedOver.add(bindingId);
+    if (binding) this.handedOver.add(bindingId);
     this.refresh();
     return binding !== undefined;
   }
@@ -36,7 +37,7 @@ export class HostedChannels {
   /** Makes channels of what has been allowed meanwhile. */
   refresh(): void {
     const messengers = messengersOf(this.#device);
-    for (const id of this.#handedOver) {
+    for (const id of this.handedOver) {
       const binding = this.#bindings?.find(this.#device.sn, { binding_id: id });
       if (binding?.status !== "connected" || this.#channelOf(id)) continue;
       messengers.add({
@@ -97,10 +98,12 @@ export class HostedChannels {
   complete(target: CleanupTarget, result: Record<string, unknown>): Record<string, unknown> {
     const messengers = messengersOf(this.#device);
     const channel = this.#channelOf(target.binding_id);
-    this.#handedOver.delete(target.binding_id);
+    this.handedOver.delete(target.binding_id);
     if (channel) messengers.remove(channel);
     return (channel && messengers.outcomes.get(channel.id)) ?? result;
   }
 }
 
-export const hostedOf = keptFor((device) => new HostedChannels(device));
+export const hostedOf = rememberedFor("hosted channels", (device) => new HostedChannels(device), {
+  forgets: ["traits"],
+});

@@ -36,6 +36,13 @@ const CABIN: Seed[] = [
   { kind: "telegram", agent_id: "main", name: "cabin_bot", app_id: "77009" },
 ];
 
+/** In China they are others. */
+const CHINESE: Seed[] = [
+  { kind: "wecom", agent_id: "main", name: "家里的 Tolv", app_id: "wwbot1", data_access_status: "on" },
+  { kind: "feishu", domain: "feishu", agent_id: "main", name: "Tolv", app_id: "cli_c1", unified_state: "active" },
+  { kind: "dingtalk", agent_id: "keeper", name: "管家", app_id: "dingkeeper1", status: "offline" },
+];
+
 /** How a channel is that works. */
 export const working = {
   enabled: true,
@@ -48,8 +55,8 @@ export const working = {
   revision: 1,
 } as const;
 
-export const seededChannels = (now: number, isOld: boolean): Channel[] =>
-  (isOld ? CABIN : STUDY).map((seed, at) => ({
+export const seededChannels = (now: number, isOld: boolean, language: "en" | "zh"): Channel[] =>
+  (isOld ? CABIN : language === "zh" ? CHINESE : STUDY).map((seed, at) => ({
     id: at + 1,
     ...working,
     updated_at: now - 86_400,

@@ -1,8 +1,9 @@
 import type { Reply } from "../../http/serve.ts";
-import { type Device, keptFor } from "../device.ts";
+import type { Device } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
 import { kindOf } from "./kinds.ts";
 import { seededChannels, seededEvents, working } from "./seeds.ts";
+import { rememberedFor } from "../remembered.ts";
 
 /** Stands in everything that the device itself says about a channel. Users must never get to see it. */
 export const DEVICE_WORDS = "device-own-words";
@@ -56,8 +57,9 @@ const FAILURES: Record<Exclude<Key, "valid">, { class: string; retry: "retry_now
 /** The messengers on which the agents of a device answer. */
 export class Messengers {
   readonly #device: Device;
-  readonly #keys = new Map<number, Key>();
-  #last = 0;
+  /** What the messengers make of the keys, and the last id. */
+  readonly keys = new Map<number, Key>();
+  last = 0;
   channels: Channel[];
   readonly events = new Map<number, ChannelEvent[]>();
   /** What the device answers when it lets go of a channel, where that isn't the usual. */
@@ -68,9 +70,11 @@ export class Messengers {
 
   constructor(device: Device) {
     this.#device = device;
-    this.traits = { isOld: !device.clientAccess, region: "intl" };
-    this.channels = device.messengers ? seededChannels(device.world.now() / 1000, this.traits.isOld) : [];
-    this.#last = Math.max(0, ...this.channels.map(({ id }) => id));
+    this.traits = { isOld: !device.clientAccess, region: device.language === "zh" ? "cn" : "intl" };
+    this.channels = device.messengers
+      ? seededChannels(device.world.now() / 1000, this.traits.isOld, device.language)
+      : [];
+    this.last = Math.max(0, ...this.channels.map(({ id }) => id));
     for (const channel of this.channels) {
       if (channel.status === "error") this.takeKey(channel.id, "revoked");
       this.events.set(channel.id, seededEvents(channel));
@@ -81,7 +85,7 @@ export class Messengers {
 
   add(channel: Partial<Channel> & Pick<Channel, "kind" | "agent_id" | "name">): Channel {
     const made: Channel = {
-      id: ++this.#last,
+      id: ++this.last,
       ...working,
       updated_at: this.#device.world.now() / 1000,
       ...channel,
@@ -100,7 +104,7 @@ export class Messengers {
   takeKey(id: number, key: Key): boolean {
     const channel = this.find(id);
     if (!channel) return false;
-    this.#keys.set(id, key);
+    this.keys.set(id, key);
     if (key === "valid") {
       this.change(channel, { status: "online" });
       for (const name of Object.keys(channel)) if (name.startsWith("last_error_")) delete channel[name];
@@ -117,7 +121,7 @@ export class Messengers {
   }
 
   test(channel: Channel, reconnectRevision: number | undefined): Reply {
-    const key = this.#keys.get(channel.id) ?? "valid";
+    const key = this.keys.get(channel.id) ?? "valid";
     const message = deviceSays("asked the messenger");
     if (key === "revoked" || key === "scope") {
       return ok({ ok: false, health_tier: "provider_validated", health_duration_ms: 180, message });
@@ -152,12 +156,15 @@ export class Messengers {
     this.events.set(channel.id, events);
   }
 
-  /** The owner writes to the bot. */
-  hear(channel: Channel, payload: string): void {
+  /** The owner writes to the bot. False when the messenger doesn't know where to bring that. */
+  hear(channel: Channel, payload: string): boolean {
+    const isOfMeta = channel.kind === "whatsapp_cloud";
+    if (isOfMeta && !channel["webhook_verified"]) return false;
     this.say(channel, { kind: "message", direction: "in", payload });
-    if (channel.paired_owner || !kindOf(channel.kind).knowsByMessage) return;
+    if (channel.paired_owner || !(isOfMeta || kindOf(channel.kind).knowsByMessage)) return true;
     delete channel["status_reason_key"];
-    this.change(channel, { paired_owner: true });
+    this.change(channel, { paired_owner: true, ...(isOfMeta && { status: "online" }) });
+    return true;
   }
 
   /** The bot waits for its owner, who gets a code by writing to it. */
@@ -180,4 +187,13 @@ export class Messengers {
   }
 }
 
-export const messengersOf = keptFor((device) => new Messengers(device));
+export const messengersOf = rememberedFor("messengers", (device) => new Messengers(device), {
+  forgets: ["traits"],
+  wake: ({ channels }) => {
+    for (const channel of channels) {
+      if (channel.status === "connecting") channel.status = "online";
+      if (["preparing", "pending"].includes(String(channel["data_access_status"])))
+        channel["data_access_status"] = "paused";
+    }
+  },
+});

@@ -10,6 +10,7 @@ import {
   text,
   type ReadBy,
 } from "#shared/readers.ts";
+import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
 import { indexed } from "../endpoints/file-index.ts";
 import { PEOPLE } from "../files/device-files.ts";
@@ -53,13 +54,17 @@ export type Face = {
 const records = keptFor((device) =>
   hiddenJson(device.files, PEOPLE, kept, () => ({
     next: 100,
-    clusters: SEEDS.map(({ relationship = "", hidden = false, ...seed }) => ({ ...seed, relationship, hidden })),
+    clusters: inLanguageOf(device, SEEDS).map(({ relationship = "", hidden = false, ...seed }) => ({
+      ...seed,
+      relationship,
+      hidden,
+    })),
     moved: {},
     merged: {},
-    links: VOICES.flatMap(({ id, name, face }) =>
+    links: inLanguageOf(device, VOICES).flatMap(({ id, name, face }) =>
       face ? [{ voice: id, face, name, revision: 1, updated: device.world.now() }] : [],
     ),
-    voices: VOICES.map(({ id, name }) => ({ id, name })),
+    voices: inLanguageOf(device, VOICES).map(({ id, name }) => ({ id, name })),
   })),
 );
 

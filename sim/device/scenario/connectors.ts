@@ -64,5 +64,8 @@ function lookOf(device: Device, { chosen, view }: ChatSession, { sees, otherwise
 export const withAccounts = (device: Device, asker: string, session: ChatSession, steps: readonly Step[]): Step[] =>
   steps.flatMap((step) => {
     if ("sees" in step) return lookOf(device, session, step);
-    return "uses" in step ? callOf(device, asker, session, step) : step;
+    if (!("uses" in step)) return step;
+    const call = callOf(device, asker, session, step);
+    const hasFailed = "status" in call && call.status === "error";
+    return [call, ...((hasFailed ? step.otherwise : step.works) ?? [])];
   });

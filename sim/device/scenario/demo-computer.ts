@@ -1,4 +1,5 @@
-import type { Scenario } from "./steps.ts";
+import { isRecord } from "#shared/readers.ts";
+import type { ComputerStep, Scenario, Step } from "./steps.ts";
 
 /** What agents do on the owner's own computer. */
 const tidy = `cd "$HOME"
@@ -9,14 +10,85 @@ for n in 1 2 3 4 5; do
 done
 ls "Tidied by Tolv" | wc -l`;
 
+type Answer = Record<string, unknown>;
+
+/** Why something didn't come about, in the words of whoever was there. */
+function whyNot({ error, code, state, exit_code: exit }: Answer): string {
+  const reason = JSON.stringify([error, code, state]).toLowerCase();
+  if (reason.includes("no computer")) return "No computer of yours is connected now, so I couldn’t do that.";
+  if (/refus|den(?:y|ied)|reject|declin/.test(reason)) return "You didn’t allow it, so nothing was done.";
+  if (/cancel|stopp|abort/.test(reason)) return "It was stopped before its end. What it had done until then stays.";
+  if (/expir|timeout|timed|deadline/.test(reason))
+    return "Your computer didn’t answer in time, so I don’t know that it was done.";
+  if (typeof exit === "number" && exit !== 0) return `The script ended with an error (${exit}).`;
+  return "That didn’t work on your computer.";
+}
+
+/** One step after the other, each only when the one before has worked. */
+const inTurn = ([first, ...rest]: readonly ComputerStep[], then: (last: Answer) => Step[]): Step[] =>
+  first
+    ? [
+        {
+          ...first,
+          reads: (answer) => {
+            // A page can be read although it didn’t scroll.
+            if (answer["ok"] !== true && (first.computer !== "scroll" || rest.length === 0))
+              return [{ say: whyNot(answer) }];
+            return rest.length ? [{ wait: 700 }, ...inTurn(rest, then)] : then(answer);
+          },
+        },
+      ]
+    : [];
+
+const lastLine = (text: unknown) => (typeof text === "string" ? text : "").trim().split("\n").at(-1) ?? "";
+
+/** Names in a list of files or programs, whichever of the usual forms it has. */
+const namesIn = (answer: Answer): string[] =>
+  Object.values(answer)
+    .filter(Array.isArray)
+    .flat()
+    .flatMap((one: unknown) => {
+      const name = isRecord(one) ? (one["name"] ?? one["title"]) : one;
+      return typeof name === "string" && name ? [name] : [];
+    });
+
+const listing =
+  (what: string, none: string) =>
+  (answer: Answer): Step[] => {
+    const names = [...new Set(namesIn(answer))];
+    const more = names.length > 12 ? `\n\nThere are ${names.length - 12} more.` : "";
+    return [
+      {
+        say: names.length
+          ? `${what}\n\n${names
+              .slice(0, 12)
+              .map((name) => `- ${name}`)
+              .join("\n")}${more}`
+          : none,
+      },
+    ];
+  };
+
 export const computerTurns: Scenario["turns"] = [
   {
     when: "tidy my desktop",
     repeat: true,
     steps: [
       { think: "A short script is enough. The owner reads it before it runs." },
-      { computer: "ps.submit", params: { script: tidy, timeout_ms: 30_000 }, label: "Run a script on your computer" },
-      { say: "That is what came of it. I can only run what you have agreed to." },
+      ...inTurn(
+        [
+          {
+            computer: "ps.submit",
+            params: { script: tidy, timeout_ms: 30_000 },
+            label: "Run a script on your computer",
+          },
+        ],
+        ({ stdout }) => [
+          {
+            say: `The script ran to its end. The folder “Tidied by Tolv” is there, with ${lastLine(stdout) || "0"} things in it.`,
+          },
+        ],
+      ),
     ],
   },
   {
@@ -24,43 +96,49 @@ export const computerTurns: Scenario["turns"] = [
     repeat: true,
     steps: [
       { think: "The town library's site is only reached from the owner's computer." },
-      { computer: "navigate", params: { url: "{library}/" }, label: "Open the library’s page" },
-      { wait: 700 },
-      { computer: "scroll", params: { direction: "down", amount: 200 }, label: "Scroll" },
-      { wait: 700 },
-      { computer: "click", on: "books that you have borrowed", label: "Open the borrowed books" },
-      { wait: 700 },
-      { computer: "snapshot", label: "Read the page" },
-      {
-        say: "The library is open from Tuesday to Friday, 10:00 to 18:30, and on Saturday until 13:00. Your borrowed books are shown to members: if you sign in on the page beside this chat, I can look when they are due.",
-      },
+      ...inTurn(
+        [
+          { computer: "navigate", params: { url: "{library}/" }, label: "Open the library’s page" },
+          { computer: "scroll", params: { direction: "down", amount: 200 }, label: "Scroll" },
+          { computer: "click", on: "books that you have borrowed", label: "Open the borrowed books" },
+          { computer: "snapshot", label: "Read the page" },
+        ],
+        () => [
+          {
+            say: "The library is open from Tuesday to Friday, 10:00 to 18:30, and on Saturday until 13:00. Your borrowed books are shown to members: if you sign in on the page beside this chat, I can look when they are due.",
+          },
+        ],
+      ),
     ],
   },
   {
     when: "my books",
     repeat: true,
-    steps: [
-      { computer: "navigate", params: { url: "{library}/loans" }, label: "Open the borrowed books" },
-      { computer: "snapshot", label: "Read the page" },
-      { say: "I have looked at the list on the library’s page. It stands beside this chat." },
-    ],
+    steps: inTurn(
+      [
+        { computer: "navigate", params: { url: "{library}/loans" }, label: "Open the borrowed books" },
+        { computer: "snapshot", label: "Read the page" },
+      ],
+      () => [{ say: "I have looked at the list on the library’s page. It stands beside this chat." }],
+    ),
   },
   {
     when: "my programs",
     repeat: true,
-    steps: [
-      { computer: "ui.list-apps", within: 60_000, label: "Look which programs are open" },
-      { say: "I see what you have let me see. Tell me what to do in which of them." },
-    ],
+    steps: inTurn(
+      [{ computer: "ui.list-apps", within: 60_000, label: "Look which programs are open" }],
+      listing("These programs are open to me:", "You have opened no program to me yet."),
+    ),
   },
   {
     when: "in my folder",
     repeat: true,
-    steps: [
-      { computer: "file.list", params: { path: "." }, label: "Look into your folder" },
-      {
-        say: "That is what I find on your computer. If I can’t see anything, open a folder to me: Settings, Connections, This computer.",
-      },
-    ],
+    steps: inTurn(
+      [{ computer: "file.list", params: { path: "." }, label: "Look into your folder" }],
+      listing(
+        "That is what I find on your computer:",
+        "I can’t see anything there. Open a folder to me: Settings, Connections, This computer.",
+      ),
+    ),
   },
 ];

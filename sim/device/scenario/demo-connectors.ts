@@ -6,30 +6,57 @@ import {
 import type { Scenario, Step } from "./steps.ts";
 
 const fence = (label: string, value: object) => `\n\n\`\`\`${label}\n${JSON.stringify(value)}\n\`\`\``;
-const using = (uses: string, action: string, result: string, say: string): Step[] => [
-  { uses, action, result },
-  { say },
+/** What a service has is told only where it was really asked. */
+const using = (uses: string, name: string, action: string, found: readonly string[]): Step[] => [
+  {
+    uses,
+    action,
+    result: found.join("\n"),
+    works: [{ say: `${name} has these:\n\n${found.map((one) => `- ${one}`).join("\n")}` }],
+    otherwise: [{ say: `I couldn’t look into ${name}. What is missing stands above; nothing was read.` }],
+  },
 ];
+
+/** An agent that looks through the chat's camera, or asks for one. */
+export const cameraTurn: Scenario["turns"][number] = {
+  when: "camera",
+  repeat: true,
+  steps: [
+    {
+      sees: "Nobody is there, and the gate is shut.",
+      otherwise: [
+        {
+          say: `I can watch the door for you. Which camera is it?${fence(HARDWARE_ENROLLMENT_INTENT_FENCE, { schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera", "tv"] })}`,
+        },
+      ],
+    },
+  ],
+};
 
 /** Answers that need the user's accounts elsewhere, or things at home. */
 export const connectorTurns: Scenario["turns"] = [
   {
     when: "notion",
     repeat: true,
-    steps: using("notion", "search_pages", "3 pages", "I looked for the page about the heating."),
+    steps: using("notion", "Notion", "search_pages", ["Heating, what we decided", "Cabin, to do", "Recipes"]),
   },
   {
     when: "dropbox",
     repeat: true,
-    steps: using("dropbox", "search_files", "2 files", "I looked for the contract."),
+    steps: using("dropbox", "Dropbox", "search_files", ["Contract of the flat.pdf", "Insurance 2026.pdf"]),
   },
   {
     when: "mail",
     repeat: true,
-    steps: using("gmail", "search_mail", "4 letters", "I looked for letters from the installer."),
+    steps: using("gmail", "Gmail", "search_mail", [
+      "Brook & Sons: Your appointment on Thursday",
+      "School: Trip to the museum",
+      "Water supplier: Reading the meter",
+      "Library: Two books are due",
+    ]),
   },
   {
-    when: "connect",
+    when: "connect + move",
     repeat: true,
     steps: [
       { say: "For the move I’d need three things of yours." },
@@ -45,21 +72,7 @@ export const connectorTurns: Scenario["turns"] = [
     ],
   },
   {
-    when: "camera",
-    repeat: true,
-    steps: [
-      {
-        sees: "Nobody is there, and the gate is shut.",
-        otherwise: [
-          {
-            say: `I can watch the door for you. Which camera is it?${fence(HARDWARE_ENROLLMENT_INTENT_FENCE, { schema_version: "1", kind: "hardware", discovery_requested: true, requested_types: ["camera", "tv"] })}`,
-          },
-        ],
-      },
-    ],
-  },
-  {
-    when: "propose",
+    when: "propose a program",
     repeat: true,
     steps: [
       {
@@ -68,7 +81,7 @@ export const connectorTurns: Scenario["turns"] = [
     ],
   },
   {
-    when: "printer",
+    when: "print the part",
     repeat: true,
     steps: [
       {

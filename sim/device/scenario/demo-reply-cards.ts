@@ -177,18 +177,9 @@ export const cardTurns: Scenario["turns"] = [
     "你可以再次在此对话中",
   ]),
   {
-    when: "every monday",
+    when: "used + every monday",
     repeat: true,
     steps: [{ say: `I can do that by myself from now on. This is what I would plan:\n\n${proposed(plan)}` }],
-  },
-  {
-    when: "on fridays",
-    repeat: true,
-    steps: [
-      {
-        say: `Fridays it is.\n\n${proposed({ ...plan, name: "Letters of the week", schedule_human: "Fridays", schedule: "* * * * *", prompt: "Sum up the letters." })}`,
-      },
-    ],
   },
   {
     when: "day later",
@@ -207,12 +198,12 @@ export const cardTurns: Scenario["turns"] = [
     ],
   },
   { when: "weekly report", repeat: true, steps: recommend },
-  { when: "filter", repeat: true, steps: remind },
-  { when: "scans", repeat: true, steps: askForFolder },
+  { when: "remind + filter", repeat: true, steps: remind },
+  { when: "sort + scans", repeat: true, steps: askForFolder },
   { when: "blurred", repeat: true, steps: askToDelete },
   { when: "night setting", repeat: true, steps: askToChange },
-  { when: "chart", repeat: true, steps: drawChart },
-  { when: "album", repeat: true, steps: layOutAlbum },
+  { when: "heating + chart", repeat: true, steps: drawChart },
+  { when: "make an album", repeat: true, steps: layOutAlbum },
   { when: "dinner", repeat: true, steps: askForDinner },
 ];
 

@@ -10,40 +10,10 @@ const findReport = (query: string, found: string): Step[] => [
   { tool: "search_files", args: { query }, takes: 700, result: found },
 ];
 
-const introduce: Step[] = [
-  { say: "This home is simulated, so I have only some answers ready. Try one of these:" },
-  {
-    show: {
-      suggestions: [
-        "Plan a birthday party",
-        "Delete the photos that exist twice",
-        "Ask the team about a trip to Lisbon",
-        "Show the heating as a chart",
-        "Make an album of our pictures",
-      ],
-    },
-  },
-];
-const introduceInChinese: Step[] = [
-  { say: "这是模拟环境，我只准备了一部分回答。可以试试下面这些，也可以用英文发送 plan、delete、team 或 chart。" },
-  {
-    show: {
-      suggestions: ["用家里现有的食材安排下周的晚饭", "总结周一以来扫描的信件", "找出锅炉最近一次的保养报告"],
-    },
-  },
-];
-
 /** Answers to what a new chat suggests, which is what many a stranger tries first, in the languages of the pages. */
 export const startTurns: Scenario["turns"] = [
-  ...["what can you", "who are you"].map((when) => ({ when, repeat: true, steps: introduce })),
-  ...["你能做什么", "你会什么", "你是谁"].map((when) => ({ when, repeat: true, steps: introduceInChinese })),
   {
-    when: "how long",
-    repeat: true,
-    steps: [{ say: "That I can’t tell: this home is simulated. Ask me “What can you do?”" }],
-  },
-  {
-    when: "letters",
+    when: "letters that were scanned",
     repeat: true,
     steps: [
       ...readScans("3 letters"),
@@ -53,7 +23,7 @@ export const startTurns: Scenario["turns"] = [
     ],
   },
   {
-    when: "信件",
+    when: "扫描的信件",
     repeat: true,
     steps: [
       ...readScans("3 封信"),

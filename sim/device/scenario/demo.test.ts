@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { languages } from "#shared/languages.ts";
 import { count, isRecord, list, optional, record, text } from "#shared/readers.ts";
 import { seededDevices } from "../../seeds.ts";
-import { chatStateOf, stepsFor } from "../chat/state.ts";
+import { chatStateOf, scriptFor } from "../chat/state.ts";
 import type { Step } from "./steps.ts";
 
 /** What an answer lets the user open, with its size where it tells one. */
@@ -32,7 +32,7 @@ test.each(languages)("what a new chat suggests in %s is answered in that languag
   const { landing } = JSON.parse(await readFile(file, "utf8")) as { landing: { starts: Record<string, string> } };
   const found = Object.values(landing.starts).map((text) => {
     const chat = chatStateOf(0);
-    stepsFor(chat, text);
+    scriptFor(chat, text);
     return text.toLowerCase().includes(chat.scripts.find(({ used }) => used)?.when?.toLowerCase() ?? "none");
   });
   expect(found).toEqual([true, true, true]);
@@ -40,15 +40,17 @@ test.each(languages)("what a new chat suggests in %s is answered in that languag
 
 test.each([
   ["Plan next week’s dinners from what is in the pantry", "dinner"],
-  ["I am planning a party", "plan"],
-  ["用英文发送plan", "plan"],
+  ["I am planning a party", "party"],
+  ["用英文发送party", "party"],
+  ["Delete the photos that exist twice", "delete + twice"],
+  ["Delete my last meeting", undefined],
   ["What's for breakfast?", undefined],
   ["Water the plants, please", undefined],
-  ["How long is the flight to Lisbon?", "how long"],
+  ["How long is the flight to Lisbon?", undefined],
   ["好的，请创建“Heating report every Monday”。", "请创建"],
   ["不用创建“Heating report every Monday”。", "不用创建"],
 ])("a stranger who asks “%s” is answered on that", (text, when) => {
   const chat = chatStateOf(0);
-  stepsFor(chat, text);
+  scriptFor(chat, text);
   expect(chat.scripts.find(({ used }) => used)?.when).toBe(when);
 });

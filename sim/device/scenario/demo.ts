@@ -21,6 +21,7 @@ const HEATING = "/data/agents/main/output/h7RnYc4VbX9e";
 /** What a fresh home holds: three agents, some weeks of conversations, and an answer to each of a few words. */
 export const demoScenario: Scenario = {
   name: "a home with three agents",
+  looksUp: true,
   agents: [
     { id: "main", name: "Tolv", isMain: true },
     { id: "scout", name: "Scout" },
@@ -156,7 +157,7 @@ export const demoScenario: Scenario = {
     ...computerTurns,
     ...connectorTurns,
     {
-      when: "plan",
+      when: "party",
       repeat: true,
       steps: [
         { think: "The birthday is on Saturday. First the guests and the weather, then food, then who does what." },
@@ -201,7 +202,7 @@ export const demoScenario: Scenario = {
       ],
     },
     {
-      when: "delete",
+      when: "delete + twice",
       repeat: true,
       steps: [
         {
@@ -221,10 +222,10 @@ export const demoScenario: Scenario = {
         },
       ],
     },
-    { when: "team", repeat: true, steps: askTeam },
-    { when: "pictures", repeat: true, steps: findPictures },
+    { when: "ask the team", repeat: true, steps: askTeam },
+    { when: "pictures from the lake", repeat: true, steps: findPictures },
     {
-      when: "book",
+      when: "book + hut",
       repeat: true,
       steps: [
         { think: "The hut's page shows a free weekend. Booking costs money, so that press is not mine." },
@@ -242,7 +243,7 @@ export const demoScenario: Scenario = {
       ],
     },
     {
-      when: "report",
+      when: "report + heating",
       repeat: true,
       steps: [
         { think: "The figures are in the two bills. A table and a chart say more than a paragraph." },
@@ -264,9 +265,9 @@ export const demoScenario: Scenario = {
         },
       ],
     },
-    { when: "long", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
+    { when: "a long answer", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
     {
-      when: "break",
+      when: "break the connection",
       repeat: true,
       steps: [
         { say: "The connection breaks after this sentence." },
@@ -276,7 +277,7 @@ export const demoScenario: Scenario = {
       ],
     },
     {
-      when: "fail",
+      when: "let it fail",
       repeat: true,
       steps: [
         { think: "Asking the model." },
@@ -284,7 +285,7 @@ export const demoScenario: Scenario = {
       ],
     },
     {
-      when: "archive",
+      when: "too long for the model",
       repeat: true,
       steps: [{ fail: { code: "context_overflow", message: "context length exceeded", recoverable: false } }],
     },
@@ -294,7 +295,7 @@ export const demoScenario: Scenario = {
       steps: [{ fail: { code: "provider_model_not_found", message: "404 no such model", recoverable: false } }],
     },
     {
-      when: "credits",
+      when: "without credits",
       repeat: true,
       steps: [{ fail: { code: "user_credits_insufficient", message: "insufficient credits", recoverable: false } }],
     },

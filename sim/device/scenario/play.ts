@@ -45,6 +45,7 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("uses" in step) {
     // In what was said long ago there was an account.
     yield* callTool(turn, { tool: step.action, provider: step.uses, result: step.result });
+    yield* playSteps(turn, step.works ?? []);
   } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
   else if ("computer" in step) {
@@ -56,6 +57,7 @@ function* playStep(turn: Turn, step: Step): Play {
     const args = { ...params, ...(step.on !== undefined && { on: step.on }) };
     const status = isDone ? "success" : "error";
     yield* callTool(turn, { tool, args, result: (told ?? "").slice(0, 4000), status, ...(label && { label }) });
+    if (step.reads) yield* playSteps(turn, step.reads(JSON.parse(told ?? "{}") as Record<string, unknown>));
   } else if ("todo" in step) yield* updateTodo(turn, step.todo);
   else if ("delegate" in step) yield* delegate(turn, step);
   else if ("card" in step) yield* showCard(turn, step.card);
@@ -71,7 +73,11 @@ function* playStep(turn: Turn, step: Step): Play {
     const { drop: how, ...where } = step;
     yield { drop: { how, ...where } };
   } else if ("hold" in step) yield { hold: step.hold };
-  else if ("act" in step) step.act();
+  else if ("look" in step) {
+    let found: Step[] = [];
+    yield { until: step.look().then((steps) => (found = steps)) };
+    yield* playSteps(turn, found);
+  } else if ("act" in step) step.act();
   else if ("wait" in step) yield { pause: step.wait };
   else yield { socket: "chat", frame: step.frame as never };
 }

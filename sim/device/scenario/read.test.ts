@@ -7,7 +7,8 @@ const turnOf = (...steps: unknown[]) => ({ name: "one turn", turns: [{ steps }] 
 test("a scenario in JSON is read as it was written", () => {
   const odd = turnOf({ say: "a", holdAfter: 3, hold: "mid" }, { drop: "cut", refuse: 2 }, { hold: "x" }, { frame: {} });
   for (const written of [demoScenario, odd]) {
-    expect(scenario(JSON.parse(JSON.stringify(written)))).toMatchObject(written);
+    const plain = JSON.parse(JSON.stringify(written)) as object;
+    expect(scenario(plain)).toMatchObject(plain);
   }
 });
 

@@ -75,7 +75,15 @@ const kinds: Record<string, Reader<Step>> = {
     provider: optional(text()),
     connectorError: optional(plainRecord),
   }),
-  uses: record({ uses: text(), action: text(), args: optional(plainRecord), result: text(10_000_000) }),
+  uses: (value) =>
+    record({
+      uses: text(),
+      action: text(),
+      args: optional(plainRecord),
+      result: text(10_000_000),
+      works: optional(steps),
+      otherwise: optional(steps),
+    })(value),
   sees: (value) => record({ sees: text(), otherwise: steps })(value),
   todo: record({ todo: wholeList(todo) }),
   delegate: record({ delegate: wholeList(delegated), by: optional(oneOf("delegation", "agent_call")) }),
@@ -142,10 +150,12 @@ export const scenario: Reader<Scenario> = record({
       id: optional(text()),
       title: optional(text()),
       turns: rows(record({ user: optional(text()), quotes: optional(list(plainRecord)), steps })),
+      isPinned: optional(flag),
       filler: optional(count),
     }),
   ),
   files: optional(dictionary(text())),
+  looksUp: optional(flag),
   turns: rows(record({ when: optional(text()), steps, repeat: optional(flag) })),
 });
 

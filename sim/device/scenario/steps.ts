@@ -24,6 +24,8 @@ export type ComputerStep = {
   on?: string;
   within?: number;
   label?: string;
+  /** How it goes on, by what the computer has said. Only scripts of the device's own have this. */
+  reads?: (answer: Record<string, unknown>) => Step[];
 };
 
 export type Step =
@@ -44,7 +46,15 @@ export type Step =
       connectorError?: Record<string, unknown>;
     }
   /** Calls a tool of an outside service, which works only with an account that the chat may use. */
-  | { uses: string; action: string; args?: Record<string, unknown>; result: string }
+  | {
+      uses: string;
+      action: string;
+      args?: Record<string, unknown>;
+      result: string;
+      /** How it goes on when that worked, and when it didn't. */
+      works?: Step[];
+      otherwise?: Step[];
+    }
   /** Looks through a camera that the chat was given. Without one it goes on with other steps. */
   | { sees: string; otherwise: Step[] }
   | ComputerStep
@@ -66,6 +76,8 @@ export type Step =
   | { wait: number }
   | { fail: { code: string; message?: string; recoverable?: boolean; reason?: string } }
   | { end: "stop" | "length" | "interrupt" | "error" }
+  /** What the device finds out decides how it goes on. Only scripts of its own have such a step. */
+  | { look: () => Promise<Step[]> }
   /** The device does something at this point. Only scripts of its own have such a step. */
   | { act: () => void }
   /** Sent exactly as it stands here. */
@@ -97,6 +109,7 @@ export type StoredSession = {
   id?: string;
   title?: string;
   turns?: StoredTurn[];
+  isPinned?: boolean;
   /** Generated short turns that stand before `turns`. */
   filler?: number;
 };
@@ -109,6 +122,11 @@ export type Scenario = {
   sessions?: StoredSession[];
   /** What lies on the device when it is new: texts by their paths. */
   files?: Record<string, string>;
-  /** A message plays the first unused entry whose `when` stands in it; `repeat` keeps an entry usable. */
+  /** Its agents look into the home for what no entry answers; otherwise they repeat the question. */
+  looksUp?: boolean;
+  /**
+   * A message plays the first unused entry whose `when` stands in it, or all its parts around " + "; `repeat` keeps an
+   * entry usable.
+   */
   turns: { when?: string; steps: Step[]; repeat?: boolean }[];
 };

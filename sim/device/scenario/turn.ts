@@ -30,6 +30,8 @@ export type Beat =
   | { hold: string }
   | { answer: "approval" | "clarify"; choices: string[] }
   | { drop: Drop }
+  /** Resumed when it has settled. */
+  | { until: Promise<unknown> }
   /** Resumed with what the computer says, as JSON. */
   | { computer: ComputerStep };
 

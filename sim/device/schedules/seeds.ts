@@ -1,5 +1,7 @@
+import { inLanguageOf } from "../chinese/in-language.ts";
 import type { Device } from "../device.ts";
 import { createSession } from "../chat/state.ts";
+import type { Step } from "../scenario/steps.ts";
 import { rowsOf } from "../scenario/scripted.ts";
 import { timezoneOf } from "../timezone.ts";
 import { weekly } from "../weekly.ts";
@@ -234,10 +236,21 @@ const seeds = (now: number): Seed[] => [
   },
 ];
 
+/** What a task with which the home began has to say this time. */
+export function saidBefore(device: Device, prompt: string): Step[] | undefined {
+  const now = device.world.now();
+  const said = inLanguageOf(device, seeds(now)).find((seed) => seed.prompt === prompt)?.said ?? [];
+  const texts = said.filter((one) => typeof one === "string");
+  const text = texts[Math.floor(now / DAY) % texts.length];
+  return text === undefined ? undefined : [{ say: text }];
+}
+
 export function seededTasks(device: Device): { jobs: Job[]; runs: Run[] } {
   const now = device.world.now();
   const zone = timezoneOf(device);
-  const known = seeds(now).filter(({ agent }) => device.chat.agents.some(({ id }) => id === agent));
+  const known = inLanguageOf(device, seeds(now)).filter(({ agent }) =>
+    device.chat.agents.some(({ id }) => id === agent),
+  );
   const made = known.map((seed, at) => {
     const job = jobOf(seed, now - (40 + at) * DAY);
     const times = pastTimes(job.schedule, job.state === "completed" ? now - 7 * DAY : now, seed.ran ?? 0, zone);
@@ -254,7 +267,7 @@ export function seededTasks(device: Device): { jobs: Job[]; runs: Run[] } {
   if (failed) {
     const finished_at = failed.finished_at + 1_500_000;
     const output_file = documentName(finished_at, zone);
-    const summary = "A quiet day. Both calendars can be read again.";
+    const summary = inLanguageOf(device, "A quiet day. Both calendars can be read again.");
     const response = `${summary}\n\n**Status:** ok`;
     const content = runDocument(failed.job_name, "", finished_at, zone, { response });
     const { card: _card, ...rest } = failed;

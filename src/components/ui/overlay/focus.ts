@@ -38,6 +38,15 @@ export function focusableElements(container: Element): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((stop) => isShown(stop, container));
 }
 
+const FIELD_SELECTOR = "textarea,input:not([type]),input:is([type='text'],[type='search'],[type='email'],[type='url'])";
+
+/** The field that a dialog begins with; none where something else comes before it. */
+export function firstField(dialog: Element): Element | undefined {
+  const stops = [...dialog.querySelectorAll(FOCUSABLE_SELECTOR)];
+  const first = stops.find((stop) => isShown(stop, dialog));
+  return first?.matches(`:is(${FIELD_SELECTOR}):not(:read-only)`) ? first : undefined;
+}
+
 /** Keeps Tab and Shift+Tab inside `container`. */
 export function trapTabKey(event: KeyboardEvent, container: HTMLElement | null): void {
   if (!container) return;

@@ -1,0 +1,64 @@
+import { cp, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { seededDevices } from "../../seeds.ts";
+import { DeviceFiles } from "../files/device-files.ts";
+import { layFiles } from "../files/folder.ts";
+import { TestClient } from "../test-client.ts";
+
+let client: TestClient;
+let files: string;
+beforeAll(async () => {
+  const [seed] = seededDevices;
+  files = await mkdtemp(join(tmpdir(), "answers-"));
+  await cp(seed?.firstFiles ?? "", files, { recursive: true });
+  await layFiles(new DeviceFiles(files), seed?.madeFiles);
+  client = await TestClient.start({ ...seed, files, pictures: 5000, pace: 0 });
+});
+afterAll(async () => {
+  await client.close();
+  await rm(files, { recursive: true, force: true });
+});
+
+let asked = 0;
+async function ask(content: string): Promise<string> {
+  const { data } = await client.ask("POST", "/api/v1/chat/agents/main/sessions", {});
+  const chat = client.open("chat", { session_id: (data as { id: string }).id });
+  await chat.send("chat.send", { turn_id: `turn-${++asked}`, content, client_msg_id: `m-${asked}` });
+  return String((await chat.until("turn.end")).data["final_text"]);
+}
+
+test.each([
+  ["What did we decide about the school roof?", /Accept Brandt’s offer/],
+  ["Who is sending the signed offer?", /Helen/],
+  ["What did Mr Brandt say about the guarantee?", /ten years of guarantee/],
+  ["Where is our car insurance and what is its number?", /Car\.md.*Number 20 418 77/s],
+  ["When was the boiler last serviced?", /14 October 2026/],
+  ["How many photos of Mia are there?", /There are \d+ photos for Mia/],
+  ["Are there any duplicates in my photos?", /I can’t tell/],
+  ["When does the frost report come next?", /Frost in the greenhouse/],
+  ["Every Monday news about heat pumps", /"name":"News about heat pumps".*"schedule":"0 8 \* \* 1"/],
+  ["Remind me on Friday at half past seven pm to call Ada", /"prompt":"Reminder: Call Ada"/],
+  ["Is somebody at the front door?", /I may not look through it yet/],
+  ["What’s the password of the garden camera?", /garden-2026/],
+  ["When do the bins go out?", /Monday evening/],
+  ["Delete my last meeting", /nothing has changed/],
+  ["What is the capital of France?", /isn’t connected to the internet/],
+  ["My back hurts", /without a language model/],
+  ["红烧肉怎么做？", /小火/],
+  ["找几张去年夏天在海边的照片", /有 .*张照片|没有找到/],
+  ["明天下午三点提醒我去接孩子", /"prompt":"提醒：去接孩子"/],
+  ["法国的首都是哪里？", /不能上网/],
+])("“%s” is answered from what the home has, or not at all", async (question, answer) => {
+  expect(await ask(question)).toMatch(answer);
+});
+
+test("what an answer can’t be is said with three things that can be asked, and each of them is answered", async () => {
+  const { data } = await client.ask("POST", "/api/v1/chat/agents/main/sessions", {});
+  const chat = client.open("chat", { session_id: (data as { id: string }).id });
+  await chat.send("chat.send", { turn_id: "turn-none", content: "My back hurts", client_msg_id: "m-none" });
+  const { suggestions } = (await chat.until("reply.cards")).data as { suggestions: string[] };
+  expect(suggestions).toHaveLength(3);
+  for (const suggestion of suggestions) expect(await ask(suggestion)).not.toMatch(/language model|found no/);
+});

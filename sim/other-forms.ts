@@ -1,0 +1,95 @@
+import { isRecord } from "#shared/readers.ts";
+import type { Incoming, Reply } from "./http/serve.ts";
+
+/**
+ * Devices and clouds of other ages may answer in several forms, all of which a client has to take. Tests run with either:
+ * `MORVANE_SIMULATED_FORMS=other` before the command lets every simulated cloud and device answer in the other one.
+ */
+export const answersInOtherForms = (): boolean => process.env["MORVANE_SIMULATED_FORMS"] === "other";
+
+type Form = {
+  /** "METHOD /path", in which a part with ":" stands for any. */
+  at: string;
+  /** The answer's data in its other form. */
+  data?: (data: unknown) => unknown;
+  /** An older service knows less of what it is asked, and answers all. */
+  ignores?: readonly string[];
+  /** The answer as a whole. */
+  reply?: (reply: Reply) => Reply;
+};
+
+const only = (member: string) => (data: unknown) =>
+  isRecord(data) && Array.isArray(data[member]) ? data[member] : data;
+const without =
+  (...members: string[]) =>
+  (data: unknown) =>
+    isRecord(data) ? Object.fromEntries(Object.entries(data).filter(([name]) => !members.includes(name))) : data;
+const emptyIsNull = (data: unknown) =>
+  isRecord(data)
+    ? Object.fromEntries(
+        Object.entries(data).map(([name, value]) => [name, Array.isArray(value) && !value.length ? null : value]),
+      )
+    : data;
+/** What a router says that has never heard of the address. */
+const plainly404 = (reply: Reply): Reply =>
+  reply.status === 404
+    ? { status: 404, headers: { "content-type": "text/plain" }, bytes: "404 page not found" }
+    : reply;
+
+const DEVICE: readonly Form[] = [
+  { at: "GET /api/v1/album/:/items", ignores: ["limit", "offset"], data: only("items") },
+  { at: "GET /api/v1/file/face/clusters", data: only("clusters") },
+  { at: "GET /api/v1/file/face/clusters/:/photos", data: only("photos") },
+  { at: "GET /api/v1/dav/credentials", data: only("credentials") },
+  {
+    at: "GET /api/v1/system/device",
+    data: (data) =>
+      isRecord(data) ? { ...(without("device_sn")(data) as object), sn: data["sn"] ?? data["device_sn"] } : data,
+  },
+  {
+    at: "GET /gateway/v1/device-sync/snapshot",
+    reply: (reply) => ({ ...reply, json: without("code", "msg")(reply.json) }),
+  },
+  { at: "GET /api/v1/channel/chat-created", reply: plainly404 },
+  { at: "GET /api/v1/store/qapps/installed", data: emptyIsNull },
+  { at: "GET /api/v1/store/qapps/installs", data: emptyIsNull },
+  { at: "GET /api/v1/apps/admin/store-submissions", data: emptyIsNull },
+];
+
+const CLOUD: readonly Form[] = [
+  { at: "GET /api/vorn/v1/me/identities", data: only("identities") },
+  { at: "POST /api/vorn/v1/auth/change-password/verify", data: without("flow_id") },
+  { at: "GET /agent/v1/api/store/qapps", data: only("items") },
+];
+
+const fits = (at: string, { method, path }: Pick<Incoming, "method" | "path">): boolean => {
+  const [wanted = "", pattern = ""] = at.split(" ");
+  const [parts, asked] = [pattern.split("/"), path.split("/")];
+  return (
+    method === wanted && parts.length === asked.length && parts.every((part, at) => part === ":" || part === asked[at])
+  );
+};
+
+/** Answers a request as a service of another age would. */
+async function inOtherForm(
+  forms: readonly Form[],
+  incoming: Incoming,
+  answer: (incoming: Incoming) => Promise<Reply>,
+): Promise<Reply> {
+  const form = forms.find(({ at }) => fits(at, incoming));
+  if (!form) return answer(incoming);
+  const query = new URLSearchParams(incoming.query);
+  for (const name of form.ignores ?? []) query.delete(name);
+  const reply = await answer({ ...incoming, query });
+  const { json } = reply;
+  const told =
+    form.data && reply.status < 300 && isRecord(json)
+      ? { ...reply, json: { ...json, data: form.data(json["data"]) } }
+      : reply;
+  return form.reply?.(told) ?? told;
+}
+
+export const deviceInOtherForm = (incoming: Incoming, answer: (incoming: Incoming) => Promise<Reply>) =>
+  inOtherForm(DEVICE, incoming, answer);
+export const cloudInOtherForm = (incoming: Incoming, answer: (incoming: Incoming) => Promise<Reply>) =>
+  inOtherForm(CLOUD, incoming, answer);
