@@ -11,7 +11,9 @@ const MOST = 12;
 const PATH = "/agent/v1/api/office/layouts";
 const noContent = { schema_version: 1, objects: [], rugs: [], lights: [] };
 const sofa = { id: "sofa", definition_id: "catalog:sofa-three-seat", position: { x: 4, y: 0, z: 2 }, rotation_y: 0 };
-export const systemOffice = (own: Partial<OfficeSystemRow> & Pick<OfficeSystemRow, "id" | "name">): OfficeSystemRow => ({
+export const systemOffice = (
+  own: Partial<OfficeSystemRow> & Pick<OfficeSystemRow, "id" | "name">,
+): OfficeSystemRow => ({
   is_default: false,
   is_system: true,
   deletable: false,

@@ -340,7 +340,6 @@ export const townSystemObjects = (
   const isSecond = townSourceLayoutId(objects) === TOWN_DEFAULT_LAYOUT_V2_ID;
   return townLayoutFromOfficeRoomLayout(room, stationCount).objects.filter(
     (object) =>
-      (townLayoutObjectIsSystemManaged(object) || object.editable === true) &&
-      !(isSecond && isMeetingDivider(object)),
+      (townLayoutObjectIsSystemManaged(object) || object.editable === true) && !(isSecond && isMeetingDivider(object)),
   );
 };

@@ -185,8 +185,7 @@ test("a picture finds its wall from wherever one points to it", () => {
     editor.carryTo(at(x, z));
     const { objects } = editor.state.carried!;
     const [chart] = objects;
-    const isOnWall =
-      Math.abs(chart!.position.z + depth / 2) < 0.3 || Math.abs(chart!.position.x + width / 2) < 0.3;
+    const isOnWall = Math.abs(chart!.position.z + depth / 2) < 0.3 || Math.abs(chart!.position.x + width / 2) < 0.3;
     expect([editor.state.carried!.issues, isOnWall]).toEqual([[], true]);
   }
 });

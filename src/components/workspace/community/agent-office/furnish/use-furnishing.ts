@@ -12,7 +12,14 @@ import type { TownLayout } from "../domain/layout-record.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { applyTownLayoutCommand, createTownLayoutDraft, type TownLayoutDraft } from "../editing/draft.ts";
 import { LayoutEditor } from "../editing/layout-editor.ts";
-import { keptOffice, officeFromRecord, officeOf, payloadOf, sizeLimitsOf, type OfficeFault } from "../layouts/furnished.ts";
+import {
+  keptOffice,
+  officeFromRecord,
+  officeOf,
+  payloadOf,
+  sizeLimitsOf,
+  type OfficeFault,
+} from "../layouts/furnished.ts";
 import { officeLayouts } from "../layouts/office-layouts.ts";
 import type { KeptLayout } from "../layouts/shelf.ts";
 import { newlyUnreachable } from "../layouts/unreachable.ts";

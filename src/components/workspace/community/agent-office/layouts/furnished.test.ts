@@ -38,23 +38,26 @@ const contentOf = ({ objects, rugs, bounds }: TownLayout) => ({
   bounds,
 });
 
-test.each([1, 6, 10, 40, 86, 120])("each office of the house, changed and enlarged for %i agents, comes back as it was", (agentCount) => {
-  const team = { agentCount, stationCount: Math.max(6, agentCount) };
-  for (const id of ["town-default-v1", "town-default-v2"]) {
-    const editor = editorOf(id, team);
-    expect(contentOf(elsewhere(editor.layout, team))).toEqual(contentOf(editor.layout));
-    const { minX, maxX, minZ, maxZ } = editor.layout.bounds;
-    const size = { width: maxX - minX + 5.76, depth: maxZ - minZ + 5.76 };
-    editor.resizeOffice(size);
-    expect(townLayoutOfficeSize(editor.layout).depth).toBeCloseTo(size.depth);
-    for (const item of ["workstation-set", "plant-broadleaf", "wall-chart"]) editor.placeSomewhere(item);
-    expect([editor.state.refusal, editor.state.draft.undoStack.length]).toEqual([null, 4]);
-    const there = elsewhere(editor.layout, team);
-    expect(contentOf(there)).toEqual(contentOf(editor.layout));
-    // And a copy of it once more.
-    expect(contentOf(elsewhere(there, team))).toEqual(contentOf(there));
-  }
-});
+test.each([1, 6, 10, 40, 86, 120])(
+  "each office of the house, changed and enlarged for %i agents, comes back as it was",
+  (agentCount) => {
+    const team = { agentCount, stationCount: Math.max(6, agentCount) };
+    for (const id of ["town-default-v1", "town-default-v2"]) {
+      const editor = editorOf(id, team);
+      expect(contentOf(elsewhere(editor.layout, team))).toEqual(contentOf(editor.layout));
+      const { minX, maxX, minZ, maxZ } = editor.layout.bounds;
+      const size = { width: maxX - minX + 5.76, depth: maxZ - minZ + 5.76 };
+      editor.resizeOffice(size);
+      expect(townLayoutOfficeSize(editor.layout).depth).toBeCloseTo(size.depth);
+      for (const item of ["workstation-set", "plant-broadleaf", "wall-chart"]) editor.placeSomewhere(item);
+      expect([editor.state.refusal, editor.state.draft.undoStack.length]).toEqual([null, 4]);
+      const there = elsewhere(editor.layout, team);
+      expect(contentOf(there)).toEqual(contentOf(editor.layout));
+      // And a copy of it once more.
+      expect(contentOf(elsewhere(there, team))).toEqual(contentOf(there));
+    }
+  },
+);
 
 test("an office is full when the cloud takes no more, however large the team is", () => {
   const team = { agentCount: 120, stationCount: 120 };

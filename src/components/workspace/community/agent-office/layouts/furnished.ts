@@ -95,7 +95,8 @@ export function keptOffice({ record, isUnreadable }: KeptLayout, team: OfficeTea
   if (isUnreadable) return "strange";
   const { id, is_system: isSystem, payload } = record;
   // A cloud may know the offices that we bring along by their names only.
-  if (isSystem && !payload.objects.length && Object.hasOwn(systemLayouts, id)) return builtOffice(id, team.stationCount);
+  if (isSystem && !payload.objects.length && Object.hasOwn(systemLayouts, id))
+    return builtOffice(id, team.stationCount);
   return officeFromRecord(record, team);
 }
 

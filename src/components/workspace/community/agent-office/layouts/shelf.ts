@@ -134,9 +134,7 @@ export function mergedShelf(
   });
   const removedAt = new Map(removed.map(({ id, revision }) => [id, revision]));
   const theirs = new Map(
-    told
-      .filter(({ id, revision }) => revision > (removedAt.get(id) ?? 0))
-      .map((one) => [one.id, one]),
+    told.filter(({ id, revision }) => revision > (removedAt.get(id) ?? 0)).map((one) => [one.id, one]),
   );
   const copied = (kept: KeptLayout): KeptLayout => {
     const name = freeName(kept.record.name, names);
@@ -163,9 +161,7 @@ export function mergedShelf(
   const layouts = shelf.layouts.flatMap((kept): KeptLayout[] => {
     const { record: own, isNew, isUnsent, tried } = kept;
     if (isNew) {
-      const made = [...theirs.values()].find(
-        (one) => !one.is_system && !known.has(one.id) && workKey(one) === tried,
-      );
+      const made = [...theirs.values()].find((one) => !one.is_system && !known.has(one.id) && workKey(one) === tried);
       if (!made) return [kept];
       theirs.delete(made.id);
       moved.set(own.id, made.id);
@@ -183,8 +179,7 @@ export function mergedShelf(
       : [fresh(their), copied(kept)];
   });
   const idNow = (id: string) => moved.get(id) ?? id;
-  const isThere =
-    layouts.some(({ record: { id } }) => id === activeId) || theirs.has(activeId ?? "");
+  const isThere = layouts.some(({ record: { id } }) => id === activeId) || theirs.has(activeId ?? "");
   return {
     copies,
     shelf: {
