@@ -23,7 +23,7 @@ import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
 import { describeWith } from "../diagnostics/surroundings.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
-import { downloadSegment } from "./download-names.ts";
+import { downloadName } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
 import { SidecarManager } from "./sidecar-manager.ts";
 import { type Program, sidecarProgram } from "./sidecar-program.ts";
@@ -85,6 +85,8 @@ type Hooks = {
 const INITIAL_SYNC_TIMEOUT_MS = 5000;
 const RETRY_APPLIED_TIMEOUT_MS = 10_000;
 const CHILDREN_PAGE_LIMIT = 1000;
+/** Imports and recordings clear away what they have moved when they need it no more. */
+const OF_OTHERS = [CLIENT_REFS.contextImport, CLIENT_REFS.meeting];
 const taskList = openRecord({ tasks: list(sidecarTaskView, 1_000_000) });
 const filePage = openRecord({ items: list(sidecarFileRow, CHILDREN_PAGE_LIMIT), total: count });
 
@@ -95,6 +97,7 @@ export class SidecarTransferBridge {
   readonly #manager: SidecarManager;
   readonly #notices: TransferNotices;
   readonly #log: Log;
+  readonly #account: Options["account"];
   readonly #runs = new InTurn();
   readonly #listeners = new Set<(task: TaskCenterTask, view: SidecarTaskView) => void>();
   readonly #followUps = new Map<string, SidecarTaskFollowUp>();
@@ -125,8 +128,15 @@ export class SidecarTransferBridge {
       const count = (status: string) => [...this.#views.values()].filter((view) => view.status === status).length;
       return { running: count("doing"), waiting: count("init"), paused: count("pause"), failed: count("fail") };
     });
-    // What ended before anybody had signed in can be told now.
-    account.onChanged(() => this.retellEnds());
+    this.#account = account;
+    account.onChanged(() => {
+      // What ended before anybody had signed in can be told now.
+      this.retellEnds();
+      // Everybody sees their own tasks, and what a sign-out has interrupted goes on with the same account.
+      this.hooks.onChanged?.([...this.#views.keys()]);
+      for (const view of this.#views.values()) this.#tell(view);
+      this.#forgetOthers();
+    });
     const { hooks } = this.#manager;
     hooks.fileOrigin = (id) => this.leases.fileOrigin(id);
     hooks.onTaskUpdated = (task) => {
@@ -197,6 +207,22 @@ export class SidecarTransferBridge {
     }
     this.hooks.onChanged?.([...new Set([...before.keys(), ...this.#views.keys()])]);
     for (const view of this.#views.values()) this.#tell(view);
+    this.#forgetOthers();
+  }
+
+  /** What has ended goes with the sign-out of its account. What hasn't waits for it. */
+  #forgetOthers(): void {
+    const session = sessionOf(this.#account);
+    if (session === "unknown") return;
+    const isOver = (view: SidecarTaskView) =>
+      view.owner !== "" &&
+      view.owner !== session?.ownerId &&
+      !OF_OTHERS.some((begin) => view.clientRef.startsWith(begin)) &&
+      ["completed", "cancelled"].includes(this.toCenter(view).status);
+    for (const view of [...this.#views.values()].filter(isOver))
+      this.remove(view.id).catch((error: unknown) =>
+        this.#log("warning", "[tasks] an ended task of another account is still there", error),
+      );
   }
 
   /** Whose session it is has changed, or a failure doesn't mend itself: some ends can be told now. */
@@ -281,7 +307,7 @@ export class SidecarTransferBridge {
   ): Promise<TaskCenterTask> {
     // A file saved under another name gets that one alone, so nothing else of its device's name is ever touched.
     const sources = files.map(({ path, filename, size, isDirectory }) => {
-      const name = isDirectory ? "" : downloadSegment(filename);
+      const name = isDirectory ? "" : downloadName(filename);
       return { path, size, isDirectory, ...(name && { name }) };
     });
     const params = { ...(title && { name: title }), localDir: targetDir, mode: modeOf(conflictPolicy), sources };
@@ -355,7 +381,10 @@ export class SidecarTransferBridge {
 
   /** Whether it was begun by the account that is signed in. */
   isOwnTask(taskId: string): boolean {
-    return this.#notices.isOwn(taskId);
+    const { owner = "" } = this.#views.get(taskId) ?? {};
+    const session = sessionOf(this.#account);
+    if (owner === "") return this.#notices.isOwn(taskId);
+    return typeof session === "object" && session.ownerId === owner;
   }
 
   async cancel(taskId: string): Promise<void> {
@@ -474,8 +503,10 @@ export class SidecarTransferBridge {
     return this.#onLease(lease, () =>
       this.#notices.beginning(scope, async (named) => {
         const clientRef = params.clientRef ?? `transfer:${randomUUID()}`;
+        const session = scope ?? sessionOf(this.#account);
+        const owner = typeof session === "object" && { owner: session.ownerId };
         const answer = await this.leases
-          .callRouteRun(method, { ...params, clientRef, ...routeOf(lease) }, lease)
+          .callRouteRun(method, { ...params, ...owner, clientRef, ...routeOf(lease) }, lease)
           .catch((error: unknown) => {
             // The sidecar was started anew and tells by the reference whether it had taken it.
             const taken = isSidecarRunUncertain(error) && this.#areSynced && this.findByClientRef(clientRef);

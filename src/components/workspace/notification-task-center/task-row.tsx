@@ -26,7 +26,8 @@ function timeText(time: number, today: number): string {
 export function actionsFor(task: CenterTask): TaskAction[] {
   if (task.albumAttaching) return [];
   if (hasEnded(task)) return isFailure(task) ? ["retry", "remove"] : ["remove"];
-  return [canPauseTask(task) ? "pause" : "resume", "cancel"];
+  if (canPauseTask(task)) return ["pause", "cancel"];
+  return task.status === "paused" ? ["resume", "cancel"] : ["cancel"];
 }
 
 const icons = { pause: Pause, resume: Play, retry: RotateCw, cancel: X, remove: X } as const;
