@@ -57,7 +57,8 @@ function assertWritable(text: string): void {
   const entry = readQuarnEntry(text);
   if (!entry) throw new UnreadableConfigError("the file isn't TOML");
   if (entry.defined && !entry.managed) throw new ForeignEntryError(entry.command);
-  if (entry.defined && !findSections(text.split("\n")).length) throw new ReshapedEntryError("it was written in another form");
+  if (entry.defined && !findSections(text.split("\n")).length)
+    throw new ReshapedEntryError("it was written in another form");
 }
 
 /** The agent doesn't start with a file that it can't read. One that would become so stays as it is. */
