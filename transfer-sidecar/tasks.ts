@@ -217,17 +217,17 @@ export class Tasks {
   /** Once nothing of it moves any more. A process that ends meanwhile leaves it to the next one. */
   #tidy(task: Task): void {
     if (!task.leavesParts || this.#runs.has(task.id) || this.#tidying.has(task.id)) return;
-    const over = removeParts(task, this.#store.unfinished(task))
-      // A folder that can't be written now keeps them.
-      .catch(() => {})
-      .then(() => {
-        this.#tidying.delete(task.id);
-        task.leavesParts = false;
-        if (task.isRemoved) this.#store.remove(task);
-        else this.#store.save(task);
-        this.#goOn();
-      });
-    this.#tidying.set(task.id, over);
+    this.#tidying.set(task.id, this.#removeParts(task));
+  }
+
+  async #removeParts(task: Task): Promise<void> {
+    // A folder that can't be written now keeps them.
+    await removeParts(task, this.#store.unfinished(task)).catch(() => {});
+    this.#tidying.delete(task.id);
+    task.leavesParts = false;
+    if (task.isRemoved) this.#store.remove(task);
+    else this.#store.save(task);
+    this.#goOn();
   }
 
   #become(task: Task, status: SidecarStatus): void {

@@ -25,6 +25,7 @@ import { describeWith } from "../diagnostics/surroundings.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import { downloadName } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
+import { routedParams } from "./sidecar-abilities.ts";
 import { SidecarManager } from "./sidecar-manager.ts";
 import { type Program, sidecarProgram } from "./sidecar-program.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
@@ -325,7 +326,8 @@ export class SidecarTransferBridge {
   /** The recording has ended: what its file holds now is all of it. */
   async finishUpload(taskId: string): Promise<void> {
     await this.ensureStarted();
-    await this.#manager.call("upload.finish", { taskId });
+    const route = this.#views.get(taskId)?.route;
+    await this.#manager.call("upload.finish", { taskId, ...(route && { route }) });
   }
 
   /** Continues a paused task, or tries a failed one again. With `requireApplied` it fails unless the task has moved. */
@@ -341,7 +343,7 @@ export class SidecarTransferBridge {
         if (!before) throw new RetryNotAppliedError("there is no such task");
         this.leases.assertFits(lease, before.route?.deviceSn ?? lease.route.deviceSn, before.route);
         this.#notices.runs(taskId, scope, before.finishedAt);
-        await this.leases.callRouteRun(`task.${op}`, { taskId, ...routeOf(lease) }, lease);
+        await this.leases.callRouteRun(`task.${op}`, this.#routed({ taskId }, lease), lease);
         this.leases.adopt(taskId, lease);
         if (requireApplied) await this.#moved(taskId, before);
         // A small task may have ended already.
@@ -483,6 +485,10 @@ export class SidecarTransferBridge {
     }
   }
 
+  #routed(params: Readonly<Record<string, unknown>>, lease: TaskRouteLease) {
+    return routedParams(params, lease, this.#manager.features());
+  }
+
   /** Reserves the way for the length of a command. It goes back unless a task has adopted it. */
   async #onLease<T>(lease: TaskRouteLease, work: () => Promise<T>): Promise<T> {
     this.leases.reserve(lease);
@@ -506,7 +512,7 @@ export class SidecarTransferBridge {
         const session = scope ?? sessionOf(this.#account);
         const owner = typeof session === "object" && { owner: session.ownerId };
         const answer = await this.leases
-          .callRouteRun(method, { ...params, ...owner, clientRef, ...routeOf(lease) }, lease)
+          .callRouteRun(method, this.#routed({ ...params, ...owner, clientRef }, lease), lease)
           .catch((error: unknown) => {
             // The sidecar was started anew and tells by the reference whether it had taken it.
             const taken = isSidecarRunUncertain(error) && this.#areSynced && this.findByClientRef(clientRef);
@@ -596,5 +602,3 @@ function sessionOf({ session }: Pick<AccountSession, "session">): NotificationSc
   if (session.state === "unknown") return "unknown";
   return session.state === "active" ? session : undefined;
 }
-
-const routeOf = ({ route, authToken, fileRoute }: TaskRouteLease) => ({ route, authToken, fileRouteId: fileRoute.id });

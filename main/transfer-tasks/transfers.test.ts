@@ -112,7 +112,8 @@ test("quitting from the tray asks while files move, and what is left rests then"
 test("what a sign-out interrupts goes on with the same account, and the next one sees nothing of it", async () => {
   const { here, there, device, home, tasks, session, desktop, sign } = await transferPage();
   for (const name of ["a.txt", "b.txt"]) await writeFile(join(here, name), name);
-  const send = (name: string) => tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, name))] });
+  const send = (name: string) =>
+    tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, name))] });
   const done = await send("a.txt");
   await becomes(tasks, done.id, "completed");
   device.fail("POST /api/v1/file/upload", { hold: "sending" });
