@@ -6,7 +6,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/privacy.ts";
 import { type CloudAuthorizationStatus, isCloudAuthorizationUsable } from "#src/services/cloud-consent/index.ts";
-import { sendConsent } from "#src/stores/chat/send/consent.ts";
+import { reviewWith } from "#src/stores/chat/send/consent.ts";
 import {
   authorizeCloudModel,
   fetchCloudAuthorizationStatus,
@@ -22,10 +22,9 @@ export function CloudConsent() {
       if (target instanceof HTMLTextAreaElement || (target as HTMLElement).isContentEditable) prepareForMessage();
     };
     document.addEventListener("input", onInput);
-    const { review } = sendConsent;
-    sendConsent.review = reviewMessage;
+    const end = reviewWith(reviewMessage);
     return () => {
-      sendConsent.review = review;
+      end();
       document.removeEventListener("input", onInput);
       useConsentQuestion.getState().asked?.answer(false);
     };
@@ -90,6 +89,14 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
         {authorization ? (
           <>
             <p className="text-small text-secondary">{t("cloud.text")}</p>
+            {isUpdated && (
+              <p className="text-small text-secondary">
+                {t("cloud.versions", {
+                  before: authorization.agreement_version,
+                  now: authorization.current_agreement_version,
+                })}
+              </p>
+            )}
             <p className="flex flex-wrap gap-x-4 gap-y-1">
               <Button variant="link" size="auto" onClick={() => openAgreement("ai-feature-notice")}>
                 {t("agreements.ai-feature-notice")}

@@ -1,8 +1,29 @@
-import { useId } from "react";
+import { type ReactNode, useId, useState } from "react";
 import "#src/i18n/onboarding.ts";
 import { Trans } from "#src/i18n/trans.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
+import { AgreementListModal } from "#src/components/profile/account/agreements/agreement-list-modal.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
+
+/** Leads to the list of all documents. */
+function AllAgreements({ children }: { children?: ReactNode }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button
+        type="button"
+        className="cursor-pointer text-primary underline decoration-line-strong underline-offset-3 hover:decoration-current"
+        onClick={(event) => {
+          event.preventDefault();
+          setOpen(true);
+        }}
+      >
+        {children}
+      </button>
+      <AgreementListModal open={isOpen} onClose={() => setOpen(false)} />
+    </>
+  );
+}
 
 type DesktopLoginConsentProps = {
   checked: boolean;
@@ -21,6 +42,8 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
         components={{
           terms: <AgreementInlineLink kind="terms-of-service" />,
           privacy: <AgreementInlineLink kind="privacy-policy" />,
+          ai: <AgreementInlineLink kind="ai-feature-notice" />,
+          all: <AllAgreements />,
         }}
       />
     </span>

@@ -11,7 +11,7 @@ import {
 } from "#src/stores/cloud-consent/index.ts";
 import { startAccountDataExport, useAccountDataExportStore } from "#src/stores/data-export/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
-import { type AgreementKind, useOpenAgreement } from "../account/agreements/agreements.ts";
+import { AGREEMENT_KINDS, useOpenAgreement } from "../account/agreements/agreements.ts";
 
 /** Whether messages may leave the device for a model in the cloud. */
 export function CloudModels() {
@@ -93,21 +93,12 @@ export function YourData() {
   );
 }
 
-const kinds: AgreementKind[] = [
-  "terms-of-service",
-  "privacy-policy",
-  "ai-feature-notice",
-  "personal-information-collection",
-  "iot-device-privacy",
-  "third-party-information-sharing",
-];
-
 export function Agreements() {
   const { t } = useTranslation("privacy");
   const openAgreement = useOpenAgreement();
   return (
     <InfoPanel title={t("agreements.title")}>
-      {kinds.map((kind) => (
+      {AGREEMENT_KINDS.map((kind) => (
         <SettingsNavigationRow key={kind} label={t(`agreements.${kind}`)} onClick={() => openAgreement(kind)} />
       ))}
     </InfoPanel>

@@ -1,0 +1,53 @@
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Log } from "#platform/shell.ts";
+import { jsonStateFile } from "#platform/state-file.ts";
+import { cloudAddresses } from "#shared/cloud-addresses.ts";
+import { REGIONS } from "#shared/cloud-protocol.ts";
+import { dictionary, filledText, readJson, record, text } from "#shared/readers.ts";
+
+type Settings = Readonly<Record<string, string | undefined>>;
+
+/** With which the script that starts the application says where it is, and what it was told itself. */
+export const STARTER_SETTING = "MORVANE_STARTER";
+const starter = record({ script: filledText(4096), settings: dictionary(text(8192), 200) });
+
+/** What another start of the same script needs. Secrets aren't kept. */
+export const starterOf = (script: string, environment: Settings): string =>
+  JSON.stringify({
+    script,
+    settings: Object.fromEntries(
+      Object.entries(environment).filter(
+        ([name, value]) =>
+          name.startsWith("MORVANE_") && value !== undefined && !/KEY|SECRET|TOKEN|PASSWORD/.test(name),
+      ),
+    ),
+  });
+
+type Start = { folder: string; settings: Settings; arguments: readonly string[]; log: Log };
+
+/**
+ * A link starts the bare host, which knows no cloud and brings no simulated home. What had started the application the last
+ * time does it whole; undefined where that isn't known or needed.
+ */
+export function wholeStart({ folder, settings, arguments: given, log }: Start): (() => void) | undefined {
+  const kept = jsonStateFile(join(folder, "starter.json"), starter, log);
+  const told = settings[STARTER_SETTING];
+  if (told !== undefined) {
+    const now = readJson(told, starter);
+    if (now && JSON.stringify(kept.read()) !== JSON.stringify(now)) kept.write(now);
+    return undefined;
+  }
+  if (REGIONS.some((region) => cloudAddresses(settings, region))) return undefined;
+  const known = kept.read();
+  if (!known || !existsSync(known.script)) return undefined;
+  const options = given.filter((one) => one === "--headless" || /^[a-z][\w+.-]*:/i.test(one));
+  return () =>
+    spawn(process.execPath, [known.script, ...options], {
+      cwd: dirname(known.script),
+      detached: true,
+      stdio: "ignore",
+      env: { ...settings, ...known.settings },
+    }).unref();
+}
