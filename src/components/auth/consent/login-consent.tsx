@@ -6,24 +6,18 @@ import { AgreementListModal } from "#src/components/profile/account/agreements/a
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 
 /** Leads to the list of all documents. */
-function AllAgreements({ children }: { children?: ReactNode }) {
-  const [isOpen, setOpen] = useState(false);
-  return (
-    <>
-      <button
-        type="button"
-        className="cursor-pointer text-primary underline decoration-line-strong underline-offset-3 hover:decoration-current"
-        onClick={(event) => {
-          event.preventDefault();
-          setOpen(true);
-        }}
-      >
-        {children}
-      </button>
-      <AgreementListModal open={isOpen} onClose={() => setOpen(false)} />
-    </>
-  );
-}
+const AllAgreements = ({ onOpen, children }: { onOpen: () => void; children?: ReactNode }) => (
+  <button
+    type="button"
+    className="cursor-pointer text-primary underline decoration-line-strong underline-offset-3 hover:decoration-current"
+    onClick={(event) => {
+      event.preventDefault();
+      onOpen();
+    }}
+  >
+    {children}
+  </button>
+);
 
 type DesktopLoginConsentProps = {
   checked: boolean;
@@ -34,6 +28,9 @@ type DesktopLoginConsentProps = {
 /** What signing in agrees to. */
 export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentProps) {
   const id = useId();
+  const [isListOpen, setListOpen] = useState(false);
+  // Not within the sentence: a click in the list must never agree to anything.
+  const list = <AgreementListModal open={isListOpen} onClose={() => setListOpen(false)} />;
   const sentence = (
     <span id={id}>
       <Trans
@@ -43,12 +40,18 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
           terms: <AgreementInlineLink kind="terms-of-service" />,
           privacy: <AgreementInlineLink kind="privacy-policy" />,
           ai: <AgreementInlineLink kind="ai-feature-notice" />,
-          all: <AllAgreements />,
+          all: <AllAgreements onOpen={() => setListOpen(true)} />,
         }}
       />
     </span>
   );
-  if (!onChange) return <p className="text-center text-footnote text-secondary">{sentence}</p>;
+  if (!onChange)
+    return (
+      <>
+        <p className="text-center text-footnote text-secondary">{sentence}</p>
+        {list}
+      </>
+    );
   return (
     <div className="flex gap-2.5 text-footnote text-secondary">
       <Checkbox
@@ -66,6 +69,7 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
       >
         {sentence}
       </span>
+      {list}
     </div>
   );
 }
