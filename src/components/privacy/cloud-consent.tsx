@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
 import { useOpenAgreement } from "#src/components/profile/account/agreements/agreements.ts";
+import { openProtocol, useProtocolReferences } from "#src/components/profile/account/agreements/use-protocols.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
@@ -65,6 +66,10 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
         : fetchCloudAuthorizationStatus,
     );
   const isUpdated = authorization?.authorization_status === "agreement_outdated";
+  const protocols = useProtocolReferences();
+  const updated = isUpdated
+    ? protocols.find(({ version }) => version === authorization.current_agreement_version)
+    : undefined;
   return (
     <Modal
       open
@@ -98,6 +103,11 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
               </p>
             )}
             <p className="flex flex-wrap gap-x-4 gap-y-1">
+              {updated && (
+                <Button variant="link" size="auto" onClick={() => openProtocol(updated)}>
+                  {updated.title}
+                </Button>
+              )}
               <Button variant="link" size="auto" onClick={() => openAgreement("ai-feature-notice")}>
                 {t("agreements.ai-feature-notice")}
               </Button>

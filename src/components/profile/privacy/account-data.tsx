@@ -12,6 +12,7 @@ import {
 import { startAccountDataExport, useAccountDataExportStore } from "#src/stores/data-export/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { AGREEMENT_KINDS, useOpenAgreement } from "../account/agreements/agreements.ts";
+import { openProtocol, useProtocolReferences } from "../account/agreements/use-protocols.ts";
 
 /** Whether messages may leave the device for a model in the cloud. */
 export function CloudModels() {
@@ -96,10 +97,19 @@ export function YourData() {
 export function Agreements() {
   const { t } = useTranslation("privacy");
   const openAgreement = useOpenAgreement();
+  const protocols = useProtocolReferences();
   return (
     <InfoPanel title={t("agreements.title")}>
       {AGREEMENT_KINDS.map((kind) => (
         <SettingsNavigationRow key={kind} label={t(`agreements.${kind}`)} onClick={() => openAgreement(kind)} />
+      ))}
+      {protocols.map((protocol) => (
+        <SettingsNavigationRow
+          key={protocol.address}
+          label={protocol.title}
+          value={protocol.version}
+          onClick={() => openProtocol(protocol)}
+        />
       ))}
     </InfoPanel>
   );

@@ -1,6 +1,5 @@
 import { type RefObject, useMemo } from "react";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
-import { notify } from "#src/components/ui/notify.tsx";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { creditsViewToBuy } from "#src/hooks/credits/view-to-buy.ts";
 import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
@@ -9,15 +8,6 @@ import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
 import type { WaysOn } from "../bubble/surroundings.ts";
 import type { ChatInputHandle } from "../composer/chat-input.tsx";
 import { modeOf } from "#src/stores/chat/kept/sent-modes.ts";
-
-/** The device was refused for want of a yes, whatever this window remembers of one. */
-async function allowCloudModels(): Promise<void> {
-  const [{ review }, { t }] = await Promise.all([
-    import("#src/components/privacy/review-consent.ts"),
-    import("#src/i18n/privacy.ts"),
-  ]);
-  if (await review()) notify.success(t("privacy:cloud.allowed"), { id: "cloud-models" });
-}
 
 /** What the user can do about a failure, besides trying again. A way that leads nowhere yet isn't offered. */
 export function useWaysOn(conversationId: string | null, composer: RefObject<ChatInputHandle | null>): WaysOn {
@@ -32,7 +22,8 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
         composer.current?.focus();
       },
       switch_model: () => composer.current?.chooseModel(),
-      consent_cloud_ai: () => void allowCloudModels(),
+      consent_cloud_ai: () =>
+        void import("#src/components/privacy/allow-cloud-models.ts").then(({ allowCloudModels }) => allowCloudModels()),
       relogin: () => void signOut(),
       top_up: () => openSettings("credits", { creditsView: creditsViewToBuy() }),
       configure_model: () => openSettings("device-ai-models"),
