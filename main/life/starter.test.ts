@@ -2,9 +2,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gatewaySettings } from "#shared/cloud-addresses.ts";
+import { STARTER_SETTING, starterOf } from "#shared/starter.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { until } from "#test/support/until.ts";
-import { STARTER_SETTING, starterOf, wholeStart } from "./starter.ts";
+import { wholeStart } from "./starter.ts";
 
 test("a link starts the application with the cloud that it had, and without anybody's secrets", async () => {
   const folder = temporaryFolder();

@@ -5,27 +5,15 @@ import type { Log } from "#platform/shell.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
 import { cloudAddresses } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
-import { dictionary, filledText, readJson, record, text } from "#shared/readers.ts";
+import { readJson } from "#shared/readers.ts";
+import { starter, STARTER_SETTING } from "#shared/starter.ts";
 
-type Settings = Readonly<Record<string, string | undefined>>;
-
-/** With which the script that starts the application says where it is, and what it was told itself. */
-export const STARTER_SETTING = "MORVANE_STARTER";
-const starter = record({ script: filledText(4096), settings: dictionary(text(8192), 200) });
-
-/** What another start of the same script needs. Secrets aren't kept. */
-export const starterOf = (script: string, environment: Settings): string =>
-  JSON.stringify({
-    script,
-    settings: Object.fromEntries(
-      Object.entries(environment).filter(
-        ([name, value]) =>
-          name.startsWith("MORVANE_") && value !== undefined && !/KEY|SECRET|TOKEN|PASSWORD/.test(name),
-      ),
-    ),
-  });
-
-type Start = { folder: string; settings: Settings; arguments: readonly string[]; log: Log };
+type Start = {
+  folder: string;
+  settings: Readonly<Record<string, string | undefined>>;
+  arguments: readonly string[];
+  log: Log;
+};
 
 /**
  * A link starts the bare host, which knows no cloud and brings no simulated home. What had started the application the last
