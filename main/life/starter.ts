@@ -24,7 +24,11 @@ export function wholeStart({ folder, settings, arguments: given, log }: Start): 
   const told = settings[STARTER_SETTING];
   if (told !== undefined) {
     const now = readJson(told, starter);
-    if (now && JSON.stringify(kept.read()) !== JSON.stringify(now)) kept.write(now);
+    try {
+      if (now && JSON.stringify(kept.read()) !== JSON.stringify(now)) kept.write(now);
+    } catch (error) {
+      log("warning", "[host] a start by a link won't find its cloud", error);
+    }
     return undefined;
   }
   if (REGIONS.some((region) => cloudAddresses(settings, region))) return undefined;
