@@ -25,7 +25,7 @@ export { startMeetings } from "./stores/meetings/index.ts";
 export { startReports } from "./stores/improvement-consent/surroundings.ts";
 
 export { followRent } from "./routes/entry/later-access.ts";
-export { sayFarewell } from "./stores/account-security/farewell.ts";
+export { followFarewell } from "./stores/account-security/farewell.ts";
 
 holdUnasked();
 

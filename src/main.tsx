@@ -113,7 +113,7 @@ later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
-void later.sayFarewell();
+void later.followFarewell();
 if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();
 later.keepDoubleClick();

@@ -51,11 +51,17 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
   useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
   if (connected) return <p className="text-small">{t("connected")}</p>;
   if (!products || !hosts) {
-    if (error !== undefined)
-      return (
-        <DataUnavailableState availability="failed" message={t(isList ? "listFailed" : "failed")} onAction={again} />
-      );
-    return isList ? null : <SkeletonText />;
+    if (error === undefined) return isList ? null : <SkeletonText />;
+    return isList ? (
+      <p className="text-footnote text-secondary">
+        {t("listFailed")}{" "}
+        <Button variant="link" size="auto" className="text-footnote" busy={busy} onClick={again}>
+          {t("common:retry")}
+        </Button>
+      </p>
+    ) : (
+      <DataUnavailableState availability="failed" message={t("failed")} onAction={again} />
+    );
   }
   // Each product once; who takes the money is chosen later.
   const offers = products.filter(({ code }, at) => products.findIndex((one) => one.code === code) === at);

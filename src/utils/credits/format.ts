@@ -6,7 +6,7 @@ export const formatCredits = (amount: number): string =>
   new Intl.NumberFormat(uiLocale(), {
     maximumFractionDigits: Math.abs(amount) < 1 ? 3 : 2,
     roundingMode: "trunc",
-  } as Intl.NumberFormatOptions).format(amount);
+  }).format(amount);
 
 /** "14 January", with the year only where it is another one. */
 export function formatCreditDate(time: string | number, now = Date.now()): string {

@@ -43,7 +43,7 @@ export function DevicePage() {
   const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
   const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
   const told = useDeviceTelemetryStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]);
-  const { refresh } = useDeviceTelemetryStore.getState();
+  const refresh = useDeviceTelemetryStore((state) => state.refresh);
   useEffect(() => {
     if (client) void refresh(client);
   }, [client, refresh]);
