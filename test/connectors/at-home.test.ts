@@ -131,7 +131,7 @@ test("everything at home is added, found by its name, and taken away again", asy
   await close();
   await page.getByRole("button", { name: "Disconnect Living room" }).click();
   await page.getByRole("button", { name: "Connect Living room" }).waitFor();
-  expect(things.television.connection_state).toBe("available");
+  await expect.poll(() => things.television.connection_state).toBe("available");
 
   const search = page
     .getByRole("searchbox", { name: "Search your home" })

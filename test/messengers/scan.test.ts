@@ -9,7 +9,7 @@ async function scanPage(name: RegExp) {
   messengers.channels = [];
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
-  await page.getByRole("button", { name }).press("Enter");
+  await page.getByRole("button", { name }).last().press("Enter");
   const code = page.getByRole("img", { name: /^Code for/ });
   return { ...opened, messengers, onboarding, code };
 }
