@@ -97,7 +97,8 @@ async function sendWhole(task: Task, file: TaskFile, source: FileHandle, uploadi
 async function sendGrowing(task: Task, file: TaskFile, source: FileHandle, uploading: Uploading): Promise<Uploaded> {
   const growing = task.growing!;
   const part = new DevicePart(task, file, keyFor(growing.taskKey), uploading);
-  part.isInDoubt = uploading.isKnownThere;
+  // Another task may have sent a part of it.
+  part.isInDoubt = true;
   return part.overCuts(async () => {
     if (part.isInDoubt) {
       const done = await part.look();

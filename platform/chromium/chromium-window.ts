@@ -265,12 +265,7 @@ export class ChromiumWindow implements WindowDriver {
         return;
       case "Debugger.paused":
         this.#quietly(
-          answerStandstill(
-            params,
-            this.#send,
-            (wantsToStay) => this.#mayUnload(wantsToStay),
-            this.#hearStack,
-          ),
+          answerStandstill(params, this.#send, (wantsToStay) => this.#mayUnload(wantsToStay), this.#hearStack),
         );
         this.#hearStack = undefined;
         return;
