@@ -9,7 +9,7 @@ import { getCurrentLocalServerClient, useConnectionStore } from "../../connectio
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, syncRecordingContext } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
-import { microphoneStartError } from "./microphone-start-error.ts";
+import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
 import { discardLocalRecording, INTERRUPTED_NOTICE, refreshRecordings, tellOfEnd } from "./recordings.ts";
@@ -193,7 +193,12 @@ export const recorder = {
       console.warn("[meeting] a recording couldn't begin:", error);
       const text = microphoneStartError(error, t("meeting:startFailed"));
       set({ phase: "error", error: text });
-      tellUser("error", text);
+      const { name = "" } = error instanceof Error ? error : {};
+      const open = desktop()?.recordings?.openMicrophoneSettings;
+      // Linux has no such settings, and asks in the browser.
+      const leadsOn = open && isMicrophoneRefused(name) && !/Linux/.test(navigator.userAgent);
+      const action = { label: t("meeting:openMicrophoneSettings"), onClick: () => void open?.() };
+      tellUser("error", text, leadsOn ? { action, duration: Infinity } : {});
     }
   },
 
