@@ -23,13 +23,8 @@ import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts
 /** How long whoever deletes a recording waits for the end of its transfer. */
 const CALL_OFF_MS = 10_000;
 
-const MICROPHONE_SETTINGS: Partial<Record<Shell["platform"], string>> = {
-  win32: "ms-settings:privacy-microphone",
-  darwin: "x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone",
-};
-
 type Around = {
-  shell: Pick<Shell, "dialogs" | "platform" | "native">;
+  shell: Pick<Shell, "dialogs">;
   sessions: RecordingSessions;
   contexts: RecordingContexts;
   capture: Capture;
@@ -172,11 +167,6 @@ export function recordingOperations({
       });
       changed();
       return true;
-    },
-
-    openMicrophoneSettings: async () => {
-      const address = MICROPHONE_SETTINGS[shell.platform];
-      return address !== undefined && shell.native.openOutside(address);
     },
 
     listRecoverable: async ({ window }) => {

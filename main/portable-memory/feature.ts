@@ -34,7 +34,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
     rights: shell.native.captureRights,
-    endsWithWindow: () => shell.platform !== "darwin" && !shell.native.tray?.visible,
+    endsWithWindow: () => !shell.native.tray?.visible,
   });
   const days = new MemoryDays({
     service,
@@ -85,7 +85,11 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       service.permissions.refresh();
       return service.snapshot();
     },
-    openPermissionGuide: async (right) => ({ opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) }),
+    openPermissionGuide: async (right) => {
+      // Who was never asked for doesn't stand in the list that opens.
+      shell.native.captureRights?.request(right);
+      return { opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) };
+    },
     resumeForAccount: async (wanted) => {
       const signedIn = account.currentDesktopNotificationSession()?.ownerId;
       // The word of a page that is slower than a sign-out.

@@ -69,8 +69,6 @@ export const recordingCalls = group("recordings", {
   }),
   onUploadProgress: subscription({ gives: uploadProgress, to: mainWindow }),
   discard: request({ accepts: anything, answers: flag, from: mainWindow }),
-  /** Where the user lets applications hear the microphone. False where no such place can be opened. */
-  openMicrophoneSettings: request({ answers: flag, refused: false, from: mainWindow }),
   /** What isn't on the device yet, the newest first, without what is being recorded. */
   listRecoverable: request({ answers: list(snapshot), from: mainWindow }),
 

@@ -174,7 +174,8 @@ test("a speaker is tied to a person, and the tie is taken back", async () => {
   expect(JSON.parse((await onDevice())["speaker_names"] ?? "")).toMatchObject({ S4: "Ines V." });
   await page.getByRole("button", { name: "Undo" }).click();
   await page.getByRole("button", { name: "Confirm" }).waitFor();
-  await page.getByRole("button", { name: "Ines V.", exact: true }).click();
+  // The name came with the tie, and goes with it.
+  await page.getByRole("button", { name: "Speaker 4", exact: true }).click();
   await page.getByRole("button", { name: /It isn’t/ }).click();
   await page.getByText("Not recognised").waitFor();
 

@@ -1,4 +1,4 @@
-import { anything, count, filledText, flag, optional, record } from "#shared/readers.ts";
+import { anything, count, filledText, flag, optional, or, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -36,10 +36,18 @@ export const dataAccessEndpoints: Endpoint[] = [
   endpoint("POST", `${AUTH}/start`, record({ attempt_token: token }), ({ params, body }, device) =>
     about(device, params.id, (channel) => dataAccessOf(device).begin(channel, body.attempt_token)),
   ),
-  endpoint("POST", `${AUTH}/retry`, record({ attempt_token: optional(token) }), ({ params, body, headers }, device) =>
-    about(device, params.id, (channel) =>
-      dataAccessOf(device).begin(channel, body.attempt_token, word(headers["x-feishu-expected-attempt-id"])),
-    ),
+  endpoint(
+    "POST",
+    `${AUTH}/retry`,
+    or(record({ attempt_token: optional(token) }), {}),
+    ({ params, body, headers }, device) =>
+      about(device, params.id, (channel) =>
+        dataAccessOf(device).begin(
+          channel,
+          "attempt_token" in body ? body.attempt_token : undefined,
+          word(headers["x-feishu-expected-attempt-id"]),
+        ),
+      ),
   ),
   endpoint(
     "POST",

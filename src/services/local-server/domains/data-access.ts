@@ -88,7 +88,11 @@ export const createDataAccessDomain = (core: LocalServerCore) =>
     startCLIAuth: (kind: string, id: number, token: Token) =>
       call("POST", auth(kind, id, "start"), { ...told, body: { attempt_token: token } }),
     retryCLIAuth: (kind: string, id: number, token: Token, expected?: ExpectedAttempt) =>
-      call("POST", auth(kind, id, "retry"), { ...told, body: { attempt_token: token }, ...expecting(expected) }),
+      call("POST", auth(kind, id, "retry"), {
+        ...told,
+        // Without the attempt that is meant, Feishu's is only asked to go on.
+        ...((kind !== "feishu" || expected) && { body: { attempt_token: token }, ...expecting(expected) }),
+      }),
     /** Ends this attempt and all before it. */
     pauseCLIAuth: (kind: string, id: number, through: Token, expected?: ExpectedAttempt) =>
       call("POST", auth(kind, id, "pause"), {

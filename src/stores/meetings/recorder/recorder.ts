@@ -1,4 +1,5 @@
 import { beginRecordingTracking } from "#src/services/tracking/recordings.ts";
+import { microphoneSettings } from "#src/services/page/microphone-settings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetings/capture/follow-inputs.ts";
 import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
@@ -24,6 +25,7 @@ const notices: Record<InputNotice, { kind: "info" | "warning"; text: () => strin
   waiting: { kind: "warning", text: () => t("meeting:inputs.waiting") },
   switched: { kind: "info", text: () => t("meeting:inputs.switched") },
   systemAudioLost: { kind: "warning", text: () => t("meeting:inputs.systemAudioLost") },
+  systemSilent: { kind: "warning", text: () => t("meeting:inputs.systemSilent") },
 };
 
 /** What belongs to one recording, from the press on "Record" to its end. */
@@ -193,12 +195,8 @@ export const recorder = {
       console.warn("[meeting] a recording couldn't begin:", error);
       const text = microphoneStartError(error, t("meeting:startFailed"));
       set({ phase: "error", error: text });
-      const { name = "" } = error instanceof Error ? error : {};
-      const open = desktop()?.recordings?.openMicrophoneSettings;
-      // Linux has no such settings, and asks in the browser.
-      const leadsOn = open && isMicrophoneRefused(name) && !/Linux/.test(navigator.userAgent);
-      const action = { label: t("meeting:openMicrophoneSettings"), onClick: () => void open?.() };
-      tellUser("error", text, leadsOn ? { action, duration: Infinity } : {});
+      const action = isMicrophoneRefused(error) ? microphoneSettings() : undefined;
+      tellUser("error", text, action && { action });
     }
   },
 
