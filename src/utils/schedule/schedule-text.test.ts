@@ -116,7 +116,7 @@ test("days, budgets and times in words", () => {
   expect([budget(null, 3), budget(1, 0), budget(5, 3), budget(5, 5)]).toEqual([
     "No end date",
     "Once",
-    "3 of 5 runs made",
+    "3 of 5 runs done",
     "5 of 5 runs done, ended",
   ]);
   const now = Date.parse("2026-12-30T23:30:00Z");

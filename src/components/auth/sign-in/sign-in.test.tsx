@@ -125,7 +125,7 @@ test.each<[SignInPlace, unknown, string]>([
   ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the app, then try again."],
   ["phone", refused("NEW_REASON"), "words of the cloud"],
   ["phone", new AuthProxyError(400, { reason: "NEW_REASON" }), "Couldn’t sign you in (NEW_REASON). Please try again."],
-  ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many tries. Please wait a few minutes."],
+  ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many attempts. Please wait a few minutes."],
   [
     "welcomeEmail",
     new AuthProxyError(200, { code: "" }),
