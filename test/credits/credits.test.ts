@@ -17,13 +17,14 @@ async function creditsPage(prepare?: (home: Awaited<ReturnType<typeof chatPage>>
   return { cloud, page, dialog: page.getByRole("dialog", { name: "Settings" }) };
 }
 
-/** Thousandths as the page writes them. */
-const shown = (milli: number) => (milli / 1000).toLocaleString("en", { maximumFractionDigits: 3 });
+/** Thousandths as the page writes them: cut, so that nobody reads them as thousands, and nobody is promised more. */
+const shown = (milli: number) =>
+  (milli / 1000).toLocaleString("en", { maximumFractionDigits: milli < 1000 ? 3 : 2, roundingMode: "trunc" });
 
 const labelsOf = (page: Page) =>
   page.locator("i[data-day]").evaluateAll((tiles) => tiles.map((tile) => [tile.dataset["day"], tile.ariaLabel]));
 
-test("what is left and what was used stand on the page as the cloud has them, to the thousandth", async () => {
+test("what is left and what was used stand on the page as the cloud has them", async () => {
   const { cloud, page, dialog } = await creditsPage();
   const { pools, uses } = cloud.credits(OWNER);
   const [month, ...bought] = pools;
