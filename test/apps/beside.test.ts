@@ -160,5 +160,5 @@ test("an older device lacks what it lacks and nothing else, and chats that chang
   await page.getByRole("tab", { name: "Tasks" }).click();
   await page.getByRole("button", { name: /^Read new bills/ }).waitFor();
   device.besideApp("household-budget").turnTask("read_bills");
-  await page.getByText(/^Running( now)?$/).waitFor();
+  await page.getByText("Running now").waitFor();
 });

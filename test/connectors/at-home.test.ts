@@ -122,7 +122,7 @@ test("everything at home is added, found by its name, and taken away again", asy
   expect(payload).toMatch(/^morvane-voice-terminal:\/\/pair\/v1\?code=vp_[0-9a-f]{32}&endpoint=http%3A%2F%2F192/);
   const read = new URLSearchParams(payload.split("?")[1]).get("code") ?? "";
   expect(things.pair(read, "Kitchen", home.world.now())).toBe(true);
-  await dialog.getByText("Connected.").waitFor();
+  await dialog.getByText("Connected.", { exact: true }).waitFor();
   await close();
 
   await add("TV");

@@ -317,7 +317,7 @@ test("the user's own words are copied as they are", () => {
   expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);
 });
 
-const brokeOff = "The answer broke off. Try again to get all of it.";
+const brokeOff = "The answer was cut off. Try again to get all of it.";
 const picture = { path: "/data/agents/main/output/Chart.png", name: "Chart.png", size: 9, mtime: 1, type: "image" };
 test.each<[string, Partial<Message>, string, Record<string, unknown>]>([
   [
