@@ -33,7 +33,7 @@ test("people are named, put together and parted, with the device's own counts; a
 
   // One picture is of somebody else.
   await grid.locator("[data-timeline-index='0']").click({ button: "right" });
-  await page.getByRole("menuitem", { name: "This is somebody else" }).click();
+  await page.getByRole("menuitem", { name: "This is someone else" }).click();
   await dialog.getByRole("button", { name: /^Theo/ }).click();
   await page.getByText("1 photo was moved").waitFor();
   await page.getByText(`Friend · ${stranger - 1} photos`).waitFor();
