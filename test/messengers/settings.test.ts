@@ -35,7 +35,9 @@ test("every channel stands in its place with what is wrong, and a key that was t
   ]);
   device.messengers.takeKey(6, "revoked");
   await row(6).press("Enter");
-  await page.getByRole("button", { name: "Test" }).press("Enter");
+  // Whoever gets there by keys presses others than Enter on the way.
+  await page.getByRole("button", { name: "Test" }).press("Shift");
+  await page.keyboard.press("Enter");
   await page.getByText("It isn’t working. See above for what helps.").waitFor();
   await page.getByText("Its key no longer works. Fix that, then try again.").waitFor();
   await page.keyboard.press("Escape");

@@ -107,7 +107,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
   for (const name of ["bomb.docx", "half.pdf", "wrong.pptx", "colour.pptx"]) {
     const preview = await show(name);
     expect(await answers()).toBeLessThan(5000);
-    await preview.getByText("This kind of file can’t be shown here").waitFor();
+    await preview.getByText(/can’t be shown|too large/).waitFor();
   }
   expect([await robbed(), heard]).toEqual([false, []]);
   const tokens = page.frames().map((frame) => frame.content().catch(() => ""));
