@@ -73,8 +73,8 @@ function isEmpty(frame: Buffer): boolean {
 }
 
 test("a picture that comes or goes elsewhere moves nothing that is looked at; view and size keep it, too", async () => {
-  const { page, grid, folder, seen, under } = await openPhotos(3000);
-  await grid.evaluate((element) => (element.scrollTop = 9000));
+  const { page, folder, scrollTo, seen, under } = await openPhotos(3000);
+  await scrollTo(9000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   const [first, ...others] = await seen();
   const pointed = others.at(-1)!;
@@ -99,7 +99,7 @@ test("a picture that comes or goes elsewhere moves nothing that is looked at; vi
 });
 
 test("dragging selects along the row and with a band far beyond the window; Escape gives back what was selected", async () => {
-  const { page, grid, asked, seen, under } = await openPhotos(3000);
+  const { page, grid, asked, scrollTo, seen, under } = await openPhotos(3000);
   const bar = page.getByRole("toolbar");
   const tiles = grid.locator("[data-timeline-index]");
   const middle = async (place: number) => {
@@ -114,7 +114,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await bar.getByText("4 selected").waitFor();
 
   // Far away, where the list is counted anew, they are still known.
-  await grid.evaluate((element) => (element.scrollTop = 30_000));
+  await scrollTo(30_000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   const counted = page.waitForResponse(/time-buckets/);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
@@ -151,7 +151,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   // All of them are read, also when somebody looks at some meanwhile.
   await bar.getByRole("button", { name: "Add to album" }).click();
   for (const top of [12_000, 24_000, 36_000]) {
-    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    await scrollTo(top);
     await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   }
   await page.getByRole("dialog").getByRole("button", { name: "New album" }).waitFor();
@@ -160,13 +160,9 @@ test("dragging selects along the row and with a band far beyond the window; Esca
 });
 
 test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {
-  const { page, grid, home, seen } = await openPhotos(2000);
+  const { page, home, scrollTo, seen } = await openPhotos(2000);
   const areThere = async (top: number) => {
-    await grid.evaluate(async (element, top) => {
-      element.scrollTop = top;
-      // Until it has followed, the pictures of the place before are still there, and whole.
-      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-    }, top);
+    await scrollTo(top);
     const images = page.locator("[data-timeline-index] img");
     const isWhole = () => images.evaluateAll((all) => all.every((one) => (one as HTMLImageElement).naturalWidth > 0));
     await expect.poll(async () => (await images.count()) >= (await seen()).length && (await isWhole())).toBe(true);
