@@ -99,7 +99,7 @@ test("a sound that the device couldn't give is there at the next try", async () 
   await page.getByRole("button", { name: "All meetings" }).click();
   device.fail("GET /api/v1/file/view", { status: 500 });
   await page.getByRole("button", { name: /^Allotment society/ }).click();
-  await page.getByText("can’t be played now").waitFor();
+  await page.getByText("can’t be played right now").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => placeOf(page)).toBeGreaterThan(0.2);
