@@ -24,15 +24,16 @@ test("a chosen app package of 100 MB reaches the device whole, over its web serv
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: input.result.objectId ?? "" });
 
   const { identifier = "", password = "" } = home.ready.accounts.find(({ region }) => region === "Global") ?? {};
-  const { sn, host, port } = device;
+  const { sn, host, port, identityKey } = device;
   await page.evaluate(
-    async ({ identifier, password, sn, host, port }) => {
+    async ({ identifier, password, sn, host, port, identityKey }) => {
       await devices.loginWithAuthProxy(identifier, password);
+      devices.expectIdentity(sn, identityKey);
       const addresses = [{ host, port }];
       await desktop?.deviceConnections?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses, peerId: null }]);
       await desktop?.deviceConnections?.prepare?.(sn, Date.now() + 10_000);
     },
-    { identifier, password, sn, host, port },
+    { identifier, password, sn, host, port, identityKey },
   );
   const send = () =>
     page.evaluate(

@@ -1,7 +1,7 @@
-import { loginWithAuthProxy } from "#src/services/account/index.ts";
+import { expectIdentity, loginWithAuthProxy } from "#src/services/account/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 
-const tools = { loginWithAuthProxy, createLocalServerClient };
+const tools = { expectIdentity, loginWithAuthProxy, createLocalServerClient };
 
 declare global {
   /** What tests call in the pages that run this module. */
