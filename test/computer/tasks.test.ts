@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { composerOf } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { displayForTest, missing } from "../support/virtual-desktop.ts";
 import { agree, connectedComputer } from "./computer.ts";
@@ -56,4 +58,54 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();
   expect(await ended(endless["task_id"])).toMatchObject({ state: "outcome_unknown" });
   await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+});
+
+test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever moment it comes", async () => {
+  await displayForTest();
+  const folder = temporaryFolder();
+  const steps = [1, 2, 3, 4, 5, 6];
+  const script = steps.map((step) => `sleep 0.3; touch $RUN-${step}`).join("\n");
+  const turn = (run: number) => ({
+    when: `run ${run}`,
+    steps: [
+      { say: "I begin." },
+      { computer: "ps.submit", params: { script: `RUN=${run}\n${script}`, cwd: folder } },
+      { say: `The end of ${run}.` },
+    ],
+  });
+  /** After so many steps; below zero before the user has said yes. */
+  const moments = [-1, 0, 0, 1, 2, 3, 5];
+  const { page, question, device } = await connectedComputer({
+    headless: false,
+    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
+    scenario: {
+      name: "scripts",
+      agents: [{ id: "main", name: "Tolv", isMain: true }],
+      turns: moments.map((_, at) => turn(at)),
+    },
+  });
+  const composer = composerOf(page);
+  for (const [run, after] of moments.entries()) {
+    await composer.fill(`run ${run}`);
+    await composer.press("Enter");
+    const asked = await question();
+    if (after >= 0) await agree(asked, "Run it once");
+    if (after > 0) await expect.poll(() => existsSync(join(folder, `${run}-${after}`)), { interval: 10 }).toBe(true);
+    await page.getByRole("button", { name: "Stop", exact: true }).last().click();
+    const left = () => readdirSync(folder).filter((name) => name.startsWith(`${run}-`)).length;
+    const atStop = left();
+    await page.getByText("Stopped after").nth(run).waitFor();
+    await pause(800);
+    // One may have been written while the press was on its way.
+    expect(left() - atStop, `stopped after ${after} steps`).toBeLessThanOrEqual(1);
+    expect(left()).toBeLessThan(steps.length);
+    await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+  }
+  // What the agent had sent before it heard of the stop comes to nothing.
+  const session = [...device.chat.sessions.keys()].at(-1)!;
+  const late = { task_id: randomUUID(), expires_at: device.computer.now() + 60_000, script: "touch late", cwd: folder };
+  expect(await device.computer.command("ps.submit", { session, params: late })).toMatchObject({
+    ok: false,
+    code: "pc_turn_stopped",
+  });
 });

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { parseCameraEvidenceWindow } from "./camera/evidence-window.tsx";
 import { parseCameraReport } from "./camera/camera-report.ts";
 import { parseSessionPreview } from "./session/session-log.ts";
+import { sessionTitle } from "./session/session-title.ts";
 import { foldSessionWindows } from "./session/use-session-data.ts";
 
 const line = (type: string, payload: object) => JSON.stringify({ type, timestamp: "2026-05-01T10:00:00Z", payload });
@@ -42,6 +43,37 @@ test("a session's log is read window by window, and one bad line makes it a text
     ["a.json", '{"a":1}'],
   ] as const)
     expect(parseSessionPreview(name, text)).toBeUndefined();
+});
+
+test("a session of Claude Code is read as well", () => {
+  const record = (type: string, content: unknown, more = {}) =>
+    JSON.stringify({ type, sessionId: "c1", cwd: "/work", timestamp: "t", message: { role: type, content }, ...more });
+  const lines = [
+    JSON.stringify({ type: "summary", summary: "The login", leafUuid: "x" }),
+    record("user", "Why does the login fail?"),
+    record("user", "A caveat", { isMeta: true }),
+    record("assistant", [
+      { type: "thinking", thinking: "Hm" },
+      { type: "tool_use", name: "Read", input: {} },
+    ]),
+    record("user", [{ type: "tool_result", content: "const token" }]),
+    record("assistant", [{ type: "text", text: "The token is old." }]),
+  ];
+  expect(parseSessionPreview("c1.jsonl", lines.join("\n"))).toMatchObject({
+    metadata: [
+      ["id", "c1"],
+      ["timestamp", "t"],
+      ["cwd", "/work"],
+    ],
+    messages: [
+      { role: "user", text: "Why does the login fail?" },
+      { role: "assistant", text: "The token is old." },
+    ],
+  });
+  expect(parseSessionPreview("a.jsonl", '{"type":"user","name":"Ada"}')).toBeUndefined();
+  expect(sessionTitle(`${lines.join("\n")}\n{"type":"assis`)).toBe("work · Why does the login fail?");
+  const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
+  expect(sessionTitle(`${codex}\n`)).toBe("work · Mend the door · May 1");
 });
 
 const FOLDER = "/data/agents/main/output/door";

@@ -44,8 +44,31 @@ function sessionHead(value: unknown): Pick<SessionData, "metadata" | "instructio
   };
 }
 
+/** Claude Code begins a log with notes of its own, and names the session in each further record. */
+const NOTES: ReadonlySet<unknown> = new Set(["summary", "file-history-snapshot", "queue-operation", "custom-title"]);
+
+function claudeHead(value: unknown): Pick<SessionData, "metadata" | "instructions"> | undefined {
+  if (!isRecord(value) || !isRecord(value["message"]) || !textOf(value["sessionId"])) return undefined;
+  const rows: [SessionField, string][] = [
+    ["id", textOf(value["sessionId"])],
+    ["timestamp", textOf(value["timestamp"])],
+    ["cwd", textOf(value["cwd"])],
+    ["version", textOf(value["version"])],
+  ];
+  return { metadata: rows.filter(([, text]) => text), instructions: "" };
+}
+
+/** What the tool has written for itself, and the results of tools, nobody has said. */
+function claudeMessage({ type, message, isMeta, timestamp }: Record<string, unknown>): SessionMessage | undefined {
+  if ((type !== "user" && type !== "assistant") || isMeta === true || !isRecord(message)) return undefined;
+  const text = messageText(message["content"]);
+  return text ? { role: type, timestamp: textOf(timestamp), text } : undefined;
+}
+
 function messageOf(value: unknown): SessionMessage | undefined {
-  if (!isRecord(value) || value["type"] !== "response_item" || !isRecord(value["payload"])) return undefined;
+  if (!isRecord(value)) return undefined;
+  if (value["type"] !== "response_item") return claudeMessage(value);
+  if (!isRecord(value["payload"])) return undefined;
   const { type, role, content } = value["payload"];
   const text = type === "message" ? messageText(content) : "";
   return text ? { role: textOf(role), timestamp: textOf(value["timestamp"]), text } : undefined;
@@ -87,10 +110,11 @@ export function appendSessionLines(state: SessionLines, part: string, final: boo
     if (!record) return false;
     if (status === "pending") {
       const head = sessionHead(record.value);
-      if (!head) return false;
-      ({ metadata, instructions } = head);
+      const found = head ?? claudeHead(record.value);
+      if (!found) return isRecord(record.value) && NOTES.has(record.value["type"]);
+      ({ metadata, instructions } = found);
       status = "session";
-      return true;
+      if (head) return true;
     }
     const message = messageOf(record.value);
     if (message) added.push(message);
