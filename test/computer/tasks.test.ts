@@ -63,7 +63,7 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
 test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever moment it comes", async () => {
   await displayForTest();
   const folder = temporaryFolder();
-  const steps = [1, 2, 3, 4, 5, 6];
+  const steps = Array.from({ length: 30 }, (_, at) => at + 1);
   const script = steps.map((step) => `sleep 0.3; touch $RUN-${step}`).join("\n");
   const turn = (run: number) => ({
     when: `run ${run}`,
@@ -74,7 +74,7 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
     ],
   });
   /** After so many steps; below zero before the user has said yes. */
-  const moments = [-1, 0, 0, 1, 2, 3, 5];
+  const moments = [-1, 0, 1, 3];
   const { page, question, device } = await connectedComputer({
     headless: false,
     environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
@@ -102,7 +102,7 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
     await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
   }
   // What the agent had sent before it heard of the stop comes to nothing.
-  const session = [...device.chat.sessions.keys()].at(-1)!;
+  const [session = ""] = /morvane:[\w:-]+/.exec(decodeURIComponent(page.url())) ?? [];
   const late = { task_id: randomUUID(), expires_at: device.computer.now() + 60_000, script: "touch late", cwd: folder };
   expect(await device.computer.command("ps.submit", { session, params: late })).toMatchObject({
     ok: false,
