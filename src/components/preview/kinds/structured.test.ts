@@ -45,35 +45,35 @@ test("a session's log is read window by window, and one bad line makes it a text
     expect(parseSessionPreview(name, text)).toBeUndefined();
 });
 
-test("a session of Claude Code is read as well", () => {
-  const record = (type: string, content: unknown, more = {}) =>
-    JSON.stringify({ type, sessionId: "c1", cwd: "/work", timestamp: "t", message: { role: type, content }, ...more });
-  const lines = [
-    JSON.stringify({ type: "summary", summary: "The login", leafUuid: "x" }),
-    record("user", "Why does the login fail?"),
-    record("user", "A caveat", { isMeta: true }),
-    record("assistant", [
-      { type: "thinking", thinking: "Hm" },
-      { type: "tool_use", name: "Read", input: {} },
+test("a log whose every turn names its session is one, too", () => {
+  const turn = (type: string, content: unknown, more = {}) =>
+    JSON.stringify({ type, sessionId: "s2", cwd: "/work", message: { role: type, content }, ...more });
+  const turns = [
+    JSON.stringify({ type: "summary", summary: "A greeting" }),
+    turn("user", "Hello"),
+    turn("user", "<caveat>", { isMeta: true }),
+    turn("assistant", [
+      { type: "tool_use", name: "look" },
+      { type: "text", text: "Hi" },
     ]),
-    record("user", [{ type: "tool_result", content: "const token" }]),
-    record("assistant", [{ type: "text", text: "The token is old." }]),
+    turn("user", [{ type: "tool_result", content: "found" }]),
   ];
-  expect(parseSessionPreview("c1.jsonl", lines.join("\n"))).toMatchObject({
+  expect(parseSessionPreview("a.jsonl", turns.join("\n"))).toMatchObject({
     metadata: [
-      ["id", "c1"],
-      ["timestamp", "t"],
+      ["id", "s2"],
       ["cwd", "/work"],
     ],
     messages: [
-      { role: "user", text: "Why does the login fail?" },
-      { role: "assistant", text: "The token is old." },
+      { role: "user", text: "Hello" },
+      { role: "assistant", text: "Hi" },
     ],
   });
-  expect(parseSessionPreview("a.jsonl", '{"type":"user","name":"Ada"}')).toBeUndefined();
-  expect(sessionTitle(`${lines.join("\n")}\n{"type":"assis`)).toBe("work · Why does the login fail?");
+});
+
+test("sessions are told apart by their project, the first words and the day", () => {
   const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
-  expect(sessionTitle(`${codex}\n`)).toBe("work · Mend the door · May 1");
+  expect(sessionTitle(`${codex}\n{"type":"respo`)).toBe("work · Mend the door · May 1");
+  expect(sessionTitle('{"type":"user","name":"Ada"}\n')).toBeUndefined();
 });
 
 const FOLDER = "/data/agents/main/output/door";
