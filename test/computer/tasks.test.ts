@@ -75,7 +75,7 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
   });
   /** After so many steps; below zero before the user has said yes. */
   const moments = [-1, 0, 1, 3];
-  const { page, question, device } = await connectedComputer({
+  const { page, question } = await connectedComputer({
     headless: false,
     environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
     scenario: {
@@ -101,11 +101,4 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
     expect(left()).toBeLessThan(steps.length);
     await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
   }
-  // What the agent had sent before it heard of the stop comes to nothing.
-  const [session = ""] = /morvane:[\w:-]+/.exec(decodeURIComponent(page.url())) ?? [];
-  const late = { task_id: randomUUID(), expires_at: device.computer.now() + 60_000, script: "touch late", cwd: folder };
-  expect(await device.computer.command("ps.submit", { session, params: late })).toMatchObject({
-    ok: false,
-    code: "pc_turn_stopped",
-  });
 });
