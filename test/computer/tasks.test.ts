@@ -99,6 +99,6 @@ test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever
     // One may have been written while the press was on its way.
     expect(left() - atStop, `stopped after ${after} steps`).toBeLessThanOrEqual(1);
     expect(left()).toBeLessThan(steps.length);
-    await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+    await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
   }
 });
