@@ -72,8 +72,11 @@ export async function dropBundle(id: string): Promise<void> {
   if (move && "bundle" in move && move.bundle) await desktop()?.agentBundles?.discard?.(move.bundle.bundleId);
 }
 
+/** Whether the copy takes the place of the one that this agent has there already. */
+type AskReplace = () => Promise<boolean>;
+
 /** Sends a packed agent to the connected device. After a failure the same bundle can go again. */
-export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> {
+export async function sendAgent(id: string, bundle: BuiltBundle, mayReplace: AskReplace): Promise<void> {
   const isStill = () => moveOf(id)?.step === "sending";
   put(id, { step: "sending", bundle, part: 0 });
   const off = desktop()?.agentBundles?.onProgress?.(({ bundleId, sentBytes, totalBytes }) => {
@@ -87,7 +90,10 @@ export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> 
     if (!isStill()) return;
     put(id, { step: "arriving" });
     void desktop()?.agentBundles?.discard?.(bundle.bundleId);
-    put(id, (await hasArrived(client, importId)) ? { step: "done" } : { step: "failed", reason: "arriving" });
+    put(
+      id,
+      (await hasArrived(client, importId, mayReplace)) ? { step: "done" } : { step: "failed", reason: "arriving" },
+    );
   } catch (error) {
     console.warn("[agent-bundles] an agent didn't reach the device:", error);
     if (isStill()) put(id, { step: "failed", reason: "sending", bundle });
@@ -102,6 +108,7 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
   const { deviceSn, accessToken: token } = await prepareFileTransferContext(client);
   const begun = await client.beginAgentImportUpload({
     agent_name: agentName,
+    on_conflict: "ask",
     plaintext_size: description.plaintextSizeBytes,
     plaintext_sha256: description.plaintextSha256,
   });
@@ -120,12 +127,19 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
 }
 
 /** Waits until the device has unpacked it. */
-async function hasArrived(client: LocalServerClient, importId: string): Promise<boolean> {
+async function hasArrived(client: LocalServerClient, importId: string, mayReplace: AskReplace): Promise<boolean> {
+  const decisionKey = crypto.randomUUID();
+  let decision: "replace" | "keep_both" | undefined;
   for (let silent = 0; silent < MOST_SILENT_POLLS;) {
     try {
       const { status } = await client.getAgentImportJob(importId);
       if (status === "completed") return true;
       if (status === "failed" || status === "cancelled") return false;
+      if (status === "waiting_for_decision") {
+        decision ??= (await mayReplace()) ? "replace" : "keep_both";
+        // oxlint-disable-next-line no-await-in-loop -- the device goes on with the answer
+        await client.decideAgentImport(importId, { decision }, decisionKey);
+      }
       silent = 0;
     } catch {
       silent++;

@@ -50,7 +50,15 @@ function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
       confirmLabel: t("agentMoves.bring"),
       cancelLabel: t("agentMoves.confirm.cancel"),
     });
-    await (isSure ? sendAgent(agent.id, bundle) : dropBundle(agent.id));
+    const mayReplace = () =>
+      confirm({
+        title: t("agentMoves.replace.title", { agent: name, device }),
+        description: t("agentMoves.replace.text"),
+        confirmLabel: t("agentMoves.replace.confirm"),
+        cancelLabel: t("agentMoves.replace.keep"),
+        tone: "destructive",
+      });
+    await (isSure ? sendAgent(agent.id, bundle, mayReplace) : dropBundle(agent.id));
   };
   const isIdle = !move || move.step === "done" || move.step === "failed";
   return (

@@ -157,6 +157,25 @@ test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
     "custom_mcp",
     { auth_kind: "header", auth_header_name: "X-Api-Key" },
   ],
+  [
+    "claude mcp add --scope user --env NOTES_KEY=s3cret99 notes -- npx -y notes --port 1",
+    "custom_mcp",
+    {
+      name: "notes",
+      transport: "stdio",
+      bridge_config: { command: "npx", args: ["-y", "notes", "--port", "1"], env_keys: ["NOTES_KEY"] },
+    },
+  ],
+  [
+    "claude mcp add --transport sse plants https://m.example/sse --header 'X-Api-Key: s3cret99'",
+    "custom_mcp",
+    { name: "plants", transport: "sse", url: "https://m.example/sse", auth_header_name: "X-Api-Key" },
+  ],
+  [
+    '# mine\n[mcp_servers.notes]\ncommand = "npx"\nargs = ["-y", "notes"]\n\n[mcp_servers.notes.env]\nNOTES_KEY = "s3cret99"',
+    "custom_mcp",
+    { name: "notes", bridge_config: { command: "npx", args: ["-y", "notes"], env_keys: ["NOTES_KEY"] } },
+  ],
 ])("what was copied elsewhere comes without its credentials: %#", (text, kind, draft) => {
   const pasted = parsePasted(text, kind);
   expect(pasted.candidates).toMatchObject([draft]);

@@ -1,4 +1,5 @@
 import { parse } from "shell-quote";
+import { parse as parseToml } from "smol-toml";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "../../../utils/connectors/credentials.ts";
 import type { CustomConnectionDraft } from "./form.ts";
@@ -57,10 +58,15 @@ const WITHOUT_VALUE =
   /^-(?:[sSkLivgfN#]+|-(?:silent|location|insecure|compressed|verbose|include|globoff|fail|http\S*))$/;
 const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
 
-function fromCurl(text: string): Pasted {
-  // Variables stay as they stand; nothing is run, and nothing of this computer is put in.
-  const words = parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`);
+/** Variables stay as they stand; nothing is run, and nothing of this computer is put in. */
+function wordsOf(command: string): string[] {
+  const words = parse(command.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`);
   if (!words.every((word) => typeof word === "string")) throw new PasteError("parse_failed");
+  return words;
+}
+
+function fromCurl(text: string): Pasted {
+  const words = wordsOf(text);
   const headers: Record<string, string> = {};
   let [method, address, user, body] = ["", "", "", ""];
   for (let at = 1; at < words.length; at++) {
@@ -110,7 +116,9 @@ function fromServer(
   name: string,
   server: Record<string, unknown>,
 ): { draft: CustomConnectionDraft; hadSecret: boolean } {
-  const { url, command, args, env, headers, type, transport } = server;
+  const { url, command, args, env, type, transport } = server;
+  const bearer = server["bearer_token_env_var"] === undefined ? {} : { Authorization: "Bearer of a variable" };
+  const headers = { ...textMap(server["headers"] ?? server["http_headers"]), ...bearer };
   if (typeof command === "string" && command.trim()) {
     const bridge_config = { command, args: texts(args), env_keys: Object.keys(textMap(env)) };
     const draft = { kind: "custom_mcp", name, url: "stdio://program", transport: "stdio", bridge_config } as const;
@@ -118,7 +126,7 @@ function fromServer(
   }
   if (typeof url !== "string") throw new PasteError("parse_failed");
   const { url: address, hadSecret } = cleanAddress(url);
-  const { kept, sign } = signInOf(textMap(headers));
+  const { kept, sign } = signInOf(headers);
   const draft: CustomConnectionDraft = {
     kind: "custom_mcp",
     name,
@@ -130,16 +138,69 @@ function fromServer(
   return { draft, hadSecret: hadSecret || sign !== undefined };
 }
 
-/** Settings of MCP servers as other programs keep them: one, or several under their names. */
-function fromMcpConfig(text: string): Pasted {
+const ADDRESS = /^https?:\/\//i;
+const ADD_SERVER = /^claude\s+mcp\s+add(-json)?\s/;
+
+/** "KEY=value" or "Name: value" */
+const splitAt = (mark: "=" | ":", text: string): [string, string] => {
+  const at = text.indexOf(mark);
+  return at < 0 ? [text, ""] : [text.slice(0, at).trim(), text.slice(at + 1).trim()];
+};
+
+/** The line with which a coding agent is given a server. */
+function fromAddLine(text: string): Pasted {
+  const words = wordsOf(text).slice(3);
+  if (/^claude\s+mcp\s+add-json\s/.test(text)) {
+    const [name = "MCP", config = ""] = words.filter((word) => !word.startsWith("-"));
+    return fromMcpConfig(JSON.stringify({ mcpServers: { [name]: settingsIn(config) } }));
+  }
+  const env: Record<string, string> = {};
+  const headers: Record<string, string> = {};
+  let transport = "";
+  const plain: string[] = [];
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at]!;
+    // What the server is started with belongs to it, options among them.
+    if (word === "--" || (plain[1] && !ADDRESS.test(plain[1]))) {
+      plain.push(...words.slice(word === "--" ? at + 1 : at));
+      break;
+    }
+    const [option, inline] = word.startsWith("--") ? splitAt("=", word) : [word, ""];
+    const value = () => inline || words[++at] || "";
+    if (option === "-e" || option === "--env") {
+      const [name, given] = splitAt("=", value());
+      env[name] = given;
+    } else if (option === "-H" || option === "--header") {
+      const [name, given] = splitAt(":", value());
+      headers[name] = given;
+    } else if (option === "-t" || option === "--transport") transport = value();
+    else if (option === "-s" || option === "--scope") value();
+    else if (word.startsWith("-")) throw new PasteError("parse_failed");
+    else plain.push(word);
+  }
+  const [name, first, ...args] = plain;
+  if (!name || !first) throw new PasteError("parse_failed");
+  const isAddress = ADDRESS.test(first);
+  const server = isAddress ? { url: first, headers, transport } : { command: first, args, env };
+  return fromMcpConfig(JSON.stringify({ mcpServers: { [name]: server } }));
+}
+
+/** Settings as coding agents keep them: JSON, or TOML with a table for each server. */
+function settingsIn(text: string): Record<string, unknown> {
   let value: unknown;
   try {
-    value = JSON.parse(text);
+    value = text.startsWith("{") ? JSON.parse(text) : parseToml(text);
   } catch {
     throw new PasteError("parse_failed");
   }
   if (!isRecord(value)) throw new PasteError("parse_failed");
-  const named = value["mcpServers"] ?? value["servers"];
+  return value;
+}
+
+/** Settings of MCP servers as other programs keep them: one, or several under their names. */
+function fromMcpConfig(text: string): Pasted {
+  const value = settingsIn(text);
+  const named = value["mcpServers"] ?? value["mcp_servers"] ?? value["servers"];
   const ownName = typeof value["name"] === "string" ? value["name"] : "MCP";
   const servers = isRecord(named) ? Object.entries(named) : [[ownName, value] as const];
   const read = servers.slice(0, 32).flatMap(([name, server]) => (isRecord(server) ? fromServer(name, server) : []));
@@ -155,7 +216,8 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
   const text = raw.trim();
   if (text.length > LONGEST) throw new PasteError("too_large");
   if (kind === "custom_api" && isCurlCommand(text)) return fromCurl(text);
-  if (kind === "custom_mcp" && text.startsWith("{")) return fromMcpConfig(text);
+  if (kind === "custom_mcp" && ADD_SERVER.test(text)) return fromAddLine(text);
+  if (kind === "custom_mcp" && /^\{|^\s*\[mcp_servers\./m.test(text)) return fromMcpConfig(text);
   if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
   const { url, hadSecret } = cleanAddress(text);
   const draft: CustomConnectionDraft =

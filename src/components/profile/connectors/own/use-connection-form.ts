@@ -33,6 +33,7 @@ import {
 } from "#src/stores/connectors/custom/device.ts";
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { isLoopback } from "#src/utils/connection/endpoint.ts";
 import { pause } from "#src/utils/pause.ts";
 import { inOneText } from "#src/utils/sentences.ts";
 import { useProgramQuestion } from "./program-question.tsx";
@@ -110,6 +111,8 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     if (customConnectionRequiresInsecureConfirmation(payload)) {
       const isSure =
         agreedTarget.current === target ||
+        // What stays within one device passes nobody in the network.
+        isLoopback(URL.parse(target)?.hostname ?? "") ||
         (await confirm({
           appearance: "standard",
           status: "warning",
