@@ -7,6 +7,7 @@ import { Mark } from "#src/components/ui/mark.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { newFrameName } from "#src/services/apps/frame-address.ts";
+import { TOOK_KEYS } from "#src/services/page/keys-stay-here.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
@@ -152,6 +153,13 @@ function FrameAttempt({
     return () => desktop()?.generatedApps?.setPicking?.(src, false);
   }, [isPicking, src]);
 
+  useEffect(() => {
+    const { current } = frame;
+    const stop = () => setTrouble("lost");
+    current?.addEventListener(TOOK_KEYS, stop);
+    return () => current?.removeEventListener(TOOK_KEYS, stop);
+  }, [src]);
+
   const isGone = trouble !== undefined && trouble !== "hangs";
   return (
     <div className="relative size-full">
@@ -172,7 +180,7 @@ function FrameAttempt({
         />
       )}
       {wish && src !== undefined && (
-        <AppConnectors frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
+        <AppConnectors title={title} frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
       )}
       {!loaded && !trouble && <ComingApp preview={preview} />}
       {trouble === "hangs" && <HangingApp title={title} onWait={() => setTrouble(undefined)} onRetry={onRetry} />}
