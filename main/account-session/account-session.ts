@@ -7,6 +7,9 @@ import {
 import type { Serve } from "../bridge/serve.ts";
 import { Leaving } from "./leaving.ts";
 
+/** Nobody signs in so often. Behind such a number no later session would count. */
+const MOST_SESSIONS = 1_000_000_000;
+
 export type DesktopNotificationSession = Told | { state: "unknown" };
 
 /** The signed-in account under which a piece of work has begun. */
@@ -83,7 +86,7 @@ export class AccountSession {
   #become(session: Told): number {
     const known = "sessionEpoch" in this.#session ? this.#session.sessionEpoch : 0;
     // The word of a page that has lost its storage, or of one that doesn't know yet what another window did.
-    if (session.sessionEpoch < known) return known;
+    if (session.sessionEpoch < known || session.sessionEpoch > MOST_SESSIONS) return known;
     if (isSame(this.#session, session)) return known;
     this.#session = session;
     for (const listener of new Set(this.#listeners)) {

@@ -258,6 +258,7 @@ export class ChromiumWindow implements WindowDriver {
             params,
             this.#send,
             (wantsToStay) => this.#navigation.mayUnload(wantsToStay),
+            (path) => this.model.fileGiven(path),
             this.#hearStack,
           ),
         );

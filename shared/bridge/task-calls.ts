@@ -15,7 +15,7 @@ import {
 } from "../readers.ts";
 import { conflictPolicy } from "../transfer/sidecar-protocol.ts";
 import { taskCenterChange, taskCenterSnapshot, taskCenterSubtask, taskCenterTask } from "../transfer/task-center.ts";
-import { fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+import { fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
 
 const detachedChat = ["detached-chat"] as const;
 const taskId = filledText(512);
@@ -89,12 +89,14 @@ export type RunContext = ReadBy<typeof runContext>;
 const retryAnswer = record({ context: optional(runContext), unavailable: optional(text(64)) });
 export type AutoRetryAnswer = ReadBy<typeof retryAnswer>;
 
+/** Where files of this computer go to the device. */
+const mainAndPhotos: readonly WindowRole[] = [...mainWindow, "photos"];
 const steer = { answers: taskCenterSnapshot, from: mainAndViewers };
 
 /** Uploads and downloads. They go on whatever becomes of the page that began them. */
 export const taskCalls = group("tasks", {
   list: request({ answers: taskCenterSnapshot, from: mainAndViewers }),
-  enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndViewers }),
+  enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndPhotos }),
   enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: mainAndViewers }),
   pause: request({ accepts: taskId, ...steer }),
   resume: request({ accepts: [taskId, runContext], ...steer }),
@@ -139,15 +141,15 @@ export const dialogCalls = group("dialogs", {
     accepts: optional(flag),
     answers: chosen,
     refused: nothingChosen,
-    from: mainAndViewers,
+    from: mainAndPhotos,
   }),
   selectUploadItems: request({
     accepts: record({ title: text(512), files: text(512), folder: text(512), cancel: text(512) }),
     answers: chosen,
     refused: nothingChosen,
-    from: mainAndViewers,
+    from: mainAndPhotos,
   }),
-  selectUploadFolder: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
+  selectUploadFolder: request({ answers: chosen, refused: nothingChosen, from: mainAndPhotos }),
 });
 
 /** All that a detached chat gets of it: one file of its own device for each folder that the user chooses there. */
