@@ -20,7 +20,8 @@ const BEARER = /\b(Bearer)\s+(?=\S{0,80}\d|\S{20})[\w+/=.~-]{8,}/gi;
 /** Parts of addresses that let whoever has them in. */
 const ADDRESS_KEY = /^(?:code|sig|signature|ticket|key|auth|x-(?:amz|goog)-(?:signature|credential))$/i;
 /** All of such a line of a request is secret: some have several parts. */
-const HEADER = /\b((?:proxy-)?authorization|(?:set-)?cookie)(\s{0,8}:\s{0,8})(?=[^\s"'`\\[])(?:="[^"\n]{0,1000}"|[^\n"'`])+/gi;
+const HEADER =
+  /\b((?:proxy-)?authorization|(?:set-)?cookie)(\s{0,8}:\s{0,8})(?=[^\s"'`\\[])(?:="[^"\n]{0,1000}"|[^\n"'`])+/gi;
 const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/g;
 /** What gives itself away without a name. */
 const KNOWN = [
@@ -50,7 +51,7 @@ const SCHEME = /^(?:bearer|basic|digest|token)\s+/i;
 export function redactConnectorSecretText(value: string | undefined): string {
   if (!value) return "";
   let text = value
-    .replace(QUERY, (whole, before: string, name: string) => 
+    .replace(QUERY, (whole, before: string, name: string) =>
       credentialLikeKey(name) || ADDRESS_KEY.test(name) ? before + REDACTED : whole,
     )
     .replace(HEADER, `$1$2${REDACTED}`)

@@ -7,8 +7,9 @@ import {
 import type { Serve } from "../bridge/serve.ts";
 import { Leaving } from "./leaving.ts";
 
-/** Nobody signs in so often. Behind such a number no later session would count. */
-const MOST_SESSIONS = 1_000_000_000;
+/** So many sessions nobody has at once. Near the end of all numbers no later one would count. */
+const LONGEST_LEAP = 1_000_000;
+const HIGHEST_AT_FIRST = Number.MAX_SAFE_INTEGER / 2;
 
 export type DesktopNotificationSession = Told | { state: "unknown" };
 
@@ -86,7 +87,8 @@ export class AccountSession {
   #become(session: Told): number {
     const known = "sessionEpoch" in this.#session ? this.#session.sessionEpoch : 0;
     // The word of a page that has lost its storage, or of one that doesn't know yet what another window did.
-    if (session.sessionEpoch < known || session.sessionEpoch > MOST_SESSIONS) return known;
+    const highest = this.#session.state === "unknown" ? HIGHEST_AT_FIRST : known + LONGEST_LEAP;
+    if (session.sessionEpoch < known || session.sessionEpoch > highest) return known;
     if (isSame(this.#session, session)) return known;
     this.#session = session;
     for (const listener of new Set(this.#listeners)) {

@@ -94,8 +94,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
     lease: async (live, taskId) => {
       const window = main.current;
       if (!window?.page) throw new Error("there is no page whose way could be used");
-      if (ownerId() !== live.record.ownerId)
-        throw new Error("another account is signed in");
+      if (ownerId() !== live.record.ownerId) throw new Error("another account is signed in");
       const { baseUrl, deviceSn } = live.record;
       const context = { baseUrl, deviceSn, accessToken: live.token ?? "" };
       const bound = taskId === undefined ? undefined : transfers.viewOf(taskId)?.route;

@@ -14,7 +14,10 @@ export class TokenWishes {
   readonly #main: () => ShellWindow | undefined;
   readonly #tell: (wish: { id: string; kind: TokenKind }, window: ShellWindow) => void;
 
-  constructor(main: () => ShellWindow | undefined, tell: (wish: { id: string; kind: TokenKind }, to: ShellWindow) => void) {
+  constructor(
+    main: () => ShellWindow | undefined,
+    tell: (wish: { id: string; kind: TokenKind }, to: ShellWindow) => void,
+  ) {
     this.#main = main;
     this.#tell = tell;
   }

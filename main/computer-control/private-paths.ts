@@ -41,7 +41,8 @@ const BELOW = new RegExp(
     "library/(group )?containers/[^/]*(tencent|wechat|weixin|qq)[^/]*",
   ].join("|")})(/|$)`,
 );
-const ENDINGS = /\.(age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
+const ENDINGS =
+  /\.(age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
 const FILES = new Set(
   [
     "id_rsa id_ed25519 id_ecdsa id_dsa id_rsa.pub id_ed25519.pub id_ecdsa.pub id_dsa.pub authorized_keys credentials",

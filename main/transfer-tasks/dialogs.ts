@@ -45,10 +45,7 @@ export function uploadDialogs({ shell, main, gate, given, tray }: Around): Handl
       return chosen;
     },
     selectUploadFiles: (photosOnly, { window }) =>
-      toSend(
-        window,
-        chooseFiles(photosOnly ? [{ name: texts().photosAndVideos, endings: PHOTO_ENDINGS }] : undefined),
-      ),
+      toSend(window, chooseFiles(photosOnly ? [{ name: texts().photosAndVideos, endings: PHOTO_ENDINGS }] : undefined)),
     selectUploadItems: async ({ title, files, folder, cancel }, { window }) => {
       const question = { kind: "question", title, message: title, buttons: [files, folder, cancel] } as const;
       const chosen = await dialogs.message({ ...question, preferred: 0, cancel: 2, ...parentOf() });

@@ -175,10 +175,9 @@ export class Browser {
   }
 
   #answer({ requestId }: PausedRequest, mayLoad: boolean): void {
-    const decision =
-      mayLoad
-        ? this.send("Fetch.continueRequest", { requestId })
-        : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const decision = mayLoad
+      ? this.send("Fetch.continueRequest", { requestId })
+      : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     // The page may have gone on in the meantime.
     decision.catch(() => {});
   }

@@ -16,7 +16,11 @@ const hexAddress = (ipv4: string) =>
     .join("");
 
 /** The user whose program holds the other end, from the system's own list of connections. */
-async function ownerOnLinux({ remoteAddress = "", remotePort = 0, localPort = 0 }: Socket): Promise<number | undefined> {
+async function ownerOnLinux({
+  remoteAddress = "",
+  remotePort = 0,
+  localPort = 0,
+}: Socket): Promise<number | undefined> {
   const from = `${hexAddress(remoteAddress)}:${hexPort(remotePort)}`;
   // A program that speaks both kinds of addresses stands in the second list.
   for (const list of ["/proc/net/tcp", "/proc/net/tcp6"]) {

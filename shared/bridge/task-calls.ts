@@ -15,7 +15,7 @@ import {
 } from "../readers.ts";
 import { conflictPolicy } from "../transfer/sidecar-protocol.ts";
 import { taskCenterChange, taskCenterSnapshot, taskCenterSubtask, taskCenterTask } from "../transfer/task-center.ts";
-import { fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
+import { fixed, group, fileWindows, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
 
 const detachedChat = ["detached-chat"] as const;
 const taskId = filledText(512);
@@ -91,13 +91,13 @@ export type AutoRetryAnswer = ReadBy<typeof retryAnswer>;
 
 /** Where files of this computer go to the device. */
 const mainAndPhotos: readonly WindowRole[] = [...mainWindow, "photos"];
-const steer = { answers: taskCenterSnapshot, from: mainAndViewers };
+const steer = { answers: taskCenterSnapshot, from: fileWindows };
 
 /** Uploads and downloads. They go on whatever becomes of the page that began them. */
 export const taskCalls = group("tasks", {
-  list: request({ answers: taskCenterSnapshot, from: mainAndViewers }),
+  list: request({ answers: taskCenterSnapshot, from: fileWindows }),
   enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndPhotos }),
-  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: mainAndViewers }),
+  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: fileWindows }),
   pause: request({ accepts: taskId, ...steer }),
   resume: request({ accepts: [taskId, runContext], ...steer }),
   retry: request({ accepts: [taskId, runContext], ...steer }),
@@ -105,13 +105,13 @@ export const taskCalls = group("tasks", {
   files: request({
     accepts: [taskId, or(finite, 0), or(finite, 50)],
     answers: record({ items: list(taskCenterSubtask), total: count }),
-    from: mainAndViewers,
+    from: fileWindows,
   }),
   /** "completed" and "failed" take those; "all" takes everything that has ended. */
   clear: request({ accepts: [direction, oneOf("completed", "failed", "all")], ...steer }),
   remove: request({ accepts: taskId, ...steer }),
   /** What has changed since the snapshot or the change before. */
-  onChanged: subscription({ gives: taskCenterChange, to: mainAndViewers }),
+  onChanged: subscription({ gives: taskCenterChange, to: fileWindows }),
   /** Somebody wants to see the task center. */
   onOpen: subscription({
     gives: record({ tab: optional(direction), taskId: optional(taskId), source: optional(text(64)) }),
@@ -136,7 +136,7 @@ const nothingChosen = { canceled: true, paths: [] };
 
 /** The system's dialogs for files and folders of this computer. */
 export const dialogCalls = group("dialogs", {
-  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
+  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: fileWindows }),
   selectUploadFiles: request({
     accepts: optional(flag),
     answers: chosen,

@@ -66,7 +66,8 @@ export class ImportStarting {
     try {
       const sourceId = this.#around.store.sourceIdFor(request.agent);
       await ending.settleOpenRuns(sourceId, request);
-      if (this.#around.ownerId() !== ownerId) throw new AgentContextError("INVALID_STATE", "another account is signed in");
+      if (this.#around.ownerId() !== ownerId)
+        throw new AgentContextError("INVALID_STATE", "another account is signed in");
       const live = registry.add(this.#newRecord(request, { baseUrl, sourceId }));
       live.token = request.accessToken;
       await this.#scan(live, request);

@@ -28,7 +28,9 @@ let refreshing: Promise<string> | undefined;
 
 /** One refresh for all callers in this window; each window has an access token of its own. */
 function refresh(): Promise<string> {
-  refreshing ??= (desktop()?.auth?.renewToken ? askMainWindow() : withRefreshLease(refreshOnce)).finally(() => (refreshing = undefined));
+  refreshing ??= (desktop()?.auth?.renewToken ? askMainWindow() : withRefreshLease(refreshOnce)).finally(
+    () => (refreshing = undefined),
+  );
   return refreshing;
 }
 
