@@ -35,7 +35,10 @@ async function readKept(path: string): Promise<Record<string, unknown>> {
     [switchedOff(path), { enabled: false, privacy: true }],
     [paused(path), { privacy: true }],
   ] as const;
-  for (const [file, since] of ways) if (existsSync(file)) return { ...(await readStored(file)), ...since };
+  for (const [file, since] of ways) {
+    const stored = await readStored(file);
+    if (stored) return { ...stored, ...since };
+  }
   return {};
 }
 
@@ -54,12 +57,12 @@ async function write(path: string, before: AccountConfig, next: AccountConfig): 
 }
 
 /** A missing file is an empty choice. One that can't be read for a moment isn't: exclusions would be forgotten. */
-async function readStored(path: string): Promise<Record<string, unknown>> {
+async function readStored(path: string): Promise<Record<string, unknown> | undefined> {
   let stored: string;
   try {
     stored = await readFile(path, "utf8");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;
   }
   try {

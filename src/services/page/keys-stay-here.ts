@@ -5,7 +5,7 @@ import { listen } from "./listen.ts";
 const FIELDS =
   "input:not([type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range]), textarea, [contenteditable]:not([contenteditable='false'])";
 const FRAME_HAS_KEYS = "data-has-keys";
-/** Pressing Tab leads into a frame, too. */
+/** Keys lead into a frame, too. */
 const AFTER_TAB_MS = 500;
 /** Whoever takes the keys again so soon means to. */
 const AGAIN_MS = 10_000;
@@ -38,12 +38,12 @@ export function keepKeysHere(): () => void {
   let tabAt = -Infinity;
   let taken: { by: Element; at: number } | undefined;
   let shown: Element | undefined;
+  let wasInFrame = false;
   const show = (frame: Element | undefined) => {
     shown?.removeAttribute(FRAME_HAS_KEYS);
     shown = frame;
     frame?.setAttribute(FRAME_HAS_KEYS, "");
   };
-  const hasFrames = () => document.querySelector("iframe") !== null;
   const takeBack = (frame: HTMLIFrameElement, from: HTMLElement) => {
     const now = performance.now();
     const isMeant = frame.closest("[inert]") !== null || (taken?.by === frame && now - taken.at < AGAIN_MS);
@@ -58,9 +58,11 @@ export function keepKeysHere(): () => void {
   listen(scope, document, "focusin", ({ target }) => {
     show(undefined);
     field = target instanceof HTMLElement && target.matches(FIELDS) ? target : undefined;
-    if (field && desktop() && hasFrames()) forgetClicks();
+    if (!field || !wasInFrame) return;
+    wasInFrame = false;
+    if (desktop()) forgetClicks();
   });
-  listen(scope, window, "keydown", ({ key }) => void (key === "Tab" && (tabAt = performance.now())), { capture: true });
+  listen(scope, window, "keydown", ({ key }) => void (["Tab", "F6"].includes(key) && (tabAt = performance.now())), { capture: true });
   listen(scope, window, "focus", () => show(undefined));
   listen(scope, window, "blur", () => {
     const frame = document.activeElement;
@@ -68,6 +70,7 @@ export function keepKeysHere(): () => void {
     const byUser = frame.matches(":hover") || performance.now() - tabAt < AFTER_TAB_MS;
     if (field?.isConnected && !byUser) return takeBack(frame, field);
     field = undefined;
+    wasInFrame = true;
     show(frame);
   });
   return () => scope.end();
