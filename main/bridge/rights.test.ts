@@ -70,7 +70,7 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
 const ROLES: WindowRole[] = ["main", "detached-chat", "preview", "app", "photos", "recording-widget"];
 
 test("each window is answered only what it is for", async () => {
-  const { open, shell, pageOf, logged } = hostForTest();
+  const { open, logged, ...recorded } = hostForTest();
   const calls = Object.values(tables).flatMap(({ name, members }) =>
     Object.entries(members as Record<string, Member>).flatMap(([key, member]) =>
       "accepts" in member ? channelOf(name, key) : [],
@@ -80,7 +80,7 @@ test("each window is answered only what it is for", async () => {
   expect([...named.keys()].filter((call) => !calls.includes(call))).toEqual([]);
   for (const role of ROLES) {
     await open(role);
-    const { port } = pageOf(shell.windows.at(-1)!);
+    const { port } = recorded.pageOf(recorded.shell.windows.at(-1)!);
     const answered: string[] = [];
     for (const call of calls) {
       // Nobody takes this, so nothing runs; and the log says whether the window or its words were refused.

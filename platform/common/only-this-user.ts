@@ -11,7 +11,7 @@ const hexPort = (port: number) => port.toString(16).toUpperCase().padStart(4, "0
 const hexAddress = (ipv4: string) =>
   ipv4
     .split(".")
-    .reverse()
+    .toReversed()
     .map((part) => Number(part).toString(16).toUpperCase().padStart(2, "0"))
     .join("");
 
@@ -64,14 +64,14 @@ export function onlyThisUser<Kind extends Server>(server: Kind): Kind {
     const failed = () => socket.destroy();
     socket.on("error", failed);
     socket.pause();
-    void isOfThisUser(socket)
-      .catch(() => false)
-      .then((isOwn) => {
-        socket.off("error", failed);
-        if (!isOwn || socket.destroyed) return void socket.on("error", () => {}).destroy();
-        for (const accept of accepts) accept.call(server, socket);
-        socket.resume();
-      });
+    const decide = async () => {
+      const isOwn = await isOfThisUser(socket).catch(() => false);
+      if (!isOwn || socket.destroyed) return void socket.destroy();
+      socket.off("error", failed);
+      for (const accept of accepts) accept.call(server, socket);
+      socket.resume();
+    };
+    void decide();
   });
   return server;
 }

@@ -56,7 +56,10 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await page.getByRole("button", { name: "Apps", exact: true }).click();
   await page.getByRole("button", { name: "Open Notes" }).click();
   const app = page.frameLocator("iframe[title=Notes]").locator("body");
-  await app.evaluate((_, script) => (0, eval)(script), listens);
+  await app.evaluate(
+    (body, script) => body.append(Object.assign(document.createElement("script"), { text: script })),
+    listens,
+  );
   // The app may have the keyboard now, and for some seconds take it by itself.
   await app.click({ position: { x: 5, y: 5 } });
   await page.keyboard.press("a");

@@ -51,7 +51,7 @@ export function keepKeysHere(): () => void {
     if (isMeant) {
       frame.removeAttribute("srcdoc");
       frame.src = "about:blank";
-      frame.dispatchEvent(new Event(TOOK_KEYS));
+      frame.dispatchEvent(new Event(TOOK_KEYS, { bubbles: true }));
     }
     from.focus({ preventScroll: true });
   };
@@ -62,7 +62,10 @@ export function keepKeysHere(): () => void {
     wasInFrame = false;
     if (desktop()) forgetClicks();
   });
-  listen(scope, window, "keydown", ({ key }) => void (["Tab", "F6"].includes(key) && (tabAt = performance.now())), { capture: true });
+  const onKey = ({ key }: KeyboardEvent) => {
+    if (["Tab", "F6"].includes(key)) tabAt = performance.now();
+  };
+  listen(scope, window, "keydown", onKey, { capture: true });
   listen(scope, window, "focus", () => show(undefined));
   listen(scope, window, "blur", () => {
     const frame = document.activeElement;

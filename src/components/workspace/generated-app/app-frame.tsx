@@ -139,10 +139,13 @@ function FrameAttempt({
   });
   useEffect(() => {
     const hear = (event: MessageEvent) => onMessage(event);
+    const stop = ({ target }: Event) => target === frame.current && setTrouble("lost");
     window.addEventListener("message", hear);
+    window.addEventListener(TOOK_KEYS, stop);
     const off = desktop()?.generatedApps?.onFrameLost?.((lost) => onLost(lost));
     return () => {
       window.removeEventListener("message", hear);
+      window.removeEventListener(TOOK_KEYS, stop);
       off?.();
     };
   }, []);
@@ -152,13 +155,6 @@ function FrameAttempt({
     desktop()?.generatedApps?.setPicking?.(src, true);
     return () => desktop()?.generatedApps?.setPicking?.(src, false);
   }, [isPicking, src]);
-
-  useEffect(() => {
-    const { current } = frame;
-    const stop = () => setTrouble("lost");
-    current?.addEventListener(TOOK_KEYS, stop);
-    return () => current?.removeEventListener(TOOK_KEYS, stop);
-  }, [src]);
 
   const isGone = trouble !== undefined && trouble !== "hangs";
   return (
