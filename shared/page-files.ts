@@ -17,10 +17,11 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /**
  * Only files of the application run as its scripts, whatever comes into a page from elsewhere. Frames that a page writes
- * itself stand under the same rules and may bring scripts within their text, so those are allowed.
+ * itself stand under the same rules and may bring scripts within their text, so those are allowed; so is what decoders of
+ * pictures compile by themselves.
  */
 const PAGE_RULES =
-  "script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval' blob:; object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
+  "script-src 'self' 'unsafe-inline' 'unsafe-eval' blob:; object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
 
 /** How a file of the built pages is answered, whoever serves them. */
 export function pageFileHeaders(path: string): Record<string, string> {
