@@ -51,7 +51,7 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   const composer = composerOf(page);
   await composer.click();
   await page.keyboard.type("my secret", { delay: 15 });
-  expect(await composer.textContent()).toContain("my secret");
+  expect([await composer.inputValue(), await told()]).toEqual(["my secret", ["calls undefined", "calls undefined"]]);
 
   await page.getByRole("button", { name: "Apps", exact: true }).click();
   await page.getByRole("button", { name: "Open Notes" }).click();
