@@ -115,6 +115,8 @@ later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
 later.keepKeysHere();
+void later.followFarewell();
+if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");
