@@ -265,7 +265,13 @@ export class ChromiumWindow implements WindowDriver {
         return;
       case "Debugger.paused":
         this.#quietly(
-          answerStandstill(params, this.#send, (wantsToStay) => this.#mayUnload(wantsToStay), this.#hearStack),
+          answerStandstill(
+            params,
+            this.#send,
+            (wantsToStay) => this.#mayUnload(wantsToStay),
+            (path) => this.model.fileGiven(path),
+            this.#hearStack,
+          ),
         );
         this.#hearStack = undefined;
         return;
