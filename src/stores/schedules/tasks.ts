@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { isAppOwnedJob, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 
 type Tasks = {
   /** The device whose tasks these are. */
@@ -60,6 +60,8 @@ export async function refreshTasks(client: LocalServerClient): Promise<void> {
 /** Takes a task as the device holds it after a change; a new one comes to the others. */
 export function putTask(job: OrvellJob): void {
   changes += 1;
+  // Apps show theirs themselves.
+  if (isAppOwnedJob(job)) return;
   const key = orvellJobScopedKey(job);
   useTaskStore.setState(({ jobs }) => {
     const at = jobs.findIndex((known) => orvellJobScopedKey(known) === key);
