@@ -56,8 +56,9 @@ async function runDesktop(
       env: {
         // From the second start on the host's code is there compiled.
         NODE_COMPILE_CACHE: join(root, "out/compiled"),
-        // A network that looks into encrypted traffic is known to the system, and the cloud may lie behind it.
-        NODE_USE_SYSTEM_CA: "1",
+        // A network that looks into encrypted traffic is known to the system, and the cloud may lie behind it. A Mac asks
+        // about each certificate, and the host would stand still for up to half a minute meanwhile.
+        ...(process.platform !== "darwin" && { NODE_USE_SYSTEM_CA: "1" }),
         ...process.env,
         ...settings,
       },
