@@ -22,19 +22,14 @@ export function startAppGatewaySync(): () => void {
     if (text !== refused) failures = 0;
     told = text;
     clearTimeout(retry);
-    gateway.setTarget?.(target).then(
-      () => {
-        if (told === text) failures = 0;
-      },
-      (error: unknown) => {
-        console.warn("[app-gateway] failed to sync target", error);
-        if (told !== text) return;
-        told = "";
-        refused = text;
-        const wait = AGAIN_MS[failures++];
-        if (wait !== undefined && !isOver) retry = setTimeout(() => tell(useConnectionStore.getState()), wait);
-      },
-    );
+    gateway.setTarget?.(target).catch((error: unknown) => {
+      console.warn("[app-gateway] failed to sync target", error);
+      if (told !== text) return;
+      told = "";
+      refused = text;
+      const wait = AGAIN_MS[failures++];
+      if (wait !== undefined && !isOver) retry = setTimeout(() => tell(useConnectionStore.getState()), wait);
+    });
   };
   tell(useConnectionStore.getState());
   const unfollow = useConnectionStore.subscribe(tell);

@@ -25,9 +25,10 @@ export function AgentTask({ client, agentId, task, children }: AgentTaskProps) {
   const [job, setJob] = useState<OrvellJob | null>();
   const [isEdited, setEdited] = useState(false);
   const { actions, busy } = useTaskActions();
+  const [changes, setChanges] = useState(0);
   const isHere = useRef(true);
-  const look = useEffectEvent(async () => {
-    const jobs = await createCronJobsClient(client, agentId)
+  const look = useEffectEvent(async (device: LocalServerClient, agent: string, ..._reasons: unknown[]) => {
+    const jobs = await createCronJobsClient(device, agent)
       .list(true)
       .catch(() => undefined);
     if (isHere.current)
@@ -37,13 +38,9 @@ export function AgentTask({ client, agentId, task, children }: AgentTaskProps) {
   const stamp = JSON.stringify(task);
   useEffect(() => {
     isHere.current = true;
-    void look();
+    void look(client, agentId, stamp, changes);
     return () => void (isHere.current = false);
-  }, [client, agentId, stamp]);
-  const [changes, setChanges] = useState(0);
-  useEffect(() => {
-    if (changes) void look();
-  }, [changes]);
+  }, [client, agentId, stamp, changes]);
   if (job === undefined) return null;
   if (job === null) return children;
   const act = (work: Promise<unknown>) => void work.then(() => isHere.current && setChanges((before) => before + 1));
