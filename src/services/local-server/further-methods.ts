@@ -106,6 +106,7 @@ const NAMES = allOf([
   "listProducedFiles",
   "getFileContent",
   "getFileBytes",
+  "getPictureCopy",
   "streamSearchFiles",
   "searchFiles",
   "semanticSearch",
