@@ -145,7 +145,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
           <AppFiles client={client} app={app} onChanged={() => void reload()} />
         )}
         {app && client && tabs.value === "tasks" && (
-          <AppTasksPanel client={client} appName={app.name} agentId={agentId} />
+          <AppTasksPanel client={client} appName={app.name} agentId={agentId} openChat={() => tabs.onChange("chat")} />
         )}
         {agent && !(app && tabs.value !== "chat") && (
           <SessionChat agent={agent} conversationId={id} entryId="app_creation" context={[buildAppCreationContext()]} />

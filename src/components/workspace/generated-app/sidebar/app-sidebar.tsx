@@ -88,6 +88,7 @@ export function AppSidebar(props: AppSidebarProps) {
             client={client}
             appName={app.name}
             agentId={session.status === "ready" ? session.agent.id : undefined}
+            openChat={() => onTabChange("chat")}
           />
         )}
       </div>

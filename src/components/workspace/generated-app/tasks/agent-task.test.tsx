@@ -10,7 +10,7 @@ test("what an app's agent does can be paused, resumed and deleted; what the app 
   await connectedPage();
   const client = getCurrentLocalServerClient()!;
   await renderInRouter(
-    <AppTasksPanel client={client} appName="household-budget" agentId="app-household-budget" />,
+    <AppTasksPanel client={client} appName="household-budget" agentId="app-household-budget" openChat={() => {}} />,
     "/workspace/apps",
   );
   const row = async (name: RegExp) => (await screen.findByRole("button", { name })).closest("li")!;

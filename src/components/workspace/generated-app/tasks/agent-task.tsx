@@ -14,12 +14,14 @@ type AgentTaskProps = {
   client: LocalServerClient;
   agentId: string;
   task: AppTask;
+  /** To the agent itself, who can change what no form shows. */
+  openChat: () => void;
   /** Stands there where the device has no such task of the agent. */
   children: ReactNode;
 };
 
 /** The agent's own task behind one of an app: it can be run, paused, changed and deleted, and its runs be opened. */
-export function AgentTask({ client, agentId, task, children }: AgentTaskProps) {
+export function AgentTask({ client, agentId, task, openChat, children }: AgentTaskProps) {
   const { t } = useTranslation("schedule");
   const { spec_id: specId, name } = task;
   const [job, setJob] = useState<OrvellJob | null>();
@@ -78,6 +80,10 @@ export function AgentTask({ client, agentId, task, children }: AgentTaskProps) {
           job={job}
           delivery={job.deliver_targets && {}}
           onClose={() => setEdited(false)}
+          onEditInChat={() => {
+            setEdited(false);
+            openChat();
+          }}
           onSave={async (patch) => {
             await actions.save(client.deviceSn, job, patch);
             setChanges((before) => before + 1);

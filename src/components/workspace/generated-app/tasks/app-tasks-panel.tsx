@@ -50,6 +50,7 @@ type AppTasksPanelProps = {
   appName: string;
   /** Who works for the app, and does those of its tasks that the device doesn't run by itself. */
   agentId: string | undefined;
+  openChat: () => void;
 };
 
 /** What an app does by itself, with its runs. It follows them while they happen. */
@@ -58,7 +59,7 @@ export function AppTasksPanel(props: AppTasksPanelProps) {
   return <TaskBoard key={attempt} {...props} retry={() => setAttempt(attempt + 1)} />;
 }
 
-function TaskBoard({ client, appName, agentId, retry }: AppTasksPanelProps & { retry: () => void }) {
+function TaskBoard({ client, appName, agentId, openChat, retry }: AppTasksPanelProps & { retry: () => void }) {
   const { t } = useTranslation(["common", "apps"]);
   const { tasks, trouble } = useTaskBoard(client, appName);
   const [selected, setSelected] = useState<string>();
@@ -100,7 +101,7 @@ function TaskBoard({ client, appName, agentId, retry }: AppTasksPanelProps & { r
                 (task.executor === "app" || !agentId ? (
                   <TaskHistory task={task} />
                 ) : (
-                  <AgentTask client={client} agentId={agentId} task={task}>
+                  <AgentTask client={client} agentId={agentId} task={task} openChat={openChat}>
                     <TaskHistory task={task} />
                   </AgentTask>
                 ))}
