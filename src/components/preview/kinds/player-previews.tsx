@@ -43,6 +43,11 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
     if (isAway) setStart(currentTime || start);
     return setFailure(isAway ? "away" : "unknown");
   });
+  useEffect(() => {
+    if (!isStreamed || !uniKey) return undefined;
+    // The device makes the film anew for whoever watches.
+    return () => void client.closePlay(uniKey, path);
+  }, [isStreamed, uniKey, client, path]);
   const tryAgain = () => setFailure(undefined);
   const stream = isStreamed && uniKey ? servedAddress(client.getPlayHlsUrl(uniKey, path), mediaKey()) : undefined;
   return {
