@@ -49,6 +49,21 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   await grid.locator("[data-timeline-index='0'] img").waitFor();
   await button("Back to the map").click();
   await map.getByRole("button", { name: `${amount} pictures` }).waitFor();
+
+  // The same pictures by countries and cities.
+  await button("Places").click();
+  const country = page.getByRole("region").filter({ has: page.getByRole("button", { name: /pictures?$/ }) });
+  if (process.env["SHOT"]) await page.screenshot({ path: `${process.env["SHOT"]}-places.png` });
+  const city = country
+    .first()
+    .getByRole("button", { name: /pictures?$/ })
+    .nth(1);
+  const inCity = /([\d,]+) pictures?$/.exec((await city.textContent()) ?? "")?.[0] ?? "";
+  await city.click();
+  await page.getByText(inCity, { exact: true }).waitFor();
+  await grid.locator("[data-timeline-index='0'] img").waitFor();
+  await button("Back").click();
+  await country.first().waitFor();
 });
 
 test("where one map service gives nothing the other takes over, once; without both, places still work", async () => {
