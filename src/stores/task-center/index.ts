@@ -195,10 +195,10 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const tick = () => {
         clearTimeout(timer);
-        const next = () => {
+        const goOn = () => {
           if (!scope.ended && isWatched()) timer = setTimeout(tick, POLL_MS);
         };
-        look().then(next, next);
+        look().then(goOn, goOn);
       };
       tick();
       scope.add(() => clearTimeout(timer));

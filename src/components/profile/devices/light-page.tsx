@@ -28,7 +28,7 @@ function useLight(client: LocalServerClient) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const send = useRef(() => {});
   useEffect(() => {
-    let isShown = true;
+    let isShown = attempt >= 0;
     const load = () =>
       client.getAmbientLightSettings().then(
         (found) => isShown && !wanted.current && setLight(found),
@@ -39,7 +39,9 @@ function useLight(client: LocalServerClient) {
       const settings = wanted.current;
       if (!settings) return;
       client.updateAmbientLightSettings(settings).then(
-        () => void (wanted.current === settings && (wanted.current = undefined)),
+        () => {
+          if (wanted.current === settings) wanted.current = undefined;
+        },
         (cause: unknown) => {
           if (wanted.current !== settings) return;
           wanted.current = undefined;

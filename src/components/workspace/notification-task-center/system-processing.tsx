@@ -30,7 +30,7 @@ export function SystemProcessing({ client }: { client: LocalServerClient }) {
   const [open, setOpen] = useState<PipelineKey>();
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
-    let isShown = true;
+    let isShown = attempt >= 0;
     const look = async () => {
       const answers = await Promise.allSettled(PIPELINES.map((key) => client.listPipelineFiles(key)));
       const told = answers.flatMap((answer, at) =>
