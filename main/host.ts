@@ -144,9 +144,10 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   quit.addStep("window transition", () => main.transition.cancel());
   quit.addStep("refresh lock", () => refreshLock.dispose());
   shell.on("appearance", () => main.applyWindowThemeBackground());
+  shell.on("called", () => main.focus());
   shell.on("all-closed", () => {
-    // On macOS an application goes on without windows, elsewhere as long as its icon leads back to it.
-    if (shell.platform !== "darwin" && !shell.native.tray?.visible) void quit.ask();
+    // It goes on as long as its icon leads back to it.
+    if (!shell.native.tray?.visible) void quit.ask();
   });
 
   const host: Host = {

@@ -87,6 +87,8 @@ export type Native = {
 export type CaptureRights = {
   accessibility(): boolean;
   screenRecording(): boolean;
+  /** Has the system ask its user. It names the program that they have to allow, which may be the one that started this. */
+  request(right: "accessibility" | "screenRecording"): void;
 };
 
 /** Texts locked with a key that the system's key store keeps for this user. */

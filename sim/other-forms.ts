@@ -51,6 +51,10 @@ const DEVICE: readonly Form[] = [
     reply: (reply) => ({ ...reply, json: without("code", "msg")(reply.json) }),
   },
   { at: "GET /api/v1/channel/chat-created", reply: plainly404 },
+  {
+    at: "GET /api/v1/channel/slack/manifest-template",
+    data: (data) => (isRecord(data) ? data["manifest"] : data),
+  },
   { at: "GET /api/v1/store/qapps/installed", data: emptyIsNull },
   { at: "GET /api/v1/store/qapps/installs", data: emptyIsNull },
   { at: "GET /api/v1/apps/admin/store-submissions", data: emptyIsNull },

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -133,10 +133,11 @@ test.each([
 
 test("the entry is there from the start on, and opens no black window for Node", async () => {
   const { folder, host } = await windows(() => []);
-  const registry = () => readFileSync(join(folder, "registry"), "utf8");
-  await expect.poll(() => registry().split("\n")).toHaveLength(19);
+  const registry = join(folder, "registry");
   const script = join(host.folder, "explorer-upload.js");
-  expect(registry()).toContain(`/d "wscript.exe" //B //Nologo //E:JScript "${script}" /f`);
+  const command = `command /ve /t REG_SZ /d "wscript.exe" //B //Nologo //E:JScript "${script}" /f`;
+  const written = () => (existsSync(registry) ? readFileSync(registry, "utf8").split("\n") : []);
+  await expect.poll(() => written().filter((line) => line.endsWith(command))).toHaveLength(3);
   expect(readFileSync(script, "latin1")).toContain(
     `${JSON.stringify(process.argv[1]).slice(1, -1)}\\" --explorer-upload`,
   );

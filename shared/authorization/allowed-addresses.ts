@@ -29,6 +29,11 @@ const PAGES: Readonly<Record<string, Rule>> = {
   "open.larksuite.com": anyPage,
   "accounts.larksuite.com": anyPage,
   "applink.larksuite.com": anyPage,
+  "login.dingtalk.com": anyPage,
+  "open-dev.dingtalk.com": anyPage,
+  "oapi.dingtalk.com": anyPage,
+  "work.weixin.qq.com": anyPage,
+  "open.work.weixin.qq.com": anyPage,
 };
 
 export const EXTERNAL_AUTHORIZATION_HOSTS: readonly string[] = Object.keys(PAGES);

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { filledText, list, optional, record, text } from "#shared/readers.ts";
+import { filledText, flag, list, optional, record, text } from "#shared/readers.ts";
 import { giveOutsideAnswer } from "../outside-answers.ts";
 import type { Cloud } from "./cloud.ts";
 import { gatewayEnvelope, Refusal } from "./envelopes.ts";
@@ -21,6 +21,9 @@ export type HostedRequest = {
   device_sn: string;
   client_request_id: string;
   bot_name?: string | undefined;
+  agent_incarnation?: string | undefined;
+  /** It takes the place of the bot that is there, once it is allowed. */
+  telegram_rebind_v1?: boolean | undefined;
 };
 
 /** How the cloud holds an agent's place on a messenger. */
@@ -61,7 +64,9 @@ export class HostedBindings {
         one.kind === request.kind &&
         one.agent_id === request.agent_id &&
         one.device_sn === request.device_sn &&
-        ["pending", "app_token_required", "connected"].includes(this.statusOf(one)),
+        ["pending", "app_token_required", ...(request.telegram_rebind_v1 ? [] : ["connected"])].includes(
+          this.statusOf(one),
+        ),
     );
     if (standing) throw new Refusal("conflict", "BINDING_EXISTS");
     if (this.#calledOff.has(request.client_request_id)) throw new Refusal("conflict", "REQUEST_CANCELLED");
@@ -138,6 +143,8 @@ const asked = record({
   agent_id: filledText(200),
   agent_name: text(400),
   client_request_id: filledText(200),
+  agent_incarnation: optional(filledText(128)),
+  telegram_rebind_v1: optional(flag),
 });
 const target = record({ binding_id: filledText(400), client_request_id: optional(text(200)) });
 const im = "/api/vorn/v1/devices/:sn/im";
@@ -175,6 +182,16 @@ export const messengerParties: readonly OutsideParty[] = [
     name: "Meta",
     at: ["developers.facebook.com"],
     settle: ({ address, as }) => giveOutsideAnswer(address.hostname, as),
+  },
+  {
+    name: "DingTalk",
+    at: ["login.dingtalk.com", "open-dev.dingtalk.com", "oapi.dingtalk.com"],
+    settle: ({ address, as }) => giveOutsideAnswer(address.searchParams.get("user_code"), as),
+  },
+  {
+    name: "WeCom",
+    at: ["work.weixin.qq.com", "open.work.weixin.qq.com"],
+    settle: ({ address, as }) => giveOutsideAnswer(address.searchParams.get("scode"), as),
   },
   { name: "WhatsApp", at: ["wa.me"], settle: ({ address, as }) => giveOutsideAnswer(address.pathname.slice(1), as) },
   { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"], settle: settleHosted },

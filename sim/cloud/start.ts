@@ -13,6 +13,7 @@ import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from
 import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
 import type { StartHost } from "./cloud-hosts/cloud-hosts.ts";
+import { agreementPages, agreements } from "./agreements.ts";
 import { cloudHostApi, rentals } from "./cloud-hosts/endpoints.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
@@ -33,7 +34,7 @@ import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
-import { officeLayouts } from "./office-layouts.ts";
+import { officeLayouts, systemOffice } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { hostedMessengers } from "./hosted-messengers.ts";
@@ -58,6 +59,8 @@ const families: Family[] = [
   security,
   secondFactor,
   cloudConsent,
+  agreements,
+  agreementPages,
   deviceBindings,
   cloudHostApi,
   remoteAssistance,
@@ -243,6 +246,9 @@ export async function startCloud(options: CloudOptions) {
       return account !== undefined && isPassword(account, password);
     },
     /** How it has furnished its agents' office. */
+    offerOffices: (...offices: Parameters<typeof systemOffice>[0][]) => {
+      state.systemOffices = offices.map(systemOffice);
+    },
     officeLayouts: (identifier: string) =>
       state.officeLayouts.filter(({ owner }) => owner === cloud.accounts.find(identifier)?.id),
     /** Its sign-ins that are still good. */

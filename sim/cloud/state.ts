@@ -111,6 +111,8 @@ const creditBook = record({
       startsAt: count,
       endsAt: count,
       isCancelled: optional(flag),
+      /** PayPal confirms a change of the renewal only then. */
+      renewalChange: optional(record({ stops: flag, heldAt: count })),
       /** The next period is bought already. */
       hasNext: optional(flag),
       /** The provider hasn't confirmed the renewal. */
@@ -153,6 +155,8 @@ const paymentOrder = record({
   /** When the delivery succeeds or fails. */
   dueAt: optional(count),
   failsThen: optional(flag),
+  /** The keys with which its delivery was asked for again. */
+  recoveries: optional(list(text(200))),
   charges: payments,
   refunds: payments,
 });
@@ -178,6 +182,8 @@ const rentedHost = record({
   /** Its data is gone. */
   destroyedAt: optional(count),
   failed: optional(flag),
+  /** What its owner has to know of although it runs. */
+  trouble: optional(oneOf("renewal_failed", "action_required")),
   /** Warnings that were shown, by their stage and end. */
   shown: list(text(200)),
 });
@@ -194,6 +200,21 @@ const officeLayout = record({
   updated_at: text(40),
 });
 export type OfficeLayoutRow = ReadBy<typeof officeLayout>;
+/** An office that comes with the house. */
+const officeSystemLayout = record({
+  id: filledText(64),
+  name: text(400),
+  is_system: flag,
+  is_default: flag,
+  deletable: flag,
+  editable: flag,
+  schema_version: count,
+  payload: plainRecord,
+  revision: count,
+  created_at: text(40),
+  updated_at: text(40),
+});
+export type OfficeSystemRow = ReadBy<typeof officeSystemLayout>;
 const noticeFeed = record({
   owner: filledText(64),
   /** The newest first. */
@@ -218,6 +239,8 @@ export const cloudState = record({
   rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
   paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
   officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
+  /** In place of the usual ones. */
+  systemOffices: (value): OfficeSystemRow[] => list(officeSystemLayout)(value) ?? [],
   /** Which of them an account's office has: its id by the account's. */
   activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
@@ -238,5 +261,6 @@ export const emptyState = (): CloudState => ({
   noticeFeeds: [],
   customConnections: [],
   officeLayouts: [],
+  systemOffices: [],
   activeOfficeLayouts: {},
 });

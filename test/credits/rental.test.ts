@@ -125,7 +125,7 @@ test("a device that can't be made gives the money back, and says so", async () =
 });
 
 test("a rent that has ended closes the workspace, and its renewal opens it again", async () => {
-  const { page, cloud, owner, orders } = await accountPage("Global", (home) => {
+  const { page, home, cloud, owner, orders } = await accountPage("Global", (home) => {
     withoutDevices(home);
     const of = home.clouds.Global;
     const rented = of.hosts.create(of.accountId("demo@example.com"), { product: "cloud-s", readyAt: 0 });
@@ -141,6 +141,13 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
   await provider.close();
   await composerOf(page).waitFor();
   expect([cloud.hosts.ofAccount(owner).length, orders().length]).toEqual([1, 1]);
+
+  // Its device is remembered by now, and that opens the workspace; the renewal comes all the same.
+  cloud.hosts.ofAccount(owner)[0]!.expiresAt = Math.floor(home.world.now() / 1000) - 60;
+  await page.reload();
+  await page.getByText(/^Ended on .* What lies on it is kept until/).waitFor();
+  await page.getByRole("button", { name: "Account settings" }).click();
+  await page.getByRole("button", { name: "Delete account" }).waitFor();
 });
 
 test("the end of a rent is warned of once, and again after a renewal", async () => {
@@ -150,7 +157,7 @@ test("the end of a rent is warned of once, and again after a renewal", async () 
     rented.expiresAt = Math.floor(of.world.now() / 1000) + 2 * 86_400;
     global.bind("demo@example.com", rented.sn);
   });
-  const warning = page.getByRole("dialog", { name: "Tolv Cloud ends soon" });
+  const warning = page.getByRole("dialog", { name: /ends soon$/ });
   await warning.getByRole("button", { name: "Not now" }).click();
   await warning.waitFor({ state: "detached" });
   const asked = () => home.world.journal.entries.filter(({ path }) => path.endsWith("cloud-host-popup/claim")).length;
@@ -163,7 +170,7 @@ test("the end of a rent is warned of once, and again after a renewal", async () 
   const [rented] = cloud.hosts.ofAccount(owner);
   rented!.expiresAt += 3600;
   await second.reload();
-  await second.getByRole("dialog", { name: "Tolv Cloud ends soon" }).waitFor();
+  await second.getByRole("dialog", { name: /ends soon$/ }).waitFor();
 });
 
 test("a device that was rented for another one joins the list, and only new ones do so by themselves", async () => {

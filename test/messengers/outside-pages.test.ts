@@ -41,7 +41,7 @@ test("one press and a yes in the browser, and the agent answers on Discord; what
   await expect.poll(() => yes.isEnabled()).toBe(true);
   await yes.press("Enter");
   await page.getByRole("button", { name: "Discord, Tolv, Works" }).waitFor({ state: "hidden" });
-  expect(home.clouds.Global.hosted.made.map(({ status }) => status)).toEqual(["disconnected"]);
+  await expect.poll(() => home.clouds.Global.hosted.made.map(({ status }) => status)).toEqual(["disconnected"]);
 });
 
 test("WhatsApp is connected with the keyboard, through Meta's console and a first message", async () => {

@@ -19,15 +19,18 @@ const { activateDeviceSession, createLocalServerClient } = await import("#src/se
 const { useConnectionStore } = await import("#src/stores/connection/index.ts");
 const { currentIMLists, loadIMChannels } = await import("#src/stores/im-channel/channels.ts");
 const { scanAttemptFor } = await import("#src/stores/im-channel/scan/shared.ts");
+const { KeyFlow } = await import("#src/stores/im-channel/keys/flow.ts");
 const { useWorkspaceStore } = await import("#src/stores/workspace/index.ts");
+const { getPlatformConfigOrUnknown } = await import("#src/utils/im-channel/platforms.ts");
 const { SCAN_FIRST_SERVICES } = await import("#src/utils/im-channel/scan/services.ts");
 
 const STEPS = 30;
 const TROUBLE = ["start", "poll", "cancel"] as const;
 
 /**
- * Codes come and go while phones scan, answers get lost, time passes and the way to the device changes. In the end the
- * device waits for nobody, has made no channel twice, and gives a new code.
+ * Codes come and go and keys are typed while phones scan, answers get lost, time passes, the window is hidden, and the user
+ * goes to other chats and to another device. In the end no step is busy, the device waits for nobody, has made no channel
+ * twice, and gives a new code; the other device was never asked.
  */
 export const mix: Mix = {
   times: 60,
@@ -48,8 +51,15 @@ const soon = async (fact: () => boolean) => {
   return fact();
 };
 
-function connect(home: Home): void {
-  const device = home.devices[0]!;
+let isHidden = false;
+Object.defineProperty(document, "hidden", { configurable: true, get: () => isHidden });
+function hide(hidden: boolean): void {
+  isHidden = hidden;
+  document.dispatchEvent(new browser.Event("visibilitychange"));
+}
+
+function connect(home: Home, to = 0): void {
+  const device = home.devices[to]!;
   const client = createLocalServerClient(device.host, device.sn, device.port);
   activateDeviceSession(client, "demo");
   const result = { client, deviceSn: device.sn, mode: "lan", baseUrl: client.baseUrl };
@@ -73,7 +83,27 @@ async function play(home: Home, seed: number, print: ((line: string) => void) | 
     if (!shown.has(attempt)) shown.set(attempt, leave);
     return attempt;
   };
+  const flows: InstanceType<typeof KeyFlow>[] = [];
+  const type = (flow = pick(flows)) =>
+    void flow?.submit({ bot_token: pick(["77001:abcdefgh", "77001:abcdefgh-revoked"]) });
+  const elsewhere = home.devices[1]!;
   const acts = {
+    keys: () => {
+      const platform = getPlatformConfigOrUnknown("telegram");
+      const flow = new KeyFlow({ platform, agentId: pick(["main", "scout"]), agentName: "Tolv" });
+      flow.enter();
+      flows.push(flow);
+      type(flow);
+    },
+    again: () => type(),
+    hide: () => hide(!isHidden),
+    chat: () => useWorkspaceStore.setState({ currentAgentId: pick(["main", "scout", "keeper"]) }),
+    away: async () => {
+      connect(home, 1);
+      for (const flow of flows) type(flow);
+      await pause(random(3) * 15);
+      connect(home);
+    },
     open: () => void open(pick(["main", "scout"])),
     close: () => {
       const [attempt, leave] = pick([...shown]) ?? [];
@@ -93,12 +123,19 @@ async function play(home: Home, seed: number, print: ((line: string) => void) | 
     way: () => connect(home),
   };
   for (let step = 0; step < STEPS; step++) {
-    const act = pick(["open", "open", "close", "renew", "scan", "scan", "trouble", "later", "way"] as const);
+    const act = pick([
+      ...(["open", "open", "close", "renew", "scan", "scan", "trouble", "later", "way"] as const),
+      ...(["keys", "again", "hide", "chat", "away"] as const),
+    ]);
     await acts[act]();
     await pause(random(3) * 15);
     print?.(`${step} ${act}, ${onboarding.open.length} codes, ${messengers.channels.length} channels`);
   }
 
+  hide(false);
+  if (!(await soon(() => flows.every(({ view }) => !view.getState().isBusy)))) return "a step is busy for ever";
+  if (elsewhere.onboarding.started) return "a step went to another device";
+  for (const flow of flows) flow.leave();
   for (const leave of shown.values()) leave();
   await pause(50);
   // A start whose answer was lost has shown its code to nobody; it runs out by itself.

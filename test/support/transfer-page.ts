@@ -12,7 +12,7 @@ export async function deviceSession(home: Home) {
   const baseUrl = `http://${device!.host}:${device!.port}`;
   const exchanged = await fetch(`${baseUrl}/api/v1/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device!.sn)}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device?.sn)}` },
     body: JSON.stringify({ app_instance_id: "a" }),
   });
   const { data } = (await exchanged.json()) as { data: { access_token: string } };

@@ -1,14 +1,20 @@
 import { execFile } from "node:child_process";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, win32 } from "node:path";
+import { join, posix, win32 } from "node:path";
 import { promisify } from "node:util";
 import { normalizeApp } from "#shared/memory/exclusions.ts";
-import { isRecord } from "#shared/readers.ts";
+import { isRecord, list, readJson, text } from "#shared/readers.ts";
 import { CATALOG_CAP } from "./observed.ts";
 
 /** A program as the journal calls it, and as people do where the system tells. */
-export type Installed = { name: string; displayName?: string };
+export type Installed = {
+  name: string;
+  displayName?: string;
+  /** Where it lies, and what it calls its icon, where the system says so. */
+  path?: string;
+  icon?: string;
+};
 
 const MOST_ENTRIES = 1024;
 const MOST_LOOKED_AT = 2500;
@@ -27,7 +33,12 @@ const SCRIPT = [
   `$found = foreach ($key in ${REGISTRY.map((key) => `'${key}'`).join(",")}) {`,
   "  Get-ChildItem $key -ErrorAction SilentlyContinue | Select-Object -First 500 | ForEach-Object {",
   "    $path = $_.GetValue('DisplayIcon'); if (-not $path) { $path = $_.GetValue('') }",
-  "    [pscustomobject]@{ path = $path; displayName = $_.GetValue('DisplayName') }",
+  "    $name = $_.GetValue('DisplayName')",
+  // "Microsoft Word" calls itself so only in its own file.
+  "    if (-not $name -and $path) {",
+  "      $name = (Get-Item $path.Trim([char]34) -ErrorAction SilentlyContinue).VersionInfo.FileDescription",
+  "    }",
+  "    [pscustomobject]@{ path = $path; displayName = $name }",
   "  }",
   "}",
   "ConvertTo-Json -Compress -InputObject @($found)",
@@ -51,9 +62,31 @@ export function registryPrograms(json: string): Installed[] {
     const name = win32.basename(program).replace(/\.exe$/i, "");
     if (!win32.isAbsolute(program) || !name || name.length > MOST_NAME) return [];
     const shown = typeof displayName === "string" ? displayName.trim() : "";
-    return [{ name, ...(shown && shown.length <= MOST_NAME && { displayName: shown }) }];
+    return [{ name, path: program, ...(shown && shown.length <= MOST_NAME && { displayName: shown }) }];
   });
   return byKey(found);
+}
+
+/** What the system calls each program when its windows are asked for. It may differ from the name of its file. */
+const NAMES_OF_BUNDLES = `function run(places) {
+  ObjC.import("Foundation");
+  return JSON.stringify(places.map((place) => {
+    const bundle = $.NSBundle.bundleWithPath(place);
+    const name = bundle.isNil() ? bundle : bundle.objectForInfoDictionaryKey("CFBundleName");
+    return name.isNil() ? "" : ObjC.unwrap(name);
+  }));
+}`;
+
+/** Those of which nothing was told have the name of their file. */
+export function macPrograms(places: readonly string[], told: string): Installed[] {
+  const names = readJson(told, list(text())) ?? [];
+  return byKey(
+    places.map((place, at) => {
+      const shown = posix.basename(place, ".app");
+      const name = names.length === places.length && names[at]?.trim();
+      return name && name !== shown ? { name, displayName: shown, path: place } : { name: shown, path: place };
+    }),
+  );
 }
 
 /** What the windows of a program are called stands in its entry; programs without that can't be told apart. */
@@ -62,8 +95,12 @@ export const desktopEntryNames = (entries: readonly string[]): Installed[] =>
     entries
       .slice(0, MOST_LOOKED_AT)
       .flatMap((entry) => {
-        const name = /^StartupWMClass=(.*)$/m.exec(entry)?.[1]?.trim() ?? "";
-        return name && name.length <= MOST_NAME ? [{ name }] : [];
+        const valueOf = (key: string) => new RegExp(`^${key}=(.*)$`, "m").exec(entry)?.[1]?.trim() ?? "";
+        const [name, displayName, icon] = [valueOf("StartupWMClass"), valueOf("Name"), valueOf("Icon")];
+        const isShown = displayName !== "" && displayName.length <= MOST_NAME;
+        return name && name.length <= MOST_NAME
+          ? [{ name, ...(isShown && { displayName }), ...(icon && { icon }) }]
+          : [];
       })
       .toReversed(),
   ).toReversed();
@@ -79,9 +116,19 @@ export async function installedApps(platform: NodeJS.Platform = process.platform
     return registryPrograms(stdout);
   }
   if (platform === "darwin") {
-    const folders = ["/Applications", join(homedir(), "Applications")];
-    const names = await Promise.all(folders.map((folder) => namesIn(folder, ".app")));
-    return byKey(names.flat().map((name) => ({ name: name.slice(0, -4) })));
+    const folders = [
+      "/Applications",
+      join(homedir(), "Applications"),
+      "/System/Applications",
+      "/System/Applications/Utilities",
+    ];
+    const places = await Promise.all(
+      folders.map(async (folder) => (await namesIn(folder, ".app")).map((name) => join(folder, name))),
+    );
+    const given = ["-l", "JavaScript", "-e", NAMES_OF_BUNDLES, ...places.flat()];
+    const limits = { timeout: PATIENCE, maxBuffer: 1_048_576 };
+    const { stdout } = await promisify(execFile)("/usr/bin/osascript", given, limits).catch(() => ({ stdout: "" }));
+    return macPrograms(places.flat(), stdout);
   }
   if (platform !== "linux") return [];
   const folders = [

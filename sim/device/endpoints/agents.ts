@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { filledText, from, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { agentHomesOf, type Creation } from "../agents/agent-homes.ts";
+import { incarnationOf } from "../agents/incarnation.ts";
 import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -40,7 +41,7 @@ export const agentEndpoints: Endpoint[] = [
 
   endpoint("GET", AGENT, noBody, ({ params }, device) => {
     const agent = agentOf(device, params.agent);
-    return agent ? ok(agent) : noAgent;
+    return agent ? ok({ ...agent, incarnation_id: incarnationOf(agent) }) : noAgent;
   }),
 
   endpoint("POST", "/api/v1/agent/agents", agentFields, ({ headers, body }, device) => {

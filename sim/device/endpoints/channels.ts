@@ -1,4 +1,4 @@
-import { count, filledText, flag, optional, type ReadBy, record } from "#shared/readers.ts";
+import { count, filledText, flag, optional, type ReadBy, record, text } from "#shared/readers.ts";
 import type { Reply } from "../../http/serve.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -66,13 +66,15 @@ const typedKeys = record({
   agent_id: filledText(200),
   name: optional(filledText(200)),
   bot_id: optional(filledText(400)),
-  secret: optional(filledText(400)),
+  secret: optional(text(400)),
   client_id: optional(filledText(400)),
-  client_secret: optional(filledText(400)),
+  client_secret: optional(text(400)),
   card_template_id: optional(filledText(400)),
   channel_id: optional(count),
   expected_absent: optional(flag),
   expected_revision: optional(count),
+  /** Whom WeCom's bot may take for its owner. */
+  default_user_id: optional(filledText(200)),
 });
 
 /** Keys that say so are refused; of the others nothing is told again. */
@@ -82,12 +84,34 @@ function saveKeys(device: Device, kind: string, typed: ReadBy<typeof typedKeys>)
   const bound = messengers.channels.find((channel) => channel.kind === kind && channel.agent_id === agent_id);
   if (bound ? expected.expected_absent || expected.expected_revision !== bound.revision : !expected.expected_absent)
     return refusal(409, "the channel has changed", { code: 95009 });
-  const refused = refusedKey(`${secret ?? client_secret}`);
+  const key = (secret ?? client_secret ?? "").trim();
+  const refused = refusedKey(key);
   if (refused) return refusal(400, refused, { code: 95005, type: "credential", reason: refused });
   const fresh = { app_id: bot_id ?? client_id ?? "", has_secret: true, paired_owner: false };
   if (!bound) return ok(messengers.add({ kind, agent_id, name, ...fresh }));
-  messengers.takeKey(bound.id, "valid");
+  // Without a new key the old one stays, and with it whatever is wrong with it.
+  if (key) messengers.takeKey(bound.id, "valid");
   return ok(messengers.change(bound, fresh));
+}
+
+const DOCUMENTS = ["House rules", "", 7, "Plan for the summer", "Bills 2026"];
+
+/** What Slack has to know of an app that speaks for an agent. */
+function slackManifest(query: URLSearchParams) {
+  const name = query.get("bot_name") ?? "Tolv";
+  const manifest = {
+    display_information: { name },
+    features: { bot_user: { display_name: name, always_online: true }, app_home: { messages_tab_enabled: true } },
+    oauth_config: { scopes: { bot: ["app_mentions:read", "chat:write", "im:history", "im:read", "im:write"] } },
+    settings: { event_subscriptions: { bot_events: ["app_mention", "message.im"] }, socket_mode_enabled: true },
+  };
+  const manifest_json_text = JSON.stringify(manifest);
+  const filledIn = new URLSearchParams({ new_app: "1", manifest_json: manifest_json_text });
+  return {
+    manifest,
+    manifest_json_text,
+    ...(query.get("with_create_url") === "1" && { create_url: `https://api.slack.com/apps?${filledIn.toString()}` }),
+  };
 }
 
 export const channelEndpoints: Endpoint[] = [
@@ -165,14 +189,37 @@ export const channelEndpoints: Endpoint[] = [
         String(body.expected_channel_id),
       )((channel, messengers) => ok(messengers.change(channel, { created_via_chat: true }))),
   ),
-  endpoint("POST", `${CHANNEL}/chat-delete`, record({ expected_revision: optional(count) }), ({ params }, device) =>
-    about(
-      device,
-      params.id,
-    )((channel, messengers) => {
-      messengers.remove(channel);
-      return ok();
+  endpoint(
+    "POST",
+    `${CHANNEL}/chat-delete`,
+    record({
+      kind: filledText(64),
+      expected_revision: count,
+      expected_app_id: optional(filledText(400)),
+      expected_hosted_binding_id: optional(filledText(400)),
+      expected_hosted_binding_version: optional(count),
     }),
+    ({ params, body }, device) =>
+      about(
+        device,
+        params.id,
+      )((channel, messengers) => {
+        const isHosted = channel.mode === "hosted";
+        const isSame =
+          channel.kind === body.kind &&
+          channel.config_generation === body.expected_revision &&
+          (isHosted
+            ? channel["hosted_binding_id"] === body.expected_hosted_binding_id &&
+              (channel["hosted_binding_version"] ?? 0) === body.expected_hosted_binding_version
+            : channel.app_id === body.expected_app_id);
+        if (!isSame) return refusal(409, "another channel is there by now", { code: 95036 });
+        messengers.remove(channel);
+        return ok();
+      }),
+  ),
+  endpoint("GET", "/api/v1/channel/slack/manifest-template", noBody, ({ query }) => ok(slackManifest(query))),
+  endpoint("GET", `${CHANNEL}/feishu/doc-titles`, noBody, ({ params }, device) =>
+    about(device, params.id)((channel) => ok({ titles: channel["unified_state"] === "active" ? DOCUMENTS : null })),
   ),
   endpoint("DELETE", CHANNEL, noBody, ({ params }, device) =>
     about(

@@ -1,4 +1,4 @@
-import { anything, count, filledText, flag, optional, record } from "#shared/readers.ts";
+import { anything, count, filledText, flag, optional, or, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
@@ -20,14 +20,34 @@ const about = (device: Device, id: string | null, answer: (channel: Channel) => 
 };
 const word = (value: unknown) => (typeof value === "string" ? value : undefined);
 
+/** The messengers of an agent whose data it may read, by the names of their services. */
+const providersOf = (device: Device, agentId: string | null) =>
+  messengersOf(device)
+    .channels.filter((channel) => agentId === null || channel.agent_id === agentId)
+    .map(({ kind, data_access_status: status }) => ({
+      provider: kind,
+      sources: [{ kind: "data_access", state: status === "on" ? "active" : "not_connected" }],
+    }));
+
 export const dataAccessEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/authgrant/providers", noBody, ({ query }, device) =>
+    ok({ providers: providersOf(device, query.get("agent_id")) }),
+  ),
   endpoint("POST", `${AUTH}/start`, record({ attempt_token: token }), ({ params, body }, device) =>
     about(device, params.id, (channel) => dataAccessOf(device).begin(channel, body.attempt_token)),
   ),
-  endpoint("POST", `${AUTH}/retry`, record({ attempt_token: optional(token) }), ({ params, body, headers }, device) =>
-    about(device, params.id, (channel) =>
-      dataAccessOf(device).begin(channel, body.attempt_token, word(headers["x-feishu-expected-attempt-id"])),
-    ),
+  endpoint(
+    "POST",
+    `${AUTH}/retry`,
+    or(record({ attempt_token: optional(token) }), {}),
+    ({ params, body, headers }, device) =>
+      about(device, params.id, (channel) =>
+        dataAccessOf(device).begin(
+          channel,
+          "attempt_token" in body ? body.attempt_token : undefined,
+          word(headers["x-feishu-expected-attempt-id"]),
+        ),
+      ),
   ),
   endpoint(
     "POST",

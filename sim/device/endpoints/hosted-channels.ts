@@ -4,6 +4,7 @@ import type { HostedRequest } from "../../cloud/hosted-messengers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { incarnationOf } from "../agents/incarnation.ts";
 import { hostedOf } from "../messengers/hosted.ts";
 import { refusedKey } from "../messengers/kinds.ts";
 import { notFound, ok, refusal } from "../replies.ts";
@@ -24,6 +25,7 @@ function capability(device: Device, kind: string, agentId: string | null): Reply
     available: !reason,
     manual_available: true,
     managed_available: kind !== "discord",
+    ...(kind === "telegram" && { telegram_rebind_v1: true }),
     client_cleanup_handoff_v1: true,
     ...(reason && { reason_code: reason }),
   });
@@ -88,8 +90,16 @@ export const hostedChannelEndpoints: Endpoint[] = [
   endpoint("GET", `${CHANNEL}/:kind/official/status`, noBody, ({ query }, device) =>
     status(device, query.get("binding_id")),
   ),
-  endpoint("POST", `${CHANNEL}/:kind/official/handoff`, record({ binding_id: filledText(200) }), ({ body }, device) =>
-    hostedOf(device).takeOver(body.binding_id) ? ok() : refusal(404, "no such binding", { code: 95001 }),
+  endpoint(
+    "POST",
+    `${CHANNEL}/:kind/official/handoff`,
+    record({ binding_id: filledText(200), agent_id: filledText(200), agent_incarnation: filledText(128) }),
+    ({ body }, device) => {
+      const agent = device.chat.agents.find(({ id }) => id === body.agent_id);
+      if (!agent || incarnationOf(agent) !== body.agent_incarnation)
+        return refusal(409, "this was for another agent", { code: 95009 });
+      return hostedOf(device).takeOver(body.binding_id) ? ok() : refusal(404, "no such binding", { code: 95001 });
+    },
   ),
   endpoint(
     "POST",

@@ -40,6 +40,16 @@ export class HostedChannels {
     for (const id of this.handedOver) {
       const binding = this.#bindings?.find(this.#device.sn, { binding_id: id });
       if (binding?.status !== "connected" || this.#channelOf(id)) continue;
+      const before = messengers.channels.find(
+        ({ kind, agent_id, mode }) => kind === binding.kind && agent_id === binding.agent_id && mode === "hosted",
+      );
+      if (binding.telegram_rebind_v1 && before) {
+        const old = this.#bindings?.find(this.#device.sn, { binding_id: String(before["hosted_binding_id"]) });
+        if (old) old.status = "disconnected";
+        messengers.change(before, { hosted_binding_id: id, config_generation: before.config_generation + 1 });
+        messengers.takeKey(before.id, "valid");
+        continue;
+      }
       messengers.add({
         kind: binding.kind,
         agent_id: binding.agent_id,
@@ -67,15 +77,16 @@ export class HostedChannels {
     client_request_id?: string | undefined;
   }): Record<string, unknown>[] {
     const { sn } = this.#device;
-    const { agent_id = "main", kind = "telegram", binding_id, channel_id, client_request_id } = asked;
-    const shown = (binding: { binding_id: string; kind: string; agent_id: string }, version = 1) => ({
+    const { agent_id = "main", kind, binding_id, channel_id, client_request_id } = asked;
+    type Shown = { binding_id: string; kind: string; agent_id: string; agent_incarnation?: string | undefined };
+    const shown = (binding: Shown, version = 1) => ({
       kind: binding.kind,
       setup_protocol: binding.kind === "slack" ? "" : "official_v1",
       binding_mode: "shared",
       binding_id: binding.binding_id,
       binding_version: version,
       agent_id: binding.agent_id,
-      agent_incarnation: "",
+      agent_incarnation: binding.agent_incarnation ?? "",
       device_sn: sn,
       ...(channel_id !== undefined && { channel_id }),
       ...(client_request_id && { client_request_id }),
@@ -86,12 +97,15 @@ export class HostedChannels {
     }
     if (!binding_id && !client_request_id) {
       const all = this.#bindings?.made ?? [];
-      const standing = all.filter((one) => one.device_sn === sn && one.agent_id === agent_id && one.kind === kind);
+      const standing = all.filter(
+        (one) => one.device_sn === sn && one.agent_id === agent_id && (kind === undefined || one.kind === kind),
+      );
       return standing.filter(({ status }) => status !== "disconnected").map((one) => shown(one));
     }
     const known = this.#bindings?.find(sn, { binding_id, client_request_id });
     if (known) return [shown(known)];
-    return [shown({ binding_id: binding_id ?? `none-${client_request_id ?? ""}`, kind, agent_id }, 0)];
+    const unknown = { binding_id: binding_id ?? `none-${client_request_id ?? ""}`, kind: kind ?? "telegram", agent_id };
+    return [shown(unknown, 0)];
   }
 
   /** The cloud has let go; so does the device. */

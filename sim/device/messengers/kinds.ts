@@ -33,3 +33,19 @@ const REFUSED: Record<string, string> = {
 };
 export const refusedKey = (key: string): string | undefined =>
   Object.entries(REFUSED).find(([ending]) => key.endsWith(ending))?.[1];
+
+/** Where a messenger has words of its own for the same. */
+const OWN_WORDS: Record<string, string> = {
+  "slack bot invalid_token": "bot_token_invalid",
+  "slack bot permission_missing": "slack_bot_scope_missing",
+  "slack bot network_unreachable": "network_error",
+  "slack app invalid_token": "app_token_invalid",
+  "slack app permission_missing": "app_token_missing_scope",
+  "slack app network_unreachable": "network_error",
+  "discord bot permission_missing": "discord_access_forbidden",
+};
+/** What the device tells of a key that the messenger has refused. */
+export function refusalOf(kind: string, key: string, of: "bot" | "app" = "bot"): string | undefined {
+  const refused = refusedKey(key);
+  return refused && (OWN_WORDS[`${kind} ${of} ${refused}`] ?? `${kind}_${refused}`);
+}

@@ -3,7 +3,7 @@ import type { Reply } from "../../http/serve.ts";
 import { awaitOutsideAnswer } from "../../outside-answers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
-import { refusedKey } from "./kinds.ts";
+import { refusalOf } from "./kinds.ts";
 import { type Channel, messengersOf } from "./store.ts";
 
 const LIFE_MS = 300_000;
@@ -117,8 +117,8 @@ export class Onboarding {
     delete session.bot_token;
     delete session.app_token;
     if (!bot) return;
-    const refused = refusedKey(bot) ?? refusedKey(app ?? "");
-    if (refused) Object.assign(session, { status: "error", refused: `${session.kind}_${refused}` });
+    const refused = refusalOf(session.kind, bot) ?? refusalOf(session.kind, app ?? "", "app");
+    if (refused) Object.assign(session, { status: "error", refused });
     else if (session.kind !== "discord") this.answer(session, "allow");
   }
 
@@ -130,7 +130,12 @@ export class Onboarding {
     return ok({
       status: status === "saving" ? "pending" : status,
       ...(status === "saving" && { status_reason_key: "channel.onboarding.saving" }),
-      ...(session.refused && { error_code: session.refused, error_message: "device-own-words: refused" }),
+      ...(session.refused && {
+        error_code: session.refused,
+        error_message: "device-own-words: refused",
+        request_id: "0123456789abcdef0123456789abcdef",
+      }),
+      ...(session.refused === "slack_bot_scope_missing" && { missing_scopes: ["chat:write", "im:history"] }),
       ...(domain && { domain }),
       ...(channel && { channel }),
       ...(session.kind === "discord" && {

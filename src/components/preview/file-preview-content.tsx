@@ -10,11 +10,11 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 import { FileTypeIcon } from "./file-type-icon.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { DownloadButton } from "./download-button.tsx";
 import { identityOf, useVersion } from "./file-identity.ts";
@@ -152,7 +152,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
           className={cn(
             "flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b border-line pr-2 pl-4",
             // The system draws its buttons over the page's left corner there.
-            isWindow && (desktop()?.platform === "darwin" ? "window-drag pl-21" : "window-drag"),
+            isWindow && (leavesCornerToButtons() ? "window-drag pl-21" : "window-drag"),
           )}
         >
           <div className="flex h-12 min-w-0 flex-1 items-center">

@@ -16,6 +16,10 @@ export function expectIdentity(deviceSn: string, key: string | undefined): void 
 }
 export const identityKeyOf = (deviceSn: string): string | undefined => known()[snKey(deviceSn)];
 export const forgetIdentities = (): void => storage.delete(KEY);
+export function forgetIdentity(deviceSn: string): void {
+  const { [snKey(deviceSn)]: gone, ...others } = known();
+  if (gone !== undefined) storage.keep(KEY, others);
+}
 
 /**
  * What a device gets so that the cloud believes it whose it is. A cloud that names the device's key also takes a token that

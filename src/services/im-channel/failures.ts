@@ -6,6 +6,7 @@ import {
   LocalTransportError,
   resolveDeviceErrorFeedback,
 } from "#src/services/local-server/index.ts";
+import { inOneText } from "#src/utils/sentences.ts";
 import {
   channelCodeRetryAdvice,
   isKnownDataAccessRetryMode,
@@ -32,20 +33,34 @@ const SENTENCES = {
   95018: "error.cliAuthAttemptStale",
   95034: "hosted.relayDisabled",
   95035: "hosted.disconnectOutcomeUnknown",
+  95038: "error.placeHeld",
+  95039: "error.placeLost",
 } as const;
 const hasSentence = (code: unknown): code is keyof typeof SENTENCES => Object.hasOwn(SENTENCES, String(code));
+
+const REFERENCE = /^[\da-f]{32}$/i;
+/** The text with the number under which a failure can be found. It is the only word of the device that is ever shown. */
+export function withReference(text: string, error: unknown): string {
+  const payload = error instanceof LocalServerError ? error.data : error;
+  const verdict = error instanceof LocalServerError ? error.failure?.lastErrorReferenceId : undefined;
+  const id = [isRecord(payload) ? payload["request_id"] : undefined, verdict?.trim()].find(
+    (one): one is string => typeof one === "string" && REFERENCE.test(one),
+  );
+  return inOneText(text, id && t("imChannel:dataAccess.reference", { id }));
+}
+
+const REFUSED_ACCOUNT: readonly unknown[] = [401, 403];
 
 /** What the user reads when a request about a channel has failed. Never the device's own words. */
 export function describeChannelError(error: unknown, fallback: string = t("imChannel:error.requestFailed")): string {
   const feedback = resolveDeviceErrorFeedback(error);
   if (feedback.kind === "upgrade") return feedback.message;
-  if (!(error instanceof LocalServerError)) return fallback;
-  const { code, failure } = error;
+  const { code, failure } = error instanceof LocalServerError ? error : {};
   if (hasSentence(code)) return t(`imChannel:${SENTENCES[code]}`);
+  if (REFUSED_ACCOUNT.includes(httpStatusOf(error))) return t("imChannel:error.forbidden");
   const advice = failure?.lastErrorRetry;
-  return (
-    verdictSentence(failure, isKnownDataAccessRetryMode(advice) ? advice : channelCodeRetryAdvice(code)) || fallback
-  );
+  const verdict = verdictSentence(failure, isKnownDataAccessRetryMode(advice) ? advice : channelCodeRetryAdvice(code));
+  return withReference(verdict || fallback, error);
 }
 
 /** The device doesn't let this account change its channels. */

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { snKey, snMatches } from "#shared/device-serial.ts";
 import { isChannelForbidden } from "#src/services/im-channel/failures.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type Agent, selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import {
@@ -47,42 +48,55 @@ export function imDeviceKey(): string | undefined {
   return subject && targetSn ? JSON.stringify([getRegion(), getSessionEpoch(), subject, snKey(targetSn)]) : undefined;
 }
 
-/** Names whose lists they are. What began under another name ends without a word. */
-export function imInteractionKey(): string | undefined {
-  const device = imDeviceKey();
-  return device && `${device} ${summaryAgentId()}`;
+/** Reaches the device whose channels are meant. While the page moves on to another one, there is none. */
+export function currentIMClient(): LocalServerClient | undefined {
+  const { result, targetSn } = useConnectionStore.getState();
+  return result && snMatches(result.client.deviceSn, targetSn) ? result.client : undefined;
 }
 
-/** Tells later whether all is still as it is now. */
+/** Names whose lists they are. Only an older device has others for each agent. */
+export function imInteractionKey(): string | undefined {
+  const device = imDeviceKey();
+  const { key, directory } = useIMChannelStore.getState();
+  const isPerAgent = device !== undefined && directory?.channels === null && key?.startsWith(device);
+  return isPerAgent ? `${device} ${summaryAgentId()}` : device;
+}
+
+/** Tells later whether the same account still works with the same device. Whose chat is open makes no difference. */
 export function captureIMIdentity(): () => boolean {
-  const key = imInteractionKey();
-  return () => key !== undefined && key === imInteractionKey();
+  const key = imDeviceKey();
+  return () => key !== undefined && key === imDeviceKey();
 }
 
 /** A token of the device that is renewed in the middle spoils a reading, and nothing else. */
 const TRIES = 2;
 
 /**
- * Reads the lists again. False when they aren't wanted any more: another account, device or agent is looked at. Fails
- * with the device's own failure.
+ * Reads the lists again. False when they aren't wanted any more: another account or device is looked at. Fails with the
+ * device's own failure.
  */
 export async function loadIMChannels(force = false): Promise<boolean> {
-  const key = imInteractionKey();
+  const device = imDeviceKey();
   const subject = tokenStorage.getUserSub();
-  if (!key || !subject) return false;
+  if (!device || !subject) return false;
   const isCurrent = captureIMIdentity();
   for (let left = TRIES; left > 0 && isCurrent(); left--) {
-    const client = useConnectionStore.getState().result?.client;
+    const client = currentIMClient();
     if (!client) return false;
+    const agentId = summaryAgentId();
     try {
-      const directory = await readIMSettingsDirectory(client, summaryAgentId(), subject, force);
+      const directory = await readIMSettingsDirectory(client, agentId, subject, force);
       if (!isCurrent()) return false;
+      const isPerAgent = directory.channels === null;
+      if (isPerAgent && agentId !== summaryAgentId()) continue;
+      const key = isPerAgent ? `${device} ${agentId}` : device;
       useIMChannelStore.setState({ key, directory, failure: undefined, isForbidden: false });
       return true;
     } catch (failure) {
       if (!isCurrent()) return false;
       if (failure instanceof SessionBoundaryError && left > 1) continue;
       const before = useIMChannelStore.getState();
+      const key = imInteractionKey();
       const directory = before.key === key ? before.directory : undefined;
       useIMChannelStore.setState({ key, directory, failure, isForbidden: isChannelForbidden(failure) });
       throw failure;

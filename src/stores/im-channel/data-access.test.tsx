@@ -168,3 +168,17 @@ test("WhatsApp is connected with keys, a public address and a first message", as
   const kept = [home.world.journal.entries, Object.entries(localStorage), Object.entries(sessionStorage), view()];
   expect(JSON.stringify(kept)).not.toContain("marked");
 });
+
+test("a window that was hidden while the device prepares finds the page to allow it when it is seen again", async () => {
+  const { begin, asked } = await readingPage();
+  const { setup, view, settled } = begin(FEISHU);
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  onTestFinished(() => hidden.mockRestore());
+  await setup.begin();
+  expect(view().step).toBe("preparing");
+  await pause(100);
+  expect(asked().filter((line) => line.endsWith("/status"))).toEqual([]);
+  hidden.mockReturnValue(false);
+  document.dispatchEvent(new Event("visibilitychange"));
+  await settled("authorize");
+});

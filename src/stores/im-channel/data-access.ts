@@ -5,11 +5,9 @@ import {
   currentCLIAuthAttemptToken,
   nextCLIAuthAttemptToken,
 } from "#src/services/im-channel/cli-auth-fence.ts";
-import { onReturn } from "#src/services/page/on-return.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { type CLIAuthResult, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
 import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import {
   dataAccessFlowStatus,
@@ -19,8 +17,9 @@ import {
 } from "#src/utils/im-channel/data-access.ts";
 import { feishuStoredDomainMatches, normalizeFeishuDomain } from "#src/utils/im-channel/platforms.ts";
 import { markAgentNewSession } from "#src/utils/storage/skill-install-mark.ts";
-import { currentIMLists, loadIMChannels } from "./channels.ts";
+import { currentIMClient, currentIMLists, loadIMChannels } from "./channels.ts";
 import { SetupSteps, Told, type Work } from "./steps.ts";
+import { Watch } from "./watch.ts";
 
 export type DataAccessTarget = { channel: IMChannel; agentName: string; service: string };
 
@@ -58,7 +57,11 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
   #isLeft = false;
   #checks = 0;
   #interval: number | undefined;
-  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #watch = new Watch({
+    look: () => this.#look(),
+    next: () => this.#next(),
+    onBack: () => void (this.#checks = 0),
+  });
 
   constructor(target: DataAccessTarget) {
     const isRunning = isDataAccessInFlight(dataAccessFlowStatus(target.channel));
@@ -67,23 +70,14 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
     this.#kind = target.channel.kind;
   }
 
-  #unhear = () => {};
-
   enter = (): (() => void) => {
-    this.#unhear = onReturn(this.#onBack);
-    if (this.view.getState().step === "preparing") void this.#look();
+    this.#watch.begin();
+    if (this.view.getState().step === "preparing") void this.#watch.now();
     return this.#leave;
   };
 
-  #onBack = (): void => {
-    if (document.hidden || this.view.getState().step !== "authorize") return;
-    this.#checks = 0;
-    void this.#look();
-  };
-
   #leave = (): void => {
-    this.#unhear();
-    clearTimeout(this.#timer);
+    this.#watch.end();
     this.#isLeft = true;
     const { step } = this.view.getState();
     this.end();
@@ -113,7 +107,8 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
   /** What may have begun is looked up, never sent again. */
   async #send(client: LocalServerClient, token: CLIAuthAttemptToken, isRetry: boolean): Promise<CLIAuthResult> {
     const { id, app_id: appId } = this.target.channel;
-    const expected = this.#attemptId && appId ? { attemptId: this.#attemptId, appId } : undefined;
+    const isNamed = this.#kind === "feishu" && this.#attemptId && appId;
+    const expected = isNamed ? { attemptId: this.#attemptId, appId } : undefined;
     try {
       return await (isRetry
         ? client.retryCLIAuth(this.#kind, id, token, expected)
@@ -157,7 +152,7 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
 
   async #pause(client: LocalServerClient): Promise<CLIAuthResult> {
     const through = this.#token ?? currentCLIAuthAttemptToken() ?? (await nextCLIAuthAttemptToken());
-    const expected = this.#attemptId ? { attemptId: this.#attemptId } : undefined;
+    const expected = this.#kind === "feishu" && this.#attemptId ? { attemptId: this.#attemptId } : undefined;
     return client.pauseCLIAuth(this.#kind, this.target.channel.id, through, expected);
   }
 
@@ -172,7 +167,6 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
   }
 
   #act = async (work: Work): Promise<void> => {
-    clearTimeout(this.#timer);
     await this.run(
       (client, isOver) => {
         this.#client = client;
@@ -180,7 +174,7 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
       },
       (error) => this.#explain(error),
     );
-    this.#schedule();
+    this.#watch.plan();
   };
 
   #explain(error: unknown): string {
@@ -234,35 +228,29 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
     }
   }
 
-  #schedule(): void {
-    clearTimeout(this.#timer);
+  #next(): number | undefined {
     const { step } = this.view.getState();
-    if (this.#isLeft || document.hidden || !this.isCurrent()) return;
-    if (step === "preparing") this.#timer = setTimeout(() => void this.#look(), (this.#interval ?? READ_S) * 1000);
-    if (step !== "authorize") return;
-    if (this.#checks >= MOST_CHECKS) this.view.setState({ isQuiet: true });
-    else this.#timer = setTimeout(() => void this.#look(), (this.#interval ?? CHECK_S) * 1000);
+    if (this.#isLeft || !this.isCurrent()) return undefined;
+    if (step === "preparing") return (this.#interval ?? READ_S) * 1000;
+    return step === "authorize" && this.#checks < MOST_CHECKS ? (this.#interval ?? CHECK_S) * 1000 : undefined;
   }
 
-  /** Looks without a word. Only a check learns what the user has just allowed. */
+  /** Only a check learns what the user has just allowed. */
   async #look(): Promise<void> {
     const { step, isBusy } = this.view.getState();
-    const client = getCurrentLocalServerClient();
-    if (isBusy || !client) return this.#schedule();
+    const client = currentIMClient();
+    if (isBusy || !client || !this.isCurrent()) return;
     this.#client = client;
     const isOver = this.standing();
-    const asked = step === "authorize" ? "check" : "read";
-    if (asked === "check") this.#checks++;
+    const { id } = this.target.channel;
+    const isCheck = step === "authorize";
+    if (isCheck) this.#checks++;
     try {
-      const { id } = this.target.channel;
-      const told = await (asked === "check"
-        ? client.checkCLIAuth(this.#kind, id)
-        : client.getCLIAuthStatus(this.#kind, id));
+      const told = await (isCheck ? client.checkCLIAuth(this.#kind, id) : client.getCLIAuthStatus(this.#kind, id));
       // What the user has pressed meanwhile counts more.
       if (!isOver() && !this.view.getState().isBusy && this.view.getState().step === step) this.#apply(told);
-    } catch {
-      // The next look may have more luck.
+    } finally {
+      if (!isOver() && this.#checks >= MOST_CHECKS) this.view.setState({ isQuiet: true });
     }
-    if (!isOver()) this.#schedule();
   }
 }

@@ -111,3 +111,26 @@ test("an older device deletes by itself, unless something may still be under way
   await loadIMChannels(true);
   expect(listed()).not.toContain(OFFICIAL_TELEGRAM);
 });
+
+test.each([
+  ["another channel", { channel_id: 99 }],
+  ["another device", { device_sn: "SIM-OTHER-1" }],
+])("the cloud isn’t asked to let go of what belongs to %s", async (_, wrong) => {
+  const { device, channel, home } = await channelsPage();
+  const target = {
+    kind: "telegram",
+    setup_protocol: "official_v1",
+    binding_mode: "shared",
+    binding_id: "bind-telegram-1",
+    binding_version: 1,
+    agent_id: "main",
+    agent_incarnation: "",
+    device_sn: device.sn,
+    channel_id: OFFICIAL_TELEGRAM,
+  };
+  const data = { client_cleanup_handoff_v1: true, targets: [{ ...target, ...wrong }] };
+  device.fail("POST /api/v1/channel/hosted/cleanup", { status: 200, json: { code: 200, data } });
+  await disconnectChannel(channel(OFFICIAL_TELEGRAM));
+  expect(JSON.stringify(home.world.journal.entries)).not.toContain("/im/cleanup");
+  expect(device.messengers.find(OFFICIAL_TELEGRAM)).toBeDefined();
+});

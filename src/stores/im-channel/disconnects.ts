@@ -2,13 +2,12 @@ import { create } from "zustand";
 import { t } from "#src/i18n/imChannel.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { parseDisconnectResult } from "#src/utils/im-channel/answers.ts";
 import { type IMChannel, isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import type { IMSettingsDirectory } from "#src/utils/im-channel/states.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { HostedLetGoError, letGoOfHosted } from "./hosted/let-go.ts";
-import { imDeviceKey, loadIMChannels, useIMChannelStore } from "./channels.ts";
+import { currentIMClient, imDeviceKey, imInteractionKey, loadIMChannels, useIMChannelStore } from "./channels.ts";
 
 /**
  * A channel on its way out. The device's answer says that it has taken the order, its list proves that the channel is
@@ -18,6 +17,8 @@ export type Disconnect = {
   /** Whose channel it is. */
   device: string;
   channelId: number;
+  /** In which lists it stands. */
+  lists: string | undefined;
   phase:
     /** The device hasn't answered yet. */
     | "deleting"
@@ -86,10 +87,16 @@ async function letGo(client: LocalServerClient, channel: IMChannel): Promise<unk
 /** Asks the device to let go of a channel. Asked once, however often it is pressed. */
 export async function disconnectChannel(channel: IMChannel): Promise<void> {
   const device = imDeviceKey();
-  const client = getCurrentLocalServerClient();
+  const client = currentIMClient();
   if (!device || !client || isLeaving(useDisconnects.getState(), channel.id)) return;
   const key = keyOf(device, channel.id);
-  const begun: Disconnect = { device, channelId: channel.id, phase: "deleting", probes: 0 };
+  const begun: Disconnect = {
+    device,
+    channelId: channel.id,
+    lists: imInteractionKey(),
+    phase: "deleting",
+    probes: 0,
+  };
   useDisconnects.setState({ [key]: begun });
   const fail = (failure: string) => change(key, { phase: "failed", failure });
   try {
@@ -112,6 +119,20 @@ export async function disconnectChannel(channel: IMChannel): Promise<void> {
   await probe();
 }
 
+/** Lets go of a channel in whose place another one comes. True once it is gone; false when it stays, or nobody knows. */
+export function replaceChannel(channel: IMChannel): Promise<boolean> {
+  void disconnectChannel(channel);
+  return new Promise((resolve) => {
+    if (!disconnectOf(useDisconnects.getState(), channel.id)) return resolve(false);
+    const off = useDisconnects.subscribe((disconnects) => {
+      const known = disconnectOf(disconnects, channel.id);
+      if (known && isUnderWay(known)) return;
+      off();
+      resolve(!known || known.phase === "cleanup");
+    });
+  });
+}
+
 /** Looks once more whether a channel is gone whose end nobody could tell. */
 export function checkDisconnectAgain({ device, channelId }: Disconnect): void {
   change(keyOf(device, channelId), { phase: "confirming", probes: 0 });
@@ -124,8 +145,8 @@ const hasChannel = ({ channels, summary }: IMSettingsDirectory, id: number): boo
 /** Every reading of the lists, whoever asked for it, may be the proof. */
 useIMChannelStore.subscribe(({ key: owner, directory }) => {
   for (const [key, known] of Object.entries(useDisconnects.getState())) {
-    if (!directory || !owner?.startsWith(known.device) || known.phase === "cleanup" || known.phase === "deleting")
-      continue;
+    // Lists of another agent of an older device never had it.
+    if (!directory || owner !== known.lists || known.phase === "cleanup" || known.phase === "deleting") continue;
     if (hasChannel(directory, known.channelId)) continue;
     if (known.cleanupRequired) change(key, { phase: "cleanup" });
     else forget(key);

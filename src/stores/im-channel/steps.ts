@@ -1,8 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
-import { captureIMIdentity } from "./channels.ts";
+import { captureIMIdentity, currentIMClient } from "./channels.ts";
 
 /** A failure of a set-up is its sentence with the error behind it. */
 export type Shown = { isBusy: boolean; failure?: string | undefined; cause?: unknown };
@@ -12,8 +11,8 @@ export type Work = (client: LocalServerClient, isOver: () => boolean) => Promise
 export class Told extends Error {}
 
 /**
- * A set-up that goes step by step. One step runs at a time; what was begun for another account or device, or before the
- * set-up was left, ends without a word.
+ * A set-up that goes step by step. One step runs at a time, and none ends without a word: with the account or the device
+ * on which it was begun gone, it says so and does nothing elsewhere.
  */
 export class SetupSteps<View extends Shown> {
   readonly view: StoreApi<View>;
@@ -37,15 +36,19 @@ export class SetupSteps<View extends Shown> {
   /** What runs now is no longer wanted. */
   protected end(): void {
     this.#generation++;
+    this.view.setState({ isBusy: false } as Partial<View>);
   }
 
   /** A failure stays on its step, and with it what was typed. */
   protected async run(work: Work, explain: (error: unknown) => string): Promise<void> {
     if (this.view.getState().isBusy) return;
-    const client = getCurrentLocalServerClient();
-    const isOver = this.standing();
     const change = (next: Shown) => this.view.setState(next as Partial<View>);
-    if (!client) return change({ failure: t("imChannel:error.connectFirst"), cause: undefined, isBusy: false });
+    const refuse = (failure: string) => change({ failure, cause: undefined, isBusy: false });
+    if (!this.isCurrent()) return refuse(t("imChannel:error.otherDevice"));
+    const client = currentIMClient();
+    if (!client) return refuse(t("imChannel:error.connectFirst"));
+    const generation = this.#generation;
+    const isOver = this.standing();
     change({ isBusy: true, failure: undefined, cause: undefined });
     try {
       await work(client, isOver);
@@ -54,7 +57,10 @@ export class SetupSteps<View extends Shown> {
       const failure = error instanceof Told ? error.message : explain(error);
       if (!isOver()) change({ failure, cause: error, isBusy: false });
     } finally {
-      if (!isOver()) this.view.setState({ isBusy: false } as Partial<View>);
+      if (generation === this.#generation) {
+        if (this.isCurrent()) this.view.setState({ isBusy: false } as Partial<View>);
+        else refuse(t("imChannel:error.otherDevice"));
+      }
     }
   }
 }

@@ -1,6 +1,5 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { acquireDeviceTunnelAccess, tunnelRegion } from "#src/services/devices/tunnel-access.ts";
-import { onReturn } from "#src/services/page/on-return.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import {
   httpStatusOf,
@@ -8,12 +7,12 @@ import {
   LocalServerError,
   type WhatsAppCloudOnboardingStatus,
 } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
-import { currentIMLists, loadIMChannels } from "./channels.ts";
+import { currentIMClient, currentIMLists, loadIMChannels } from "./channels.ts";
 import { SetupSteps, Told, type Work } from "./steps.ts";
+import { Watch } from "./watch.ts";
 
 export type WhatsAppTarget = { agentId: string; agentName: string; channel?: IMChannel | undefined };
 /** What the user copies from Meta's console. It leaves with one request and is kept nowhere. */
@@ -36,7 +35,11 @@ export class WhatsAppSetup extends SetupSteps<WhatsAppView> {
   readonly target: WhatsAppTarget;
   #channelId: number | undefined;
   #looksUntil = 0;
-  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #watch = new Watch({
+    look: () => this.#look(),
+    next: () => (this.#isWaiting() && Date.now() < this.#looksUntil ? LOOK_MS : undefined),
+    onBack: () => void (this.#looksUntil = Date.now() + LOOKS_FOR_MS),
+  });
 
   constructor(target: WhatsAppTarget) {
     super({ step: "keys", isBusy: false });
@@ -45,20 +48,18 @@ export class WhatsAppSetup extends SetupSteps<WhatsAppView> {
   }
 
   enter = (): (() => void) => {
-    const unhear = onReturn(this.#onBack);
+    this.#watch.begin();
     if (this.#channelId !== undefined) void this.goOn();
     return () => {
       this.end();
-      clearTimeout(this.#timer);
-      unhear();
+      this.#watch.end();
     };
   };
 
-  #onBack = (): void => {
-    if (document.hidden) return clearTimeout(this.#timer);
-    this.#looksUntil = Date.now() + LOOKS_FOR_MS;
-    void this.#look();
-  };
+  #isWaiting(): boolean {
+    const { step } = this.view.getState();
+    return (step === "console" || step === "owner") && this.isCurrent();
+  }
 
   save = (keys: WhatsAppKeys): Promise<void> =>
     this.#act(async (client, isOver) => {
@@ -79,7 +80,6 @@ export class WhatsAppSetup extends SetupSteps<WhatsAppView> {
 
   /** What was saved stays until other keys take its place. */
   changeKeys = (): void => {
-    clearTimeout(this.#timer);
     this.view.setState({ step: "keys", failure: undefined });
   };
 
@@ -120,32 +120,18 @@ export class WhatsAppSetup extends SetupSteps<WhatsAppView> {
   }
 
   #act = async (work: Work): Promise<void> => {
-    clearTimeout(this.#timer);
     this.#looksUntil = Date.now() + LOOKS_FOR_MS;
     await this.run(work, explain);
-    this.#schedule();
+    this.#watch.plan();
   };
 
-  #schedule(): void {
-    clearTimeout(this.#timer);
-    const { step } = this.view.getState();
-    const isWaiting = (step === "console" || step === "owner") && !document.hidden && this.isCurrent();
-    if (isWaiting && Date.now() < this.#looksUntil) this.#timer = setTimeout(() => void this.#look(), LOOK_MS);
-  }
-
-  /** Looks without a word; a failure changes nothing. */
   async #look(): Promise<void> {
     const { step, isBusy } = this.view.getState();
-    const client = getCurrentLocalServerClient();
-    if (isBusy || !client || this.#channelId === undefined || (step !== "console" && step !== "owner")) return;
+    const client = currentIMClient();
+    if (isBusy || !client || this.#channelId === undefined || !this.#isWaiting()) return;
     const isOver = this.standing();
-    try {
-      const told = await client.getWhatsAppCloudOnboardingStatus(this.target.agentId, this.#channelId);
-      if (!isOver() && !this.view.getState().isBusy && this.view.getState().step === step) this.#accept(told);
-    } catch {
-      // The next look may have more luck.
-    }
-    if (!isOver()) this.#schedule();
+    const told = await client.getWhatsAppCloudOnboardingStatus(this.target.agentId, this.#channelId);
+    if (!isOver() && !this.view.getState().isBusy && this.view.getState().step === step) this.#accept(told);
   }
 }
 

@@ -2,6 +2,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { type LocalServerClient, LocalServerError } from "#src/services/local-server/index.ts";
 import { isUnclear } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { letGoOfAgent } from "../im-channel/hosted/let-go.ts";
 import { writeAgentSnapshot } from "./agent-snapshot.ts";
 import { resolveLandingAgent, selectShownDevice, useWorkspaceStore } from "./index.ts";
 import { noteAgentStays, noteDeletedAgent } from "./list-corrections.ts";
@@ -47,6 +48,7 @@ export async function deleteAgent(agentId: string): Promise<string | null> {
   show(remaining, wasCurrent ? replacement : currentAgentId);
 
   try {
+    await letGoOfAgent(client, agentId);
     await client.deleteAgent(agentId);
   } catch (error) {
     // Whether it happened isn't known: asking again could hit another one of the same name.

@@ -1,4 +1,15 @@
-import { finite, filledText, isRecord, mapped, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import {
+  finite,
+  filledText,
+  isRecord,
+  list,
+  mapped,
+  openRecord,
+  optional,
+  or,
+  text,
+  type ReadBy,
+} from "#shared/readers.ts";
 import { imChannel } from "./channel.ts";
 
 const POLL_SECONDS = 3;
@@ -32,6 +43,9 @@ export const onboardingPoll = openRecord({
   /** Discord's page that lets the bot into a server. */
   oauth_url: maybe,
   bot_name: maybe,
+  /** Rights that the bot lacks at the messenger. */
+  missing_scopes: optional(list(text(128))),
+  request_id: maybe,
   channel: optional(imChannel),
 });
 export type ChannelOnboardingPoll = ReadBy<typeof onboardingPoll>;

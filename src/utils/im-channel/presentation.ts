@@ -2,6 +2,7 @@ import { t } from "#src/i18n/imChannel.ts";
 import { inOneText } from "../sentences.ts";
 import { feishuDataAccessUnifiedState, feishuReconnectRevision } from "./answers.ts";
 import { isHostedChannel } from "./channel.ts";
+import { presentDataAccessError } from "./data-access.ts";
 import { canReauthorize, failureInBrief, verdictHappened, verdictTodo } from "./failure-classes.ts";
 import {
   type FeishuDomain,
@@ -115,15 +116,25 @@ function messagingReason({ channel }: ConnectedChannel): string {
 const PENDING: readonly unknown[] = ["pending", "binding", "preparing", "pending_result"];
 
 /** Whether the agent may also read what its owner has there. Undefined where there is nothing to read. */
-export function dataAccessStatus({ channel, agent }: ConnectedChannel): CapabilityStatus | undefined {
+export function dataAccessStatus(row: ConnectedChannel): CapabilityStatus | undefined {
+  const { channel, agent } = row;
   if (channel?.kind !== "feishu" && channel?.kind !== "wecom") return undefined;
   const state = feishuDataAccessUnifiedState(channel);
   if (state === "active") return { kind: "dataAccess", action: "none", state: "active", severity: "ok" };
   const status = { kind: "dataAccess", action: agent ? "enableDataAccess" : "none" } as const;
   // Who has stopped it knows that it isn't on.
   const isStopped = channel.data_access_status === "paused";
-  if ((state === "error" && !isStopped) || state === "expired")
-    return { ...status, state: "failed", severity: "attention" };
+  if ((state === "error" && !isStopped) || state === "expired") {
+    const { message, retry, referenceId } = presentDataAccessError(imServiceDisplayNameForChannel(row), {
+      errorCode: channel.data_access_error_code ?? (state === "expired" ? "login_timeout" : undefined),
+      errorClass: channel.data_access_error_class,
+      errorRetry: channel.data_access_error_retry,
+    });
+    const id = channel.data_access_error_reference_id?.trim() ?? referenceId;
+    const reason = inOneText(message, id && t("imChannel:dataAccess.reference", { id }));
+    const action = retry === "hidden" ? "none" : status.action;
+    return { ...status, action, state: "failed", severity: "attention", reason };
+  }
   if (PENDING.includes(state)) return { ...status, state: "pending", severity: "info" };
   return { ...status, state: "notSetUp", severity: "info" };
 }

@@ -21,8 +21,8 @@ export function PrivacyPage() {
   const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
   const client = useConnectionStore(({ result }) => result?.client);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
-  // Elsewhere the main window follows the answer all the time.
-  useEffect(() => (desktop() ? undefined : startCrashConsentSync()), []);
+  // The main window follows the answer all the time.
+  useEffect(() => (desktop()?.window?.role === "main" ? undefined : startCrashConsentSync(false)), []);
   const change = (wanted: boolean) => {
     // The switch says so when the device hasn't taken it.
     if (client) void updateImprovementConsent(client, wanted).catch(() => {});

@@ -2,7 +2,9 @@ import { useEffect, useState } from "react";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
+import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
 import { useAccountDisplay } from "../account/account-display.ts";
@@ -19,13 +21,14 @@ type SettingsSidebarProps = {
 
 export function SettingsSidebar({ page, expanded, current, locked, onOpen }: SettingsSidebarProps) {
   const { t } = useTranslation("profile");
+  const hasNews = useDeviceOtaStore(({ bySn }) => Object.values(bySn).some(({ latest }) => latest));
   return (
     <nav
       aria-label={t("quickMenu.settings")}
       className={cn(
         "flex shrink-0 flex-col overflow-y-auto pb-2",
         expanded ? "w-66 px-3" : "w-14 px-2",
-        page && desktop()?.platform === "darwin" ? "pt-14" : "pt-5",
+        page && leavesCornerToButtons() ? "pt-14" : "pt-5",
       )}
     >
       {expanded && <SidebarAccountCard />}
@@ -38,6 +41,10 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
             label={t(`nav.${section}`)}
             expanded={expanded}
             active={section === current}
+            trailing={
+              section === "devices" &&
+              hasNews && <span aria-hidden data-attention="" className="size-1.5 shrink-0 rounded-full bg-error" />
+            }
             disabled={locked}
             className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
             onClick={() => onOpen(section)}

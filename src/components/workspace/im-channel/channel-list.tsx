@@ -3,8 +3,10 @@ import type { ReactNode } from "react";
 import { AgentAvatar } from "#src/components/ui/agent-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
+import { channelAgents } from "#src/stores/im-channel/channels.ts";
 import { isLeaving, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
 import {
   groupChannelsByPlatform,
@@ -29,12 +31,15 @@ type ListProps = {
   onOpen: (row: ConnectedChannel) => void;
   onRenew: (row: ConnectedChannel) => void;
   onAdd: (platform: PlatformConfig) => void;
+  /** For whom messengers are added. */
+  onChooseAgent: (agentId: string) => void;
 };
 
 /** Where the agents answer, and where they could. */
-export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd }: ListProps) {
+export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd, onChooseAgent }: ListProps) {
   const { t } = useTranslation("imChannel");
   const region = getRegion();
+  const agents = lists.context.source === "device" ? channelAgents() : [];
   const groups = groupChannelsByPlatform(lists.connected, region);
   const choices = platformChoicesWithoutBindings(lists.available, groups, region);
   /** The agent that could be reached there, too. */
@@ -85,6 +90,18 @@ export function IMChannelList({ lists, checking, onOpen, onRenew, onAdd }: ListP
             );
           })}
         </InfoPanel>
+      )}
+      {lists.owner && agents.length > 1 && (
+        <div className="flex items-center justify-between gap-4">
+          <span className="text-small text-secondary">{t("list.chooseAgent")}</span>
+          <Select
+            className="w-48"
+            ariaLabel={t("list.chooseAgent")}
+            value={lists.owner.id}
+            options={agents.map(({ id, name }) => ({ value: id, label: name || t("list.unnamedAgent") }))}
+            onChange={onChooseAgent}
+          />
+        </div>
       )}
       {choices.length > 0 && (
         <InfoPanel title={lists.owner ? t("list.add", { agent: lists.owner.name }) : t("list.addPlain")}>

@@ -7,8 +7,8 @@ import { useTranslation } from "#src/i18n/imChannel.ts";
 import { describeChannelError } from "#src/services/im-channel/failures.ts";
 import { currentIMLists, loadIMChannels } from "#src/stores/im-channel/channels.ts";
 import type { DataAccessTarget } from "#src/stores/im-channel/data-access.ts";
-import { cleanupsOf, dismissDisconnect, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
-import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import { cleanupsOf, dismissDisconnect, replaceChannel, useDisconnects } from "#src/stores/im-channel/disconnects.ts";
+import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown, type PlatformConfig } from "#src/utils/im-channel/platforms.ts";
 import { imServiceDisplayNameForChannel, platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
@@ -30,9 +30,18 @@ type IMChannelViewProps = {
 };
 
 /** The messengers of the connected device. Another account or device begins with a fresh page. */
-export function IMChannelView(props: IMChannelViewProps) {
-  const channels = useIMChannels(props.agentId);
-  return <Channels key={channels.key} {...props} channels={channels} />;
+export function IMChannelView({ connectKind, agentId: wanted }: IMChannelViewProps) {
+  const [agentId, chooseAgent] = useState(wanted);
+  const channels = useIMChannels(agentId);
+  return (
+    <Channels
+      key={channels.key}
+      connectKind={connectKind}
+      agentId={agentId}
+      channels={channels}
+      onChooseAgent={chooseAgent}
+    />
+  );
 }
 
 type Over =
@@ -40,13 +49,20 @@ type Over =
   | { kind: "conversation"; rowKey: string }
   | { kind: "read"; target: DataAccessTarget }
   | { kind: "confirm"; platform: PlatformConfig }
-  | { kind: "set-up"; platform: PlatformConfig; agent: ChannelAgent; channel?: IMChannel | undefined };
+  | {
+      kind: "set-up";
+      platform: PlatformConfig;
+      agent: ChannelAgent;
+      channel?: IMChannel | undefined;
+      replaces?: string | undefined;
+    };
 
 function Channels({
   connectKind,
   agentId,
   channels: { lists, failure, isForbidden, isConnected },
-}: IMChannelViewProps & { channels: ReturnType<typeof useIMChannels> }) {
+  onChooseAgent,
+}: IMChannelViewProps & { channels: ReturnType<typeof useIMChannels>; onChooseAgent: (agentId: string) => void }) {
   const { t } = useTranslation("imChannel");
   const [over, setOver] = useState<Over>();
   const [message, setMessage] = useState<string>();
@@ -108,6 +124,17 @@ function Channels({
     if (row.agent) setUp(row.platform, row.agent, row.channel);
   };
 
+  const replace = async (row: ConnectedChannel) => {
+    const { platform, agent, channel } = row;
+    if (!agent || !channel) return;
+    if (isOfficialTelegramChannel(channel))
+      return setOver({ kind: "set-up", platform, agent, replaces: channel.hosted_binding_id });
+    const isWanted = begin();
+    if (!(await replaceChannel(channel)) || !isWanted()) return;
+    // Whoever has gone on to something else meanwhile isn't called back.
+    setOver((now) => (now?.kind === "manage" && now.rowKey === row.rowKey ? { kind: "set-up", platform, agent } : now));
+  };
+
   if (!lists) {
     if (isForbidden)
       return <EmptyState icon={ShieldAlert} title={t("gate.member")} description={t("gate.memberText")} />;
@@ -136,6 +163,7 @@ function Channels({
         }}
         onRenew={renew}
         onAdd={(platform) => void add(platform)}
+        onChooseAgent={onChooseAgent}
       />
       {row && (
         <ManageSheet
@@ -148,6 +176,7 @@ function Channels({
             if (channel)
               setOver({ kind: "read", target: { channel, agentName: agent?.name ?? channel.name, service } });
           }}
+          onReplace={(one) => void replace(one)}
           onConversation={({ rowKey }) => setOver({ kind: "conversation", rowKey })}
           onClose={close}
         />

@@ -12,7 +12,7 @@ import {
   disconnectOf,
   useDisconnects,
 } from "#src/stores/im-channel/disconnects.ts";
-import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import { type IMChannel, isOfficialTelegramChannel } from "#src/utils/im-channel/channel.ts";
 import {
   type CapabilityStatus,
   capabilityStateLabel,
@@ -22,6 +22,7 @@ import {
 } from "#src/utils/im-channel/presentation.ts";
 import type { ConnectedChannel } from "#src/utils/im-channel/states.ts";
 import { BindingAvatar } from "./channel-list.tsx";
+import { DocumentTitles } from "./document-titles.tsx";
 import { PlatformIcon } from "./platform-icon.tsx";
 import { type TestFeedback, useChannelTest } from "./use-channel-test.ts";
 import { useChannelSwitch } from "./use-channel-switch.ts";
@@ -34,11 +35,13 @@ type ManageSheetProps = {
   onConversation: (row: ConnectedChannel) => void;
   /** Lets the agent read what its owner has there. */
   onRead: (row: ConnectedChannel) => void;
+  /** Another bot in its place, for the same agent. */
+  onReplace: (row: ConnectedChannel) => void;
   onClose: () => void;
 };
 
 /** One channel: how it is, what helps, and the way out. */
-export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, onClose }: ManageSheetProps) {
+export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, onReplace, onClose }: ManageSheetProps) {
   const { t } = useTranslation("imChannel");
   const { agent, channel } = row;
   const service = imServiceDisplayNameForChannel(row);
@@ -73,6 +76,11 @@ export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, o
           <CapabilityRow
             key={status.kind}
             status={status}
+            note={
+              status.kind === "dataAccess" &&
+              status.state === "active" &&
+              channel?.kind === "feishu" && <DocumentTitles channelId={channel.id} />
+            }
             action={
               status.action === "reauthorize" ? (
                 <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onRenew(row)}>
@@ -99,7 +107,7 @@ export function ManageSheet({ row, canSwitch, onRenew, onConversation, onRead, o
         )}
       </div>
       {channel ? (
-        <Footer row={row} channel={channel} service={service} />
+        <Footer row={row} channel={channel} service={service} onReplace={onReplace} />
       ) : (
         <p className="mt-4 text-footnote">{t("manage.olderDevice")}</p>
       )}
@@ -114,7 +122,9 @@ const ManageRow = ({ label, children }: { label: ReactNode; children: ReactNode 
   </div>
 );
 
-function CapabilityRow({ status, action }: { status: CapabilityStatus; action: ReactNode }) {
+type CapabilityRowProps = { status: CapabilityStatus; note: ReactNode; action: ReactNode };
+
+function CapabilityRow({ status, note, action }: CapabilityRowProps) {
   const { t } = useTranslation("imChannel");
   return (
     <ManageRow label={t(`capability.${status.kind}.label`)}>
@@ -125,6 +135,7 @@ function CapabilityRow({ status, action }: { status: CapabilityStatus; action: R
             {status.reason}
           </p>
         )}
+        {note}
       </div>
       {action}
     </ManageRow>
@@ -165,9 +176,9 @@ function SwitchRow({ channel, isLocked }: { channel: IMChannel; isLocked: boolea
   );
 }
 
-type FooterProps = { row: ConnectedChannel; channel: IMChannel; service: string };
+type FooterProps = Pick<ManageSheetProps, "row" | "onReplace"> & { channel: IMChannel; service: string };
 
-function Footer({ row, channel, service }: FooterProps) {
+function Footer({ row, channel, service, onReplace }: FooterProps) {
   const { t } = useTranslation("imChannel");
   const confirm = useConfirm();
   const leaving = useDisconnects((state) => disconnectOf(state, channel.id));
@@ -183,6 +194,18 @@ function Footer({ row, channel, service }: FooterProps) {
       tone: "destructive",
     });
     if (isSure) void disconnectChannel(channel);
+  };
+  const replace = async () => {
+    // The makers' own bot on Telegram answers until the new one does, so nothing is lost by trying.
+    const isSure =
+      isOfficialTelegramChannel(channel) ||
+      (await confirm({
+        title: t("disconnect.replaceTitle", { platform: service }),
+        description: t("disconnect.replaceText", { agent: row.agent?.name ?? "", platform: service }),
+        confirmLabel: t("disconnect.replace"),
+        cancelLabel: t("disconnect.keep"),
+      }));
+    if (isSure) onReplace(row);
   };
   return (
     <>
@@ -201,6 +224,11 @@ function Footer({ row, channel, service }: FooterProps) {
         <Button variant="ghost" className="-ml-4 text-error" busy={isLocked} onClick={() => void disconnect()}>
           {t("disconnect.action")}
         </Button>
+        {row.agent && !leaving && (
+          <Button variant="ghost" className="mr-auto" onClick={() => void replace()}>
+            {t("disconnect.replace")}
+          </Button>
+        )}
         {leaving?.phase === "unconfirmed" ? (
           <Button variant="outline" onClick={() => checkDisconnectAgain(leaving)}>
             {t("disconnect.checkAgain")}

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
-import { keysOf } from "#src/utils/im-channel/keys/platform-keys.ts";
+import { keysOf, needsOwnerCode } from "#src/utils/im-channel/keys/platform-keys.ts";
 import { isHostedPlatform, type PlatformConfig } from "#src/utils/im-channel/platforms.ts";
 import { serviceForPlatform } from "#src/utils/im-channel/scan/services.ts";
 import type { ChannelAgent } from "#src/utils/im-channel/states.ts";
@@ -14,6 +14,8 @@ type SetupWizardProps = {
   agent: ChannelAgent;
   /** The channel that is signed in anew. */
   channel?: IMChannel | undefined;
+  /** The bot of the makers that answers there until this one does. */
+  replaces?: string | undefined;
   onClose: () => void;
 };
 
@@ -23,14 +25,16 @@ export const canSetUp = (platform: PlatformConfig): boolean =>
   platform.id === WHATSAPP || serviceForPlatform(platform) !== undefined || keysOf(platform.id) !== undefined;
 
 /** The way in which this messenger is connected. */
-export function SetupWizard({ platform, agent, channel, onClose }: SetupWizardProps) {
+export function SetupWizard({ platform, agent, channel, replaces, onClose }: SetupWizardProps) {
   const service = serviceForPlatform(platform);
   const isHosted = !channel && isHostedPlatform(platform);
-  const [isTyped, setTyped] = useState(!isHosted && (service === undefined || needsOwnerOnly(platform, channel)));
+  const [isTyped, setTyped] = useState(
+    !isHosted && (!service || (channel !== undefined && needsOwnerCode(platform, channel))),
+  );
   if (platform.id === WHATSAPP)
     return <WhatsAppCloudWizard target={{ agentId: agent.id, agentName: agent.name, channel }} onClose={onClose} />;
   if (isHosted && !isTyped) {
-    const target = { platform, agentId: agent.id, agentName: agent.name };
+    const target = { platform, agentId: agent.id, agentName: agent.name, replaces };
     return <HostedWizard target={target} onType={() => setTyped(true)} onClose={onClose} />;
   }
   if (isTyped || !service) {
@@ -46,7 +50,3 @@ export function SetupWizard({ platform, agent, channel, onClose }: SetupWizardPr
     />
   );
 }
-
-/** Its key works. Only a code is missing with which the bot gets to know its owner. */
-const needsOwnerOnly = ({ pairing }: PlatformConfig, channel: IMChannel | undefined): boolean =>
-  pairing === "code" && channel?.status === "online" && !channel.paired_owner;

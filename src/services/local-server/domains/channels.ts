@@ -5,6 +5,7 @@ import {
   type ChannelSummary,
   channelTest,
   conversationEvent,
+  type IMChannel,
   imChannel,
   withTextIds,
 } from "#src/utils/im-channel/channel.ts";
@@ -14,12 +15,17 @@ import {
   onboardingStart,
   parseChannelCancelOutcome,
 } from "#src/utils/im-channel/onboarding.ts";
+import { readDocumentTitles } from "#src/utils/im-channel/document-titles.ts";
+import { slackManualManifestFromResponse } from "#src/utils/im-channel/keys/slack-manifest.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
+import { LocalServerError } from "../errors.ts";
+import { httpStatusOf } from "../missing-route.ts";
 import { forwarded } from "./forwarded.ts";
 import { keyed } from "./keyed.ts";
 
 const KEPT_MS = 10_000;
+const CHANNEL_NOT_FOUND = 95001;
 /** The device asks the messenger, which takes its time. */
 const TEST_MS = 30_000;
 
@@ -124,20 +130,44 @@ const calls = domain({
     }),
   markChannelCreatedViaChat: (agentId: string, kind: string, identity: ChannelIdentity) =>
     call("POST", `${CHANNELS}/chat-created`, { body: { agent_id: agentId, kind, ...identity } }),
-  /** The channel that was made in a chat; none of those stands in `listChannels`. */
   getChatCreatedChannel: (agentId: string, kind: string) =>
     call("GET", withQuery(`${CHANNELS}/chat-created`, { agent_id: agentId, kind }), { reads: imChannel }),
-  deleteChatCreatedChannel: (id: number, expectation: Record<string, unknown>) =>
-    call("POST", path`/api/v1/channel/${id}/chat-delete`, { body: expectation }),
+  /** With what a Slack app of the user's own is made. */
+  getSlackManifestTemplate: ({ botName = "" }: { botName?: string | undefined }) =>
+    call(
+      "GET",
+      withQuery(`${CHANNELS}/slack/manifest-template`, { bot_name: botName.trim() || undefined, with_create_url: 1 }),
+      {
+        reads: slackManualManifestFromResponse,
+      },
+    ),
+  /** Of documents that the agent may read there. */
+  getFeishuDocTitles: (id: number) =>
+    call("GET", path`/api/v1/channel/${id}/feishu/doc-titles`, { reads: readDocumentTitles }),
   sendFeishuMessage: (id: number, body: { text: string }) =>
     call("POST", path`/api/v1/channel/${id}/feishu/send`, { ...keyed(), body }),
 });
 
 /** How agents are reached from other messengers. */
 export function createChannelsDomain(core: LocalServerCore) {
-  const { getChannelSummary, ...others } = calls(core);
+  const { getChannelSummary, getChatCreatedChannel, ...others } = calls(core);
   return {
     ...others,
+    /** The channel that was made in a chat; none of those stands in `listChannels`. Older devices have none. */
+    getChatCreatedChannel: (agentId: string, kind: string): Promise<IMChannel | undefined> =>
+      getChatCreatedChannel(agentId, kind).catch((error: unknown) => {
+        const isNone = error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND;
+        if (isNone || httpStatusOf(error) === 404) return undefined;
+        throw error;
+      }),
+    deleteChatCreatedChannel: (
+      id: number,
+      expectation: Record<string, unknown>,
+      { hosted = false }: { hosted?: boolean } = {},
+    ): Promise<void> => {
+      const described = call("POST", path`/api/v1/channel/${id}/chat-delete`, { body: expectation });
+      return hosted ? forwarded(core, described) : run(core, described);
+    },
     /** What came of it says `parseDisconnectResult`. `letGoOfHosted` comes first when the cloud holds it. */
     deleteChannel: (id: number, { hosted = false }: { hosted?: boolean } = {}): Promise<unknown> => {
       const described = call("DELETE", path`/api/v1/channel/${id}`, { reads: (answer) => anything(answer) ?? {} });

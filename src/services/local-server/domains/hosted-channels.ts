@@ -1,7 +1,21 @@
-import { oneOf, openRecord, optional, type ReadBy, text, wholeList, within } from "#shared/readers.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import {
+  filledText,
+  finite,
+  flag,
+  mapped,
+  matching,
+  oneOf,
+  openRecord,
+  optional,
+  type ReadBy,
+  text,
+  wholeList,
+  within,
+} from "#shared/readers.ts";
 import { hostedCapability, hostedCleanupEnd, managedCreation } from "#src/utils/im-channel/hosted/answers.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, path, withQuery } from "../device-call.ts";
+import { call, path, run, withQuery } from "../device-call.ts";
 import { forwarded } from "./forwarded.ts";
 import { keyed } from "./keyed.ts";
 
@@ -19,11 +33,14 @@ export type HostedWay = "official" | "managed";
 /** What the cloud has to let go of. */
 const cleanupTarget = openRecord({
   kind: oneOf("telegram", "discord", "slack"),
+  setup_protocol: word,
   binding_mode: oneOf("shared", "managed_byo"),
-  binding_id: word,
+  binding_id: filledText(256),
   binding_version: within(0, Number.MAX_SAFE_INTEGER),
-  agent_id: word,
+  agent_id: filledText(400),
+  agent_incarnation: word,
   device_sn: word,
+  channel_id: optional(finite),
   client_request_id: optional(word),
 });
 export type HostedCleanupTarget = ReadBy<typeof cleanupTarget>;
@@ -36,6 +53,25 @@ export type HostedCleanupRequest = {
   client_request_id?: string;
 };
 
+const NAMED = ["agent_id", "kind", "binding_id", "channel_id", "client_request_id"] as const;
+const cleanupAnswer = openRecord({
+  client_cleanup_handoff_v1: mapped(flag, (can) => can || undefined),
+  targets: wholeList(cleanupTarget, 32),
+});
+
+/** The cloud lets go of whatever stands here, so an answer that names anything else than was asked for is none. */
+const cleanupTargets = (deviceSn: string, request: HostedCleanupRequest) => (value: unknown) => {
+  const told = cleanupAnswer(value);
+  const isOne = request.binding_id !== undefined || request.client_request_id !== undefined;
+  const isMeant = (target: HostedCleanupTarget) =>
+    snMatches(target.device_sn, deviceSn) &&
+    (target.kind === "slack" ? target.binding_mode === "shared" : target.setup_protocol === "official_v1") &&
+    NAMED.every((name) => request[name] === undefined || request[name] === target[name]);
+  return told && (!isOne || told.targets.length === 1) && told.targets.every(isMeant) ? told : undefined;
+};
+
+const agentIncarnation = openRecord({ id: word, incarnation_id: optional(matching(/^[\w-]{1,128}$/)) });
+
 export type ManagedRequest = {
   agent_id: string;
   agent_name: string;
@@ -44,12 +80,24 @@ export type ManagedRequest = {
   /** With which Slack lets others make applications for the user. */
   config_refresh_token?: string;
 };
-type HandOff = { agent_id: string; agent_name: string; client_request_id: string; binding_id: string };
+type HandOff = {
+  agent_id: string;
+  agent_name: string;
+  client_request_id: string;
+  binding_id: string;
+  agent_incarnation?: string;
+  telegram_rebind_v1?: true;
+};
 
 /** Channels that the cloud holds for the device's agents. All of it is asked in the user's name. */
 export function createHostedChannelsDomain(core: LocalServerCore) {
   const device_sn = core.deviceSn;
   return {
+    /** Tells an agent from an earlier one of the same name. Older devices don't. */
+    getAgentIncarnation: async (agentId: string): Promise<string | undefined> => {
+      const told = await run(core, call("GET", path`/api/v1/agent/agents/${agentId}`, { reads: agentIncarnation }));
+      return told.id === agentId ? told.incarnation_id : undefined;
+    },
     getHostedCapability: (kind: string, agentId: string) =>
       forwarded(
         core,
@@ -99,7 +147,7 @@ export function createHostedChannelsDomain(core: LocalServerCore) {
         core,
         call("POST", `${CHANNEL}/hosted/cleanup`, {
           body: request,
-          reads: openRecord({ targets: wholeList(cleanupTarget, 32) }),
+          reads: cleanupTargets(device_sn, request),
         }),
       ),
     completeHostedCleanup: (targets: readonly HostedCleanupTarget[], results: unknown) =>

@@ -1,10 +1,13 @@
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
 import { type HostedCleanupRequest, httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { type IMChannel, isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import type { HostedCleanupEnd } from "#src/utils/im-channel/hosted/answers.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { clearReceipt, openSlots, readReceipt } from "./receipts.ts";
 
 const LACKING: readonly unknown[] = [404, 405];
+/** Devices that are known to be able to; for them no answer of this kind means an older one. */
+const capable = new WeakSet<LocalServerClient>();
 
 /** Nobody knows yet whether the cloud has let go. */
 export class HostedLetGoError extends Error {}
@@ -24,10 +27,12 @@ export async function letGoOfHosted(
   let targets;
   try {
     ({ targets } = await client.prepareHostedCleanup(request));
+    capable.add(client);
   } catch (error) {
-    if (LACKING.includes(httpStatusOf(error)) && !open.length) return undefined;
+    if (LACKING.includes(httpStatusOf(error)) && !open.length && !capable.has(client)) return undefined;
     throw error;
   }
+  if (!targets.length) return undefined;
   const told = await hostedIMCloudWrite(client.deviceSn, "/cleanup", { targets });
   const results = (told as { results?: unknown } | undefined)?.results ?? [];
   const end = await client.completeHostedCleanup(targets, results);
@@ -39,3 +44,21 @@ export async function letGoOfHosted(
   }
   return end;
 }
+
+/** Before an agent goes, its bots do. Afterwards nobody could take them away, so without that it stays. */
+export async function letGoOfAgent(client: LocalServerClient, agentId: string): Promise<void> {
+  const open = openSlots(tokenStorage.getUserSub() ?? "", client.deviceSn).some((slot) => slot.agentId === agentId);
+  const listed = open || (await client.listChannels(agentId).catch(noneWhenOlder)).some(isHostedChannel);
+  if (!listed) return;
+  try {
+    await letGoOfHosted(client, { action: "disconnect", agent_id: agentId });
+  } catch (error) {
+    console.warn("[im-disconnect] an agent's bots stay", error instanceof Error ? error.name : "");
+    throw new HostedLetGoError();
+  }
+}
+
+const noneWhenOlder = (error: unknown): IMChannel[] => {
+  if (LACKING.includes(httpStatusOf(error))) return [];
+  throw error;
+};

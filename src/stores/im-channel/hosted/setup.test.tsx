@@ -5,6 +5,8 @@ import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { loadIMChannels } from "../channels.ts";
+import { deleteAgent } from "../../workspace/deletion.ts";
+import { HostedLetGoError } from "./let-go.ts";
 import { HostedSetup, type HostedTarget } from "./setup.ts";
 
 const WAYS = ["official telegram", "official discord", "official slack", "managed telegram", "managed slack"] as const;
@@ -17,10 +19,10 @@ async function hostedPage() {
   await useWorkspaceStore.getState().fetchAgents();
   device.messengers.channels = [];
   const { hosted } = home.clouds.Global;
-  const begin = (of: Way, enters = true) => {
+  const begin = (of: Way, enters = true, more: Partial<HostedTarget> = {}) => {
     const [way, kind] = of.split(" ") as [HostedTarget["way"], string];
     const platform = getPlatformConfigOrUnknown(kind);
-    const setup = new HostedSetup({ platform, agentId: "main", agentName: "Tolv", way });
+    const setup = new HostedSetup({ platform, agentId: "main", agentName: "Tolv", way, ...more });
     const leave = enters ? setup.enter() : () => {};
     onTestFinished(leave);
     const view = () => setup.view.getState();
@@ -198,4 +200,39 @@ test("five mistyped keys don’t keep the sixth from connecting", async () => {
   await settled("waiting");
   expect(hosted.made).toHaveLength(1);
   expect(JSON.stringify([home.world.journal.entries, Object.entries(localStorage)])).not.toContain("marked");
+});
+
+test("the bot that is there answers until another one has taken its place", async () => {
+  const { begin, answer, back, hosted, device } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  answer("Robin");
+  back();
+  await first.settled("connected");
+  const replaces = first.view().channel?.hosted_binding_id;
+  const second = begin("official telegram", true, { replaces });
+  await second.waiting();
+  expect(device.messengers.channels).toMatchObject([{ status: "online", hosted_binding_id: replaces }]);
+  answer("Robin");
+  back();
+  await second.settled("connected");
+  expect([hosted.made.map(({ status }) => status), device.messengers.channels.length]).toEqual([
+    ["disconnected", "connected"],
+    1,
+  ]);
+});
+
+test("an agent goes only after its bots have", async () => {
+  const { begin, answer, back, hosted, device } = await hostedPage();
+  const { waiting, settled } = begin("official discord", true, { agentId: "scout" });
+  await waiting();
+  answer("Robin");
+  back();
+  await settled("connected");
+  device.fail("POST /api/v1/channel/hosted/cleanup", { status: 500 });
+  await expect(deleteAgent("scout")).rejects.toThrow(HostedLetGoError);
+  const isThere = () => useWorkspaceStore.getState().agents.some(({ id }) => id === "scout");
+  expect([isThere(), hosted.made[0]?.status]).toEqual([true, "connected"]);
+  await deleteAgent("scout");
+  expect([isThere(), hosted.made[0]?.status]).toEqual([false, "disconnected"]);
 });

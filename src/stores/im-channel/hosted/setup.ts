@@ -1,7 +1,6 @@
 import { t } from "#src/i18n/imChannel.ts";
 import { GatewayFailure } from "#src/utils/qcap/envelope.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
-import { onReturn } from "#src/services/page/on-return.ts";
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
 import {
   httpStatusOf,
@@ -10,7 +9,6 @@ import {
   type LocalServerClient,
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import {
   hostedAddress,
@@ -25,12 +23,20 @@ import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { currentIMLists, loadIMChannels } from "../channels.ts";
+import { currentIMClient, currentIMLists, loadIMChannels } from "../channels.ts";
 import { requireNoneFromChat, SetupSteps, Told, type Work } from "../steps.ts";
+import { Watch } from "../watch.ts";
 import { letGoOfHosted } from "./let-go.ts";
 import { clearReceipt, extendReceipt, readReceipt, type Receipt, reserveReceipt, type Slot } from "./receipts.ts";
 
-export type HostedTarget = { platform: PlatformConfig; agentId: string; agentName: string; way: HostedWay };
+export type HostedTarget = {
+  platform: PlatformConfig;
+  agentId: string;
+  agentName: string;
+  way: HostedWay;
+  /** The binding whose place this one takes. It answers until then. */
+  replaces?: string | undefined;
+};
 
 /** What the user says about a bot that the cloud makes. The key leaves with one request and is kept nowhere. */
 export type ManagedInput = { botName: string; configToken?: string | undefined };
@@ -78,8 +84,13 @@ export class HostedSetup extends SetupSteps<HostedView> {
   #renewals = 0;
   #looksUntil = 0;
   #endsAt: number | undefined;
-  #timer: ReturnType<typeof setTimeout> | undefined;
-  #isLooking = false;
+  /** Tells the agent from an earlier one of its name. */
+  #incarnation: string | undefined;
+  readonly #watch = new Watch({
+    look: () => this.#look(),
+    next: () => this.#next(),
+    onBack: () => void (this.#looksUntil = Date.now() + LOOKS_FOR_MS),
+  });
   /** Raised by whatever the user does. */
   #revision = 0;
 
@@ -90,25 +101,16 @@ export class HostedSetup extends SetupSteps<HostedView> {
     this.#slot = { account: tokenStorage.getUserSub() ?? "", deviceSn: "", agentId, kind: platform.id, way };
   }
 
-  #unhear = () => {};
-
   /** Whoever shows it begins it; what is under way at the messenger goes on when it is left. */
   enter = (): (() => void) => {
-    this.#unhear = onReturn(this.#onBack);
+    this.#watch.begin();
     void this.open();
     return this.#leave;
   };
 
   #leave = (): void => {
     this.end();
-    clearTimeout(this.#timer);
-    this.#unhear();
-  };
-
-  #onBack = (): void => {
-    if (document.hidden) return clearTimeout(this.#timer);
-    this.#looksUntil = Date.now() + LOOKS_FOR_MS;
-    void this.#look();
+    this.#watch.end();
   };
 
   /** Begins, or goes on with what an earlier window has left. */
@@ -145,7 +147,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
   /** The user goes to the messenger's page now. */
   touch = (): void => {
     this.#looksUntil = Date.now() + LOOKS_FOR_MS;
-    this.#schedule();
+    this.#watch.plan();
   };
 
   giveAppToken = (token: string): Promise<void> =>
@@ -161,11 +163,10 @@ export class HostedSetup extends SetupSteps<HostedView> {
     });
 
   #act = async (work: Work): Promise<void> => {
-    clearTimeout(this.#timer);
     this.#revision++;
     this.#looksUntil = Date.now() + LOOKS_FOR_MS;
     await this.run(work, (error) => this.#explain(error));
-    this.#schedule();
+    this.#watch.plan();
   };
 
   #receipt(client: LocalServerClient): Receipt | "damaged" | undefined {
@@ -177,7 +178,11 @@ export class HostedSetup extends SetupSteps<HostedView> {
     const { way } = this.target;
     let known = this.#receipt(client);
     if (known === "damaged") throw new Told(t("imChannel:hosted.damaged"));
-    if (way === "official" && !(await this.#isAvailable(client, isOver))) return;
+    if (way === "official") {
+      if (!(await this.#isAvailable(client, isOver))) return;
+      this.#incarnation = await client.getAgentIncarnation(this.target.agentId);
+      if (isOver()) return;
+    }
     if (way === "managed" && !known?.bindingId && !input) {
       // Nobody has heard what became of it, and without the user's keys it can't be asked for again.
       if (known) await this.#callOff(client, known);
@@ -200,6 +205,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
         agent_name: agentName,
         client_request_id: known.requestId,
         binding_id: known.bindingId ?? "",
+        ...this.#marks(),
       });
       await extendReceipt(this.#slot, known, { isHandedOver: true });
     }
@@ -211,7 +217,8 @@ export class HostedSetup extends SetupSteps<HostedView> {
     for (const wait of [...AWAY_PAUSES, undefined]) {
       told = await client.getHostedCapability(this.target.platform.id, this.target.agentId).catch((error: unknown) => {
         // An older device has only bots of the user's own.
-        if ([404, 405].includes(httpStatusOf(error) ?? 0)) return { available: false, managed_available: false };
+        if ([404, 405].includes(httpStatusOf(error) ?? 0))
+          return { available: false, managed_available: false, telegram_rebind_v1: false };
         throw error;
       });
       if (isOver()) return false;
@@ -219,6 +226,10 @@ export class HostedSetup extends SetupSteps<HostedView> {
       await pause(wait);
     }
     this.#offersOwn = told?.managed_available ?? false;
+    if (told?.available && this.target.replaces && !told.telegram_rebind_v1) {
+      this.show({ step: "unavailable", failure: t("imChannel:capability.hostedUseReplace") });
+      return false;
+    }
     if (told?.available) return true;
     const platform = platformDisplayName(this.target.platform);
     const failure = t(`imChannel:hosted.${told && isShortlyAway(told) ? "relayUnavailable" : "notOffered"}`, {
@@ -230,9 +241,10 @@ export class HostedSetup extends SetupSteps<HostedView> {
 
   /** Another window, or another way, may have connected the agent meanwhile. */
   async #requirePlace(client: LocalServerClient): Promise<void> {
-    const { platform, agentId } = this.target;
+    const { platform, agentId, replaces } = this.target;
     await loadIMChannels(true);
     const lists = currentIMLists(agentId);
+    if (replaces && lists?.connected.some(({ channel }) => channel?.hosted_binding_id === replaces)) return;
     const decision = lists && decideSetup(lists, platform, true);
     if (decision?.kind === "begin") return requireNoneFromChat(client, agentId, platform.id);
     throw new Told(decision?.kind === "refused" ? decision.reason : t("imChannel:error.validationStale"));
@@ -243,8 +255,9 @@ export class HostedSetup extends SetupSteps<HostedView> {
     const request = { agent_id: agentId, agent_name: agentName, client_request_id: receipt.requestId };
     try {
       if (way === "official") {
+        const official = { ...request, ...this.#marks() };
         const suffix = platform.id === "slack" ? "/slack/shared" : `/official/${platform.id}`;
-        const told = this.#session(client, await hostedIMCloudWrite(client.deviceSn, suffix, request));
+        const told = this.#session(client, await hostedIMCloudWrite(client.deviceSn, suffix, official));
         return await extendReceipt(this.#slot, receipt, { bindingId: told.bindingId });
       }
       const made = await client.startManagedBinding(platform.id, {
@@ -265,6 +278,14 @@ export class HostedSetup extends SetupSteps<HostedView> {
       if (isRefusal(error)) await clearReceipt(this.#slot, receipt);
       throw error;
     }
+  }
+
+  /** For which agent it is, and whether that has a bot already. */
+  #marks() {
+    return {
+      ...(this.#incarnation && { agent_incarnation: this.#incarnation }),
+      ...(this.target.replaces && { telegram_rebind_v1: true as const }),
+    };
   }
 
   #session(client: LocalServerClient, answer: unknown): HostedSession {
@@ -350,33 +371,26 @@ export class HostedSetup extends SetupSteps<HostedView> {
     if (receipt) await clearReceipt(this.#slot, receipt);
   }
 
-  #schedule(): void {
-    clearTimeout(this.#timer);
+  #isWaiting(): boolean {
     const { step } = this.view.getState();
-    if ((step !== "waiting" && step !== "appToken") || document.hidden || !this.isCurrent()) return;
-    const now = Date.now();
-    const toEnd = (this.#endsAt ?? 0) - now;
-    if (now < this.#looksUntil) this.#timer = setTimeout(() => void this.#look(), LOOK_MS);
-    else if (toEnd > 0) this.#timer = setTimeout(() => void this.#look(), Math.min(toEnd + LOOK_MS, 2 ** 31 - 1));
+    return (step === "waiting" || step === "appToken") && this.isCurrent();
   }
 
-  /** Looks without a word; a failure changes nothing. */
+  #next(): number | undefined {
+    if (!this.#isWaiting()) return undefined;
+    const now = Date.now();
+    if (now < this.#looksUntil) return LOOK_MS;
+    const toEnd = (this.#endsAt ?? 0) - now;
+    return toEnd > 0 ? Math.min(toEnd + LOOK_MS, 2 ** 31 - 1) : undefined;
+  }
+
   async #look(): Promise<void> {
-    const { step, isBusy } = this.view.getState();
-    if (this.#isLooking || isBusy || (step !== "waiting" && step !== "appToken")) return;
-    const client = getCurrentLocalServerClient();
+    const client = currentIMClient();
+    if (this.view.getState().isBusy || !this.#isWaiting()) return;
     const [revision, isLeft] = [this.#revision, this.standing()];
     // What the user does meanwhile counts more than what is read here.
     const isOver = () => isLeft() || revision !== this.#revision;
-    this.#isLooking = true;
-    try {
-      if (client) await this.#read(client, isOver);
-    } catch {
-      // The next look may have more luck.
-    } finally {
-      this.#isLooking = false;
-    }
-    if (!isOver()) this.#schedule();
+    if (client) await this.#read(client, isOver);
   }
 
   #explain(error: unknown): string {

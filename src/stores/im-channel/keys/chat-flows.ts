@@ -20,14 +20,16 @@ const keyOf = ({ conversationId, agentId, platform }: KeyFlowTarget) =>
 export const standingChatFlow = (target: KeyFlowTarget): KeyFlow | undefined => flows.get(keyOf(target));
 
 export function beginChatFlow(target: KeyFlowTarget): KeyFlow {
-  endChatFlow(target);
+  const standing = standingChatFlow(target);
+  if (standing) endChatFlow(standing);
   const flow = new KeyFlow(target);
   flows.set(keyOf(target), flow);
+  flow.enter();
   return flow;
 }
 
-export function endChatFlow(target: KeyFlowTarget): void {
-  const key = keyOf(target);
-  flows.get(key)?.leave();
-  flows.delete(key);
+/** The page may work with another device by now; the flow still belongs to its own. */
+export function endChatFlow(flow: KeyFlow): void {
+  flow.leave();
+  for (const [key, one] of flows) if (one === flow) flows.delete(key);
 }

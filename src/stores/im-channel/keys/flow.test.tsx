@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { until } from "#test/support/until.ts";
+import { useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { currentIMLists, loadIMChannels } from "../channels.ts";
 import { KeyFlow } from "./flow.ts";
@@ -19,10 +21,10 @@ async function keysPage() {
   const { device, home, asked } = await connectedPage();
   await useWorkspaceStore.getState().fetchAgents();
   device.messengers.channels = [];
-  const begin = (kind: Kind, conversationId?: string) => {
+  const begin = (kind: Kind, conversationId?: string, channel?: IMChannel) => {
     const platform = getPlatformConfigOrUnknown(kind);
-    const flow = new KeyFlow({ platform, agentId: "main", agentName: "Tolv", conversationId });
-    onTestFinished(flow.leave);
+    const flow = new KeyFlow({ platform, agentId: "main", agentName: "Tolv", conversationId, channel });
+    onTestFinished(flow.enter());
     return { flow, view: () => flow.view.getState() };
   };
   return { device, home, asked, begin, messengers: device.messengers };
@@ -115,3 +117,78 @@ test.each([false, true])(
     ]);
   },
 );
+
+test.each(["wecom", "dingtalk"] as const)(
+  "keys for %s that were saved and don’t work are corrected in place",
+  async (kind) => {
+    const { begin, device, messengers } = await keysPage();
+    const { flow, view } = begin(kind);
+    const test = `POST /api/v1/channel/${messengers.last + 1}/test`;
+    device.fail(test, { status: 200, json: { code: 200, data: { ok: false } } });
+    await flow.submit(KEYS[kind]);
+    expect(view()).toMatchObject({ step: "test", isBusy: false, failure: expect.stringContaining("another one") });
+    flow.changeKeys();
+    expect(view()).toMatchObject({ step: "credential", channel: { has_secret: true } });
+    await flow.submit(KEYS[kind]);
+    expect([["pair", "complete"].includes(view().step), messengers.channels.length]).toEqual([true, 1]);
+  },
+);
+
+test("a bot that waits for its owner is asked for a code as soon as the step is opened", async () => {
+  const { begin, messengers } = await keysPage();
+  const waits = messengers.add({ kind: "slack", agent_id: "main", name: "Tolv", app_id: "A1", paired_owner: false });
+  await loadIMChannels(true);
+  const { flow, view } = begin("slack", undefined, currentIMLists()?.connected[0]?.channel);
+  await until(() => messengers.codes.has(waits.id) && !view().isBusy);
+  await flow.confirm(messengers.codes.get(waits.id) ?? "");
+  expect(view().step).toBe("complete");
+});
+
+test("“It is in” can be pressed too early, and after the time has run out", async () => {
+  const { begin, device, home } = await keysPage();
+  const { flow, view } = begin("discord");
+  await flow.submit(KEYS.discord);
+  await flow.authorized();
+  expect(view()).toMatchObject({ step: "authorize", isBusy: false, failure: expect.stringContaining("yet") });
+  await home.world.putForward(400_000);
+  await flow.authorized();
+  expect(view()).toMatchObject({ step: "credential", isBusy: false, failure: expect.stringContaining("too long") });
+  await flow.submit(KEYS.discord);
+  device.onboarding.answer(device.onboarding.open[0] ?? expect.fail(), "allow");
+  await flow.authorized();
+  expect([view().step, device.onboarding.open]).toEqual(["pair", []]);
+});
+
+test.each([
+  [{ bot_token: "xoxb-abcdefgh-scope", app_token: "xapp-abcdefgh" }, "chat:write, im:history"],
+  [{ bot_token: "xoxb-abcdefgh", app_token: "xapp-abcdefgh-scope" }, "connections:write"],
+])("a right that Slack’s bot lacks is named", async (keys, named) => {
+  const { begin } = await keysPage();
+  const { flow, view } = begin("slack");
+  await flow.submit(keys);
+  expect(view().failure).toContain(named);
+});
+
+test("a step goes on when another agent’s chat is opened, and none begins on another device", async () => {
+  const { begin, device, home, asked, messengers } = await keysPage();
+  const { flow, view } = begin("telegram");
+  device.fail("POST /api/v1/channel/telegram/onboarding/start", { hold: "start" });
+  const submitted = flow.submit(KEYS.telegram);
+  await until(() => home.world.holds.names.includes("start"));
+  useWorkspaceStore.setState({ currentAgentId: "scout" });
+  home.world.holds.release("start");
+  await submitted;
+  expect([view().step, messengers.channels.length]).toEqual(["complete", 1]);
+
+  const other = begin("discord");
+  const { targetSn } = useConnectionStore.getState();
+  useConnectionStore.setState({ targetSn: "SIM-OTHER-1" });
+  const before = asked().length;
+  await other.flow.submit(KEYS.discord);
+  expect([other.view().isBusy, other.view().failure, asked().length]).toEqual([
+    false,
+    expect.stringContaining("another device"),
+    before,
+  ]);
+  useConnectionStore.setState({ targetSn });
+});

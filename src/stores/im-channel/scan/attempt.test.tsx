@@ -115,3 +115,17 @@ test("signing in anew changes the channel that is there, and a changed one is re
     { id: made.id, status: "online", app_id: expect.stringMatching(/^bot-/) },
   ]);
 });
+
+test("a channel that a scan has made and that doesn’t work gets another code, and stays the only one", async () => {
+  const { begin, messengers } = await scanPage();
+  const { comesTo, phone, attempt } = begin("wecom");
+  await comesTo("scan");
+  phone("allow");
+  messengers.takeKey(messengers.channels[0]?.id ?? 0, "revoked");
+  await comesTo("actionable-error");
+  void attempt.renew();
+  await comesTo("scan");
+  phone("allow");
+  await comesTo("success");
+  expect(messengers.channels).toHaveLength(1);
+});

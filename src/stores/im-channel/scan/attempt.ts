@@ -1,10 +1,9 @@
 import { createStore } from "zustand/vanilla";
 import { t } from "#src/i18n/imChannel.ts";
 import { acquireFeishuPublicQrUrl, releaseFeishuPublicQrLease } from "#src/services/im-channel/feishu-qr.ts";
-import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
+import { describeChannelError, isOutcomeUnknown, withReference } from "#src/services/im-channel/failures.ts";
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { trackEvent } from "#src/services/tracking/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { channelConfigBaseline, type IMChannel } from "#src/utils/im-channel/channel.ts";
 import type { ChannelOnboardingPoll, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
@@ -19,8 +18,10 @@ import {
   type ScanFirstState,
 } from "#src/utils/im-channel/scan/scan-state.ts";
 import { kindOfService, type ScanFirstService } from "#src/utils/im-channel/scan/services.ts";
+import { wechatStatusMessage } from "#src/utils/im-channel/scan/wechat-reason.ts";
 import { decideSetup } from "#src/utils/im-channel/set-up-decision.ts";
-import { captureIMIdentity, currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
+import { statusReasonText } from "#src/utils/im-channel/status-reason.ts";
+import { captureIMIdentity, currentIMClient, currentIMLists, imDeviceKey, loadIMChannels } from "../channels.ts";
 import { abandonOnboarding, clearLeftovers } from "./leftovers.ts";
 
 export type ScanTarget = {
@@ -47,6 +48,7 @@ export type ScanView = {
 const FINISHING_MS = 120_000;
 const LOOK_MS = 3000;
 const SESSION_LOST: readonly unknown[] = [95001, 404];
+const STATE_CHANGED = 95002;
 
 /**
  * One try to connect a messenger with a scan. The device acts by itself: whatever the phone has done is found out and
@@ -62,6 +64,8 @@ export class ScanAttempt {
   #client: LocalServerClient | undefined;
   #session: ChannelOnboardingStart | undefined;
   #told: ChannelOnboardingPoll | undefined;
+  /** A scan has made it, and it doesn't work. The next code is for this one, as an agent has no room for a second. */
+  #broken: IMChannel | undefined;
   /** Raised by every new code; what began under an earlier one ends without a word. */
   #generation = 0;
   /** Gives back the short way to the code that the device has lent. */
@@ -94,7 +98,7 @@ export class ScanAttempt {
     if (!(await clearLeftovers())) return this.#fail(generation, t("imChannel:scan.cancelUnconfirmed"));
     if (this.#isStale(generation)) return;
     const request = await this.#checked(generation);
-    const client = getCurrentLocalServerClient();
+    const client = currentIMClient();
     if (!request || this.#isStale(generation)) return;
     if (!client) return this.#fail(generation, t("imChannel:error.connectFirst"));
     try {
@@ -106,7 +110,8 @@ export class ScanAttempt {
     } catch (error) {
       // A set-up whose answer was lost shows its code to nobody, and runs out by itself.
       const text = t(`imChannel:scan.${isOutcomeUnknown(error) ? "noAnswer" : "startFailed"}`);
-      this.#fail(generation, describeChannelError(error, text));
+      const isChanged = error instanceof LocalServerError && error.code === STATE_CHANGED;
+      this.#fail(generation, isChanged ? t("imChannel:error.validationStale") : describeChannelError(error, text));
     }
   };
 
@@ -133,9 +138,9 @@ export class ScanAttempt {
     this.view.setState(next, true);
   }
 
-  #fail(generation: number, failure: string): void {
+  #fail(generation: number, failure: string, channel = this.view.getState().channel): void {
     if (this.#isStale(generation)) return;
-    const { channel } = this.view.getState();
+    this.#broken = channel ?? this.#broken;
     this.#track("actionable-error", "failed");
     this.#show({ state: "actionable-error", failure, channel });
   }
@@ -159,9 +164,9 @@ export class ScanAttempt {
     }
     const lists = currentIMLists(agentId);
     if (!lists) return this.#fail(generation, t("imChannel:error.validationProbeFailed"));
-    if (channel) {
-      const now = lists.connected.find((row) => row.channel?.id === channel.id)?.channel;
-      if (!now) return this.#fail(generation, t("imChannel:error.channelNotFound"));
+    const known = channel ?? this.#broken;
+    const now = known && lists.connected.find((row) => row.channel?.id === known.id)?.channel;
+    if (now) {
       const revision = channelConfigBaseline(now);
       return {
         agent_id: agentId,
@@ -170,6 +175,7 @@ export class ScanAttempt {
         ...(revision !== undefined && { expected_revision: revision }),
       };
     }
+    if (channel) return this.#fail(generation, t("imChannel:error.channelNotFound"));
     const decision = decideSetup(lists, platform, true);
     if (decision.kind === "begin") return { agent_id: agentId, ...domain, expected_absent: true };
     // A scan of before has made it.
@@ -260,7 +266,7 @@ export class ScanAttempt {
     this.#session = undefined;
     await loadIMChannels(true).catch(() => {});
     if (this.#isStale(generation)) return;
-    const landed = this.#target.channel ? undefined : this.#landed();
+    const landed = (this.#target.channel ?? this.#broken) ? undefined : this.#landed();
     if (landed) this.#follow(generation, landed);
     else this.#fail(generation, t("imChannel:scan.expired"));
   }
@@ -286,9 +292,10 @@ export class ScanAttempt {
     if (state === "actionable-error") {
       const failure = this.#whyNot(channel);
       void this.#abandon();
-      return this.#fail(generation, failure);
+      return this.#fail(generation, failure, channel);
     }
     if (this.#told?.status === "success") this.#session = undefined;
+    if (state === "success") this.#broken = undefined;
     this.#show({ state, channel });
     if (state === "success") {
       this.#track(state, "completed");
@@ -300,7 +307,10 @@ export class ScanAttempt {
 
   #whyNot(channel: IMChannel | undefined): string {
     const status = this.#told?.status;
+    const reason = channel ? undefined : statusReasonText(this.#told?.status_reason_key);
+    if (reason) return withReference(reason, this.#told);
     if (status === "denied" || status === "expired") return t(`imChannel:scan.${status}`);
+    if (this.#target.service === "wechat" && channel) return wechatStatusMessage(channel, this.#told);
     return channel ? t("imChannel:scan.connectionFailed") : t("imChannel:scan.startFailed");
   }
 

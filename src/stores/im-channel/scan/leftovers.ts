@@ -1,7 +1,6 @@
 import { httpStatusOf, LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import type { ChannelCancelOutcome, ChannelOnboardingStart } from "#src/utils/im-channel/onboarding.ts";
-import { imDeviceKey } from "../channels.ts";
+import { currentIMClient, imDeviceKey } from "../channels.ts";
 
 /*
  * Set-ups that nobody waits for any more. A device goes on with them by itself, so each is called off until the device
@@ -42,12 +41,14 @@ const ofCurrentDevice = () => {
   return [...leftovers].filter(([, leftover]) => leftover.device === device);
 };
 
+let again: ReturnType<typeof setTimeout> | undefined;
 async function clear(): Promise<boolean> {
-  const client = getCurrentLocalServerClient();
+  const client = currentIMClient();
   for (const [id, { kind }] of ofCurrentDevice())
     if (client && (await callOff(client, kind, id)) !== false) leftovers.delete(id);
   const isClear = ofCurrentDevice().length === 0;
-  if (!isClear) setTimeout(() => void clearLeftovers(), AGAIN_MS);
+  clearTimeout(again);
+  if (!isClear) again = setTimeout(() => void clearLeftovers(), AGAIN_MS);
   return isClear;
 }
 

@@ -1,4 +1,5 @@
 import { beginRecordingTracking } from "#src/services/tracking/recordings.ts";
+import { microphoneSettings } from "#src/services/page/microphone-settings.ts";
 import { t } from "#src/i18n/meeting.ts";
 import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetings/capture/follow-inputs.ts";
 import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
@@ -9,7 +10,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, syncRecordingContext } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
-import { microphoneStartError } from "./microphone-start-error.ts";
+import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
 import { INTERRUPTED_NOTICE, refreshRecordings } from "./recordings.ts";
@@ -23,6 +24,7 @@ const notices: Record<InputNotice, { kind: "info" | "warning"; text: () => strin
   waiting: { kind: "warning", text: () => t("meeting:inputs.waiting") },
   switched: { kind: "info", text: () => t("meeting:inputs.switched") },
   systemAudioLost: { kind: "warning", text: () => t("meeting:inputs.systemAudioLost") },
+  systemSilent: { kind: "warning", text: () => t("meeting:inputs.systemSilent") },
 };
 
 /** What belongs to one recording, from the press on "Record" to its end. */
@@ -184,7 +186,8 @@ export const recorder = {
       console.warn("[meeting] a recording couldn't begin:", error);
       const text = microphoneStartError(error, t("meeting:startFailed"));
       set({ phase: "error", error: text });
-      tellUser("error", text);
+      const action = isMicrophoneRefused(error) ? microphoneSettings() : undefined;
+      tellUser("error", text, action && { action });
     }
   },
 

@@ -1,4 +1,16 @@
-import { flag, isRecord, oneOf, openRecord, optional, or, type ReadBy, text } from "#shared/readers.ts";
+import {
+  filledText,
+  flag,
+  isOneOf,
+  isRecord,
+  mapped,
+  oneOf,
+  openRecord,
+  optional,
+  or,
+  type ReadBy,
+  text,
+} from "#shared/readers.ts";
 import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
 
 const word = text(400);
@@ -8,6 +20,8 @@ const maybe = optional(word);
 export const hostedCapability = openRecord({
   available: or(flag, false),
   managed_available: or(flag, false),
+  /** A new bot can take the place of the one that is there. */
+  telegram_rebind_v1: or(flag, false),
   reason_code: maybe,
 });
 export type HostedCapability = ReadBy<typeof hostedCapability>;
@@ -27,17 +41,23 @@ export const managedCreation = openRecord({
 });
 
 /** What came of letting go at the cloud. */
-export const hostedCleanupEnd = openRecord({
-  completed: flag,
-  outcome: oneOf("disconnected", "disconnected_provider_cleanup_required", "disconnect_retry_required"),
-  correlation_id: maybe,
-});
+export const hostedCleanupEnd = mapped(
+  openRecord({
+    completed: flag,
+    outcome: oneOf("disconnected", "disconnected_provider_cleanup_required", "disconnect_retry_required"),
+    correlation_id: maybe,
+  }),
+  // Whoever has to take something away by hand needs to know under which number.
+  (end) => (end.outcome === "disconnected_provider_cleanup_required" && !end.correlation_id ? undefined : end),
+);
 export type HostedCleanupEnd = ReadBy<typeof hostedCleanupEnd>;
+
+const STATUSES = ["app_token_required", "connected", "failed", "cancelled", "disconnected", "expired"] as const;
 
 /** How a binding stands. Whatever isn't known yet counts as waiting. */
 export type HostedSession = {
   bindingId: string;
-  status: "pending" | "app_token_required" | "connected" | "failed" | "cancelled" | "disconnected" | "expired";
+  status: "pending" | (typeof STATUSES)[number];
   /** Where the user allows it; only pages that may be opened. */
   address?: string | undefined;
   /** Milliseconds since 1970, by the cloud's clock. */
@@ -52,7 +72,7 @@ const answer = openRecord({
   agent_id: maybe,
   device_sn: maybe,
   binding_id: text(256),
-  status: oneOf("pending", "app_token_required", "connected", "failed", "cancelled", "disconnected", "expired"),
+  status: mapped(filledText(64), (word) => (isOneOf(STATUSES, word) ? word : "pending")),
   connected: flag,
   exists: optional(flag),
   expires_at: maybe,

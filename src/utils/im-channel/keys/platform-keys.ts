@@ -1,3 +1,4 @@
+import type { IMChannel } from "../channel.ts";
 import type { PlatformConfig } from "../platforms.ts";
 
 /** One thing that the user takes from a messenger's console and types in. */
@@ -20,6 +21,8 @@ export type PlatformKeys = {
   way: "saved" | "checked";
   /** Where the keys are made. */
   console: string;
+  /** What there is to do at the messenger, in this order; keys of its words. */
+  guide: readonly string[];
 };
 
 const botToken = { name: "bot_token", label: "botToken", isSecret: true } as const;
@@ -28,6 +31,7 @@ const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
   wecom: {
     way: "saved",
     console: "https://work.weixin.qq.com/wework_admin/frame",
+    guide: ["open", "create", "copy"],
     fields: [
       { name: "bot_id", label: "botId" },
       { name: "secret", label: "secret", isSecret: true },
@@ -36,6 +40,7 @@ const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
   dingtalk: {
     way: "saved",
     console: "https://open-dev.dingtalk.com/",
+    guide: ["create", "bot", "publish", "copy"],
     fields: [
       { name: "client_id", label: "clientId" },
       { name: "client_secret", label: "clientSecret", isSecret: true },
@@ -44,7 +49,8 @@ const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
   },
   slack: {
     way: "checked",
-    console: "https://api.slack.com/apps?new_app=1",
+    console: "https://api.slack.com/apps",
+    guide: ["create", "install", "appToken"],
     fields: [
       { ...botToken, shape: /^xoxb-[\w-]{8,}$/, placeholder: "xoxb-…" },
       { name: "app_token", label: "appToken", isSecret: true, shape: /^xapp-[\w-]{8,}$/, placeholder: "xapp-…" },
@@ -53,11 +59,13 @@ const PLATFORM_KEYS: Readonly<Record<string, PlatformKeys>> = {
   telegram: {
     way: "checked",
     console: "https://t.me/BotFather",
+    guide: ["create", "name", "copy"],
     fields: [{ ...botToken, shape: /^\d{5,}:[\w-]{8,}$/, placeholder: "123456789:AA…" }],
   },
   discord: {
     way: "checked",
     console: "https://discord.com/developers/applications",
+    guide: ["create", "intent", "copy"],
     fields: [{ ...botToken, shape: /^[\w-]{8,}\.?[\w.-]*$/ }],
   },
 };
@@ -84,24 +92,12 @@ export function fieldProblem({ isOptional, shape }: KeyField, value: string): "m
   return shape && !shape.test(typed) ? "shape" : undefined;
 }
 
-/** What messengers and devices call the same few things that can be wrong with a key. */
-const KEY_FAILURES = {
-  invalid: /invalid_token|token_invalid|token_missing|wrong_type|credential/,
-  narrow: /scope|permission|forbidden|not_in_channel|membership/,
-  intent: /intent/,
-  mismatch: /mismatch|unverified/,
-  limited: /rate_limited/,
-  timeout: /timeout/,
-  unreachable: /unreachable|network|unavailable/,
-  elsewhere: /conflict|webhook/,
-} as const;
-export type KeyFailure = keyof typeof KEY_FAILURES | "unknown";
-
-export function keyFailureOf(code: unknown): KeyFailure {
-  const word = typeof code === "string" ? code.toLowerCase() : "";
-  const found = Object.entries(KEY_FAILURES).find(([, pattern]) => pattern.test(word));
-  return (found?.[0] as KeyFailure | undefined) ?? "unknown";
-}
+/** The bot works. Only the code is missing with which it gets to know its owner. */
+export const needsOwnerCode = ({ pairing }: PlatformConfig, channel: IMChannel): boolean =>
+  pairing === "code" &&
+  !channel.paired_owner &&
+  channel.owner_pairing_required !== false &&
+  !["error", "offline"].includes(channel.status);
 
 /** Codes are read off a phone and typed in somehow. */
 export const normalizePairingCode = (typed: string): string => typed.replaceAll(/[^a-z\d]/gi, "").toUpperCase();

@@ -17,6 +17,7 @@ import { t, useTranslation } from "#src/i18n/agent.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { type AgentPlace, clientOf } from "#src/stores/agent-texts/index.ts";
+import { HostedLetGoError } from "#src/stores/im-channel/hosted/let-go.ts";
 import { AgentDeletionRefused } from "#src/stores/workspace/deletion.ts";
 
 const AGENT_BUSY_ERROR_CODE = 90_007;
@@ -52,6 +53,7 @@ async function previewOf(place: AgentPlace): Promise<Preview> {
 function deleteErrorMessage(error: unknown, name: string): string {
   if (error instanceof LocalServerError && error.code === AGENT_BUSY_ERROR_CODE)
     return t("agent:deleteDialog.agentBusy", { name });
+  if (error instanceof HostedLetGoError) return t("agent:deleteDialog.botsStay", { name });
   if (error instanceof AgentDeletionRefused) return t("agent:deleteDialog.refused");
   return t("agent:deleteDialog.deleteFailed", { name });
 }

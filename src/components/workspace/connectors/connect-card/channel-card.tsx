@@ -6,6 +6,8 @@ import { attachmentActionSpec } from "#src/components/workspace/chat/attachments
 import type { AttachmentRendererProps } from "#src/components/workspace/chat/attachments/renderer.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { agentIdForConversation } from "#src/stores/chat/turns.ts";
+import { useAgentMessengers } from "#src/components/workspace/im-channel/chat/use-agent-messengers.ts";
+import { useOpenedFromChat } from "#src/stores/im-channel/opened-from-chat.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { serviceLabel } from "#src/utils/connectors/known-services.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -20,10 +22,17 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
   const { hidden, dismiss } = useAttachmentDismiss(attachment, convId);
   const isConnected = useConnectionStore(selectIsConnected);
   const [local, setLocal] = useState(initialConnectCard);
+  const imAgent = agentIdForConversation(convId) ?? undefined;
+  const targets = connectionTargets(attachment);
+  const card = JSON.stringify([convId, attachment.id]);
+  const opened = useOpenedFromChat((state) => state[card]);
+  const { connected, begun, pairing } = useAgentMessengers(imAgent, targets, opened !== undefined);
   const view = deriveConnectCardView(local, {
     kind: "channel",
-    targets: connectionTargets(attachment),
-    connected: new Set(),
+    targets,
+    connected,
+    inFlight: opened === undefined ? begun : new Set([...begun, opened]),
+    pairing,
     deviceUsable: isConnected,
     dismissed: hidden,
     platform: desktop() ? "desktop" : "web",
@@ -40,7 +49,6 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
     >
       {view.rows.map((row) => {
         const name = serviceLabel(row.target);
-        const imAgent = agentIdForConversation(convId);
         return (
           <ConnectCardRow
             key={row.target}
@@ -50,7 +58,10 @@ export function ChannelConnectCard({ attachment, convId }: Pick<AttachmentRender
             purpose={t("card.channelPurpose")}
             single={single}
             offered={attachmentActionSpec(attachment, `connect:${row.target}`, `connect.${row.target}`, "connect")}
-            onPrimary={() => openSettings("im", { imConnect: row.target, imAgent: imAgent ?? undefined })}
+            onPrimary={() => {
+              useOpenedFromChat.setState({ [card]: row.target });
+              openSettings("im", { imConnect: row.target, imAgent });
+            }}
           />
         );
       })}

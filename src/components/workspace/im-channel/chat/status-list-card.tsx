@@ -12,6 +12,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { beginChatFlow, endChatFlow, standingChatFlow } from "#src/stores/im-channel/keys/chat-flows.ts";
 import type { KeyFlow, KeyFlowTarget } from "#src/stores/im-channel/keys/flow.ts";
 import { lostMarkOf, markForChat } from "#src/stores/im-channel/keys/lost-marks.ts";
+import { isHostedChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { KeyFlowSteps } from "../keys/key-flow-steps.tsx";
@@ -44,7 +45,7 @@ export function IMStatusListCard({ title, deviceSn, agent, conversationId }: IMS
   const { rows, hasFailed, isAway, reload } = useChatRows(client, deviceSn, agent.id, conversationId, isListing);
 
   const back = () => {
-    if (flow) endChatFlow(flow.target);
+    if (flow) endChatFlow(flow);
     setFlow(undefined);
     setLeaving(undefined);
   };
@@ -146,14 +147,24 @@ function LeaveStep({
   const begin = useStanding();
   const leave = async () => {
     if (!client || !channel) return;
+    const hosted = isHostedChannel(channel);
+    const isNamed =
+      channel.config_generation !== undefined && (hosted ? channel.hosted_binding_id : channel.app_id.trim());
+    // What isn't named for certain could be another one by now.
+    if (!isNamed) return setFailure(t("hosted.protocolMismatch"));
     const isWanted = begin();
     setBusy(true);
     try {
-      await client.deleteChatCreatedChannel(channel.id, {
+      const expectation = {
         kind,
         expected_revision: channel.config_generation,
         ...(channel.app_id.trim() && { expected_app_id: channel.app_id.trim() }),
-      });
+        ...(hosted && {
+          expected_hosted_binding_id: channel.hosted_binding_id,
+          expected_hosted_binding_version: channel.hosted_binding_version ?? 0,
+        }),
+      };
+      await client.deleteChatCreatedChannel(channel.id, expectation, { hosted });
       if (isWanted()) onBack();
     } catch (error) {
       const isGone = error instanceof LocalServerError && error.code === 95001;

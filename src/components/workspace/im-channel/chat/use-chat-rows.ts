@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
-import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { lostMarkOf } from "#src/stores/im-channel/keys/lost-marks.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 
@@ -30,15 +30,10 @@ function goOn(): void {
   }
 }
 
-const noneWhenMissing = (error: unknown): undefined => {
-  if (error instanceof LocalServerError && (error.code === 95001 || error.httpStatus === 404)) return undefined;
-  throw error;
-};
-
 async function readRows(client: LocalServerClient, agentId: string, conversationId: string): Promise<ChatRow[]> {
   const [summary, ...made] = await Promise.all([
     client.getChannelSummary(agentId),
-    ...CHAT_KINDS.map((kind) => client.getChatCreatedChannel(agentId, kind).catch(noneWhenMissing)),
+    ...CHAT_KINDS.map((kind) => client.getChatCreatedChannel(agentId, kind)),
   ]);
   return CHAT_KINDS.map((kind, at) => {
     const channel = made[at];

@@ -43,7 +43,7 @@ function Attempt({ target, onOtherWay, onType, onClose }: AttemptProps) {
   const { way } = target;
   const platform = platformDisplayName(target.platform);
   const steps: readonly ReturnType<typeof stepOf>[] = STEPS[way];
-  const isOpen = view.step !== "connected" && !(view.isBusy && view.step === "checking");
+  const isOpen = !target.replaces && view.step !== "connected" && !(view.isBusy && view.step === "checking");
   /** An agent has one bot at a time, so what is under way ends first. */
   const endAnd = async (next: () => void) => {
     if (await setup.cancel()) next();
@@ -151,6 +151,19 @@ function Waiting({ setup, view: { address, pairCode, isBusy }, alert, onCallOff 
   );
 }
 
+/** Where Slack has the keys that it asks for. */
+function SlackConsole() {
+  const { t } = useTranslation("imChannel");
+  return (
+    <Button asChild variant="outline" size="sm" className="mt-3">
+      <a href="https://api.slack.com/apps" target="_blank" rel="noreferrer">
+        <ExternalLink aria-hidden />
+        {t("hosted.open", { platform: t("platform.name.slack") })}
+      </a>
+    </Button>
+  );
+}
+
 type FormProps = { setup: HostedSetup; alert: ReactNode };
 
 /** What is typed stands only here, until the cloud has taken it. */
@@ -184,6 +197,7 @@ function BotForm({ setup, alert }: FormProps) {
           />
         )}
       </Field>
+      {kind === "slack" && <SlackConsole />}
       {kind === "slack" && (
         <SecretField label={t("hosted.configToken")} error={required(token)} value={token} onChange={setToken} />
       )}
@@ -210,6 +224,7 @@ function AppToken({ setup, alert, onCallOff }: FormProps & { onCallOff: () => vo
       }}
     >
       <p className="text-small text-secondary">{t("hosted.appTokenIntro")}</p>
+      <SlackConsole />
       <SecretField label={t("hosted.appToken")} value={token} placeholder="xapp-…" onChange={setToken} />
       {alert}
       <div className="mt-4 flex flex-wrap justify-end gap-2">

@@ -5,12 +5,17 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/imChannel.ts";
+import { normalizeExternalAuthorizationUrl } from "#src/services/external-authorization/index.ts";
 import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
 import type { KeyFlow } from "#src/stores/im-channel/keys/flow.ts";
-import { fieldProblem, keysOf, type TypedKeys } from "#src/utils/im-channel/keys/platform-keys.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
+import { fieldProblem, type KeyField, keysOf, type TypedKeys } from "#src/utils/im-channel/keys/platform-keys.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { SuccessMark } from "../scan/success-mark.tsx";
 import { StepFailure } from "../step-failure.tsx";
+import { AppKey } from "./app-key.tsx";
+import { BotGuide } from "./bot-guide.tsx";
 
 type StepsProps = { flow: KeyFlow; onDone: () => void };
 
@@ -18,27 +23,16 @@ type StepsProps = { flow: KeyFlow; onDone: () => void };
 export function KeyFlowSteps({ flow, onDone }: StepsProps) {
   const { t } = useTranslation("imChannel");
   const view = useStore(flow.view);
-  const { step, isBusy, channel, oauthUrl } = view;
+  const { step, isBusy, channel } = view;
   const platform = platformDisplayName(flow.target.platform);
   const alert = <StepFailure view={view} small />;
   if (step === "credential") return <KeyForm flow={flow} alert={alert} isBusy={isBusy} />;
-  if (step === "authorize") {
-    return (
-      <>
-        <p className="text-small text-secondary">{t("keys.authorize")}</p>
-        {alert}
-        <div className="mt-4 flex flex-wrap justify-end gap-2">
-          <Button variant="outline" disabled={!oauthUrl} onClick={() => void openHostedAuthorization(oauthUrl ?? "")}>
-            <ExternalLink aria-hidden />
-            {t("keys.openDiscord")}
-          </Button>
-          <Button busy={isBusy} onClick={() => void flow.authorized()}>
-            {t("keys.installed")}
-          </Button>
-        </div>
-      </>
-    );
-  }
+  const otherKey = (
+    <Button variant="ghost" className="mr-auto -ml-4" onClick={flow.changeKeys}>
+      {t("keys.otherKey")}
+    </Button>
+  );
+  if (step === "authorize") return <Authorize flow={flow} alert={alert} isBusy={isBusy} back={otherKey} />;
   if (step === "test") {
     return (
       <>
@@ -50,7 +44,8 @@ export function KeyFlowSteps({ flow, onDone }: StepsProps) {
         )}
         {alert}
         {!isBusy && (
-          <div className="mt-4 flex justify-end">
+          <div className="mt-4 flex flex-wrap justify-end gap-2">
+            {otherKey}
             <Button onClick={() => void flow.testAgain()}>{t("keys.testAgain")}</Button>
           </div>
         )}
@@ -61,7 +56,12 @@ export function KeyFlowSteps({ flow, onDone }: StepsProps) {
   return (
     <div role="status" className="flex flex-col items-center gap-4 py-3 text-center">
       <SuccessMark />
-      <p className="text-small text-primary">{t("keys.done", { agent: flow.target.agentName, platform })}</p>
+      <p className="text-small text-primary">
+        {flow.target.platform.pairing === "first-message" && channel
+          ? t("scan.success.dingtalk", { bot: channel.name || flow.target.agentName })
+          : t("keys.done", { agent: flow.target.agentName, platform })}
+      </p>
+      <AppKey channel={channel} />
       <Button className="w-full" onClick={onDone}>
         {t("scan.done")}
       </Button>
@@ -71,21 +71,68 @@ export function KeyFlowSteps({ flow, onDone }: StepsProps) {
 
 type StepProps = { flow: KeyFlow; alert: ReactNode; isBusy: boolean };
 
+/** Discord's owner lets the bot into a server, here or on another computer. */
+function Authorize({ flow, alert, isBusy, back }: StepProps & { back: ReactNode }) {
+  const { t } = useTranslation("imChannel");
+  const { oauthUrl } = useStore(flow.view);
+  const address = normalizeExternalAuthorizationUrl(oauthUrl);
+  const [told, setTold] = useState<"linkCopied" | "linkNotCopied" | "notOpened">();
+  const open = async (page: string) => setTold((await openHostedAuthorization(page)) ? undefined : "notOpened");
+  const copy = async (page: string) => setTold((await copyTextToClipboard(page)) ? "linkCopied" : "linkNotCopied");
+  return (
+    <>
+      <p className="text-small text-secondary">{t("keys.authorize")}</p>
+      {alert}
+      {told && (
+        <p role="status" className="mt-3 text-footnote">
+          {told === "notOpened" ? t("hosted.notOpened") : t(`keys.${told}`)}
+        </p>
+      )}
+      <div className="mt-4 flex flex-wrap justify-end gap-2">
+        {back}
+        <Button variant="outline" disabled={!address} onClick={() => void copy(address ?? "")}>
+          {t("keys.copyLink")}
+        </Button>
+        <Button variant="outline" disabled={!address} onClick={() => void open(address ?? "")}>
+          <ExternalLink aria-hidden />
+          {t("keys.openDiscord")}
+        </Button>
+        <Button busy={isBusy} onClick={() => void flow.authorized()}>
+          {t("keys.installed")}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+/** What a channel already has of it. Its secrets stay on the device, and stay as they are when nothing is typed. */
+const knownOf = (channel: IMChannel | undefined): TypedKeys => ({
+  bot_id: channel?.app_id ?? "",
+  client_id: channel?.app_id ?? "",
+  card_template_id: channel?.card_template_id ?? "",
+});
+
 /** What is typed stands only here, until the device has taken it. */
 function KeyForm({ flow, alert, isBusy }: StepProps) {
   const { t } = useTranslation("imChannel");
-  const { platform } = flow.target;
+  const { platform, agentName } = flow.target;
   const keys = keysOf(platform.id);
-  const [typed, setTyped] = useState<TypedKeys>({});
+  const { channel } = useStore(flow.view);
+  const [typed, setTyped] = useState<TypedKeys>(() => (keys?.way === "saved" ? knownOf(channel) : {}));
   const [isChecked, setChecked] = useState(false);
   if (!keys) return null;
-  const problems = keys.fields.map((field) => fieldProblem(field, typed[field.name] ?? ""));
+  const isKept = ({ isSecret }: KeyField) => keys.way === "saved" && isSecret === true && channel?.has_secret === true;
+  const problems = keys.fields.map((field) =>
+    isKept(field) && !typed[field.name] ? undefined : fieldProblem(field, typed[field.name] ?? ""),
+  );
   const submit = () => {
     setChecked(true);
     if (problems.some(Boolean)) return;
-    const given = keys.fields.flatMap(({ name }) => {
-      const value = typed[name]?.trim();
-      return value ? [[name, value]] : [];
+    const given = keys.fields.flatMap((field) => {
+      const value = typed[field.name] ?? "";
+      // Nobody knows what a secret without a known shape may end with.
+      const sent = field.isSecret && !field.shape ? value : value.trim();
+      return sent || isKept(field) ? [[field.name, sent]] : [];
     });
     void flow.submit(Object.fromEntries(given) as TypedKeys);
   };
@@ -98,7 +145,8 @@ function KeyForm({ flow, alert, isBusy }: StepProps) {
       }}
     >
       <p className="text-small text-secondary">{t("keys.intro", { platform: platformDisplayName(platform) })}</p>
-      <div className="mt-3 flex flex-col gap-3">
+      <BotGuide platformId={platform.id} agentName={agentName} />
+      <div className="mt-4 flex flex-col gap-3">
         {keys.fields.map((field, at) => (
           <Field
             key={field.name}
@@ -110,7 +158,7 @@ function KeyForm({ flow, alert, isBusy }: StepProps) {
                 {...control}
                 type={field.isSecret ? "password" : "text"}
                 value={typed[field.name] ?? ""}
-                placeholder={field.placeholder}
+                placeholder={isKept(field) ? t("keys.kept") : field.placeholder}
                 autoComplete="off"
                 spellCheck={false}
                 onChange={({ target }) => setTyped({ ...typed, [field.name]: target.value })}

@@ -11,6 +11,7 @@ import type { ScanAttempt, ScanTarget, ScanView } from "#src/stores/im-channel/s
 import { scanAttemptFor } from "#src/stores/im-channel/scan/shared.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
+import { AppKey } from "../keys/app-key.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 import { SuccessMark } from "./success-mark.tsx";
 
@@ -38,7 +39,7 @@ export function ScanFirstWizard(props: ScanFirstWizardProps) {
 }
 
 function Shown({
-  target: { service },
+  target: { service, channel: renewed },
   agentName: agent,
   attempt,
   onType,
@@ -47,15 +48,14 @@ function Shown({
   const { t } = useTranslation("imChannel");
   const view = useStore(attempt.view);
   const platform = platformDisplayName(getPlatformConfigOrUnknown(service));
+  const title = renewed ? t("wizard.reconfigure", { platform }) : t("scan.title", { agent, platform });
   const [isLarge, setLarge] = useState(false);
   const isDense = (view.code?.length ?? 0) > LONG_CODE;
   return (
-    <Modal open onClose={onClose} width="max-w-100" ariaLabel={t("scan.title", { agent, platform })}>
+    <Modal open onClose={onClose} width="max-w-100" ariaLabel={title}>
       <div className="flex flex-col items-center text-center">
         <PlatformIcon kind={service} size={28} className="text-secondary" />
-        <h2 className="mt-2.5 text-title font-semibold wrap-anywhere text-primary">
-          {t("scan.title", { agent, platform })}
-        </h2>
+        <h2 className="mt-2.5 text-title font-semibold wrap-anywhere text-primary">{title}</h2>
         <div className="mt-5 grid min-h-76 w-full place-items-center">
           <Middle view={view} agent={agent} platform={platform} service={service} />
         </div>
@@ -122,6 +122,7 @@ function Middle({ view, agent, platform, service }: MiddleProps): ReactNode {
       <div role="status" className="flex flex-col items-center gap-4">
         <SuccessMark />
         <p className="max-w-76 text-primary">{t(`scan.success.${service}`, { agent, bot: channel?.name || agent })}</p>
+        <AppKey channel={channel} />
       </div>
     );
   }

@@ -62,6 +62,7 @@ export function PhotoMapPhotosView({ client, tileSize, title, backLabel, load, .
         tileSize,
         onChanged: (paths) => {
           for (const path of paths) removeItem(path);
+          if (!paths.length) setAttempt(attempt + 1);
         },
       }}
     />

@@ -137,7 +137,7 @@ export class Wardrobe {
     container.addAllToScene();
     for (const group of container.animationGroups) group.stop();
     this.#outfits.set(profileId, this.#keep(new Outfit(body, this.#shadows, poses)));
-    this.#assets.detail?.add(body);
+    this.#assets.detail?.add(body, body, "people");
     this.#onChange();
   }
 

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+
+test("somebody who has never made a bot is led through it, with Slack's page filled in", async () => {
+  const { page, home } = await chatPage({ agents: [{ id: "main", name: "Tolv", isMain: true }] });
+  const { messengers } = home.devices[0] ?? expect.fail();
+  messengers.channels = [];
+  await page.getByRole("button", { name: "Skills and connections" }).waitFor();
+  await page.evaluate(() => void (location.hash += "?settings=im"));
+  await page.getByRole("button", { name: /^Slack/ }).press("Enter");
+  const window = page.getByRole("dialog").last();
+  await window.getByRole("button", { name: "Type the keys instead" }).press("Enter");
+  await window.getByRole("listitem").getByText("Basic Information").waitFor();
+  const [slack] = await Promise.all([
+    page.waitForEvent("popup"),
+    window.getByRole("button", { name: "Create the app at Slack" }).click(),
+  ]);
+  await slack.waitForURL(/sim\/outside/);
+  expect(decodeURIComponent(decodeURIComponent(slack.url()))).toContain('"display_information":{"name":"Tolv"}');
+  await slack.close();
+
+  await window.getByLabel("Bot token").fill("xoxb-abcdefgh");
+  await window.getByLabel("App token").fill("xapp-abcdefgh");
+  await page.keyboard.press("Enter");
+  // The bot is asked for a code by itself; until it has one, nothing can be confirmed.
+  await window.getByRole("button", { name: "Ask for a new code" }).click({ trial: true });
+  const [channel] = messengers.channels;
+  await window.getByLabel("Code", { exact: true }).fill(messengers.codes.get(channel?.id ?? 0) ?? "");
+  await page.keyboard.press("Enter");
+  await window.getByText("answers on Slack now").waitFor();
+  await window.getByRole("button", { name: "Done" }).press("Enter");
+
+  await page.getByRole("button", { name: "Slack, Tolv, Works" }).press("Enter");
+  await window.getByRole("button", { name: "Replace" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Replace" }).press("Enter");
+  await window.getByText("Connect Slack").waitFor();
+  expect(messengers.channels).toEqual([]);
+});
