@@ -10,12 +10,7 @@ import type { DeviceBinding } from "../devices/binding.ts";
 import { listBindings } from "../devices/index.ts";
 import { confirmPaidCloudHostAccess, evaluateCloudHostAccess, resolveCloudHostAccessWithinBudget } from "./access.ts";
 import { fetchCloudHostOrders, managedInventory } from "./calls.ts";
-import {
-  cloudNoticeCopyKey,
-  markCloudExpirySeen,
-  nextCloudHostNotice,
-  tellPopupShown,
-} from "./notices.ts";
+import { cloudNoticeCopyKey, markCloudExpirySeen, nextCloudHostNotice, tellPopupShown } from "./notices.ts";
 import { cloudHostDesk } from "./order-desk.ts";
 import { parseOwnedCloudHost } from "./owned-hosts.ts";
 import { cloudRenewalState, orderTask } from "./progress.ts";

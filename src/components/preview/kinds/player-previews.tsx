@@ -51,10 +51,10 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
     return setFailure(isAway ? "away" : "unknown");
   });
   useEffect(() => {
-    if (!isStreamed || !uniKey) return undefined;
+    if (!streamKey) return undefined;
     // The device makes the film anew for whoever watches.
-    return () => void client.closePlay(uniKey, path);
-  }, [isStreamed, uniKey, client, path]);
+    return () => void client.closePlay(streamKey, path);
+  }, [streamKey, client, path]);
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {
