@@ -15,15 +15,10 @@ const PHOTO_PAGE_SIZE = 200;
 const AHEAD = 100;
 const photoKey = ({ path }: MapPhoto) => path;
 
-type PhotoMapPhotosViewProps = DetailPageProps & {
-  title: string;
-  /** Where the way back leads, if not to the map. */
-  backLabel?: string;
-  load: LoadPage<MapPhoto>;
-};
+type PhotoMapPhotosViewProps = DetailPageProps & { title: string; load: LoadPage<MapPhoto> };
 
 /** Photos of the map that come page by page, under a head with the name of their place. */
-export function PhotoMapPhotosView({ client, tileSize, title, backLabel, load, ...page }: PhotoMapPhotosViewProps) {
+export function PhotoMapPhotosView({ client, tileSize, title, load, ...page }: PhotoMapPhotosViewProps) {
   const { t } = useTranslation("content");
   const [attempt, setAttempt] = useState(0);
   const pages = usePhotoMapPages({ load, pageSize: PHOTO_PAGE_SIZE, refreshKey: attempt, keyOf: photoKey });
@@ -49,7 +44,7 @@ export function PhotoMapPhotosView({ client, tileSize, title, backLabel, load, .
     <PhotoDetail
       {...page}
       client={client}
-      backLabel={backLabel ?? t("photoAlbum.map.backToMap")}
+      backLabel={t("photoAlbum.map.backToMap")}
       renderPortrait={() => <AlbumCover client={client} src={cover} icon={MapPin} />}
       backdrop={cover}
       name={title}
