@@ -16,6 +16,7 @@ export { generatedApps } from "./generated-apps/feature.ts";
 export { explorerUploads } from "./explorer-upload/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
+export { pageStorage } from "./page-storage/page-storage.ts";
 export { portableMemory } from "./portable-memory/feature.ts";
 export { producedFiles } from "./produced-files/feature.ts";
 export { obsidian } from "./obsidian/feature.ts";

@@ -12,6 +12,7 @@ import { type Devices, mayUse } from "./device/window-rights.ts";
 import type { AppDoor } from "./generated-apps/door.ts";
 import * as features from "./features.ts";
 import { Launches } from "./life/launches.ts";
+import { OwedWrites } from "./life/owed-writes.ts";
 import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
 import { DesktopNotices } from "./notifications/desktop-notices.ts";
@@ -63,6 +64,8 @@ export type Host = {
   launches: Launches;
   quit: Quit;
   relaunch: Relaunch;
+  /** What a full disk has refused. */
+  owedWrites: OwedWrites;
 } & SystemMenus;
 
 /** Adds one feature to the host; listed in `features.ts`. */
@@ -126,11 +129,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
   const native = nativeRequests({ settings, devices, tunnels });
-  const account = new AccountSession(serve, shell, log);
+  const account = new AccountSession(serve, shell, folder, log);
   const notices = new DesktopNotices({ serve, shell, main, account, folder, log, settings });
   const notifyTask = (event: TransferNoticeEvent) => notices.transfers.add(event);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask });
   const quit = new Quit(shell, refreshLock, log);
+  const owedWrites = new OwedWrites(quit, log);
   const relaunch = new Relaunch(shell, quit, () => menus.tray.locale);
   const menus: SystemMenus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   notices.doors.conversation = menus.showRequest;
@@ -140,9 +144,10 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   quit.addStep("window transition", () => main.transition.cancel());
   quit.addStep("refresh lock", () => refreshLock.dispose());
   shell.on("appearance", () => main.applyWindowThemeBackground());
+  shell.on("called", () => main.focus());
   shell.on("all-closed", () => {
-    // On macOS an application goes on without windows, elsewhere as long as its icon leads back to it.
-    if (shell.platform !== "darwin" && !shell.native.tray?.visible) void quit.ask();
+    // It goes on as long as its icon leads back to it.
+    if (!shell.native.tray?.visible) void quit.ask();
   });
 
   const host: Host = {
@@ -168,6 +173,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     launches,
     quit,
     relaunch,
+    owedWrites,
     ...menus,
   };
   for (const [name, add] of Object.entries(features)) {

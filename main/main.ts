@@ -113,15 +113,16 @@ shell.on("browser-lost", ({ reason, returns }) => {
   if (!returns) void shell.end();
 });
 
-const window = main.open();
-stands = true;
-// An application that ends before anybody has seen it has failed.
-process.exitCode = 1;
-window.on("ready", () => {
+const sayReady = () => {
   process.exitCode = 0;
   // Whoever started this process waits for the first picture.
   process.send?.({ browser: shell.browser.debugging });
-});
+};
+main.open();
+stands = true;
+// An application that ends before anybody has seen it has failed.
+process.exitCode = 1;
+void main.seen.then(sayReady);
 
 await Promise.all([quit.over, new Promise<void>((resolve) => shell.on("ended", resolve))]);
 await instance.release();

@@ -9,8 +9,8 @@ const CIPHER = "aes-256-gcm";
 export const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** The system may ask its user to open the key store first. */
-const PATIENCE = 30_000;
+/** The system may ask its user to open the key store first. A Mac does so with a window of its own, and it always answers. */
+const PATIENCE = process.platform === "darwin" ? 300_000 : 30_000;
 
 export function secretsWithKey(key: Uint8Array): Secrets {
   return {
@@ -39,12 +39,15 @@ function tellKey(library: string, application: string, length: string): void {
   const { Entry } = createRequire(library)(library) as typeof import("@napi-rs/keyring");
   // The other store of Linux forgets everything when the computer goes off.
   const entry = new Entry(application, "storage key", { linux: { store: "secret-service" } });
+  // Some systems ask their user at each call.
+  let key = entry.getPassword();
   // Only a store that says that it has no key gets a new one: the old one opens what is locked already.
-  if (entry.getPassword() === null) {
+  if (key === null) {
     const { randomBytes } = process.getBuiltinModule("node:crypto");
     entry.setPassword(randomBytes(Number(length)).toString("base64"));
+    key = entry.getPassword();
   }
-  process.stdout.write(entry.getPassword() ?? "");
+  process.stdout.write(key ?? "");
 }
 
 /**

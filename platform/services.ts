@@ -32,7 +32,8 @@ export type MessageQuestion = {
   /** What the user has to read whole before the answer; scrolls in a box of its own. */
   text?: string | undefined;
   /**
-   * For what can't be taken back: no button stands out, and all but `cancel` wait until the end of the text was in view.
+   * For what can't be taken back: no button stands out, and all but `cancel` wait until the end of the text was in view and
+   * nothing in the box was pressed for a second.
    */
   cautious?: boolean | undefined;
   /** When this is aborted the question goes away and counts as cancelled. */
@@ -86,6 +87,8 @@ export type Native = {
 export type CaptureRights = {
   accessibility(): boolean;
   screenRecording(): boolean;
+  /** Has the system ask its user. It names the program that they have to allow, which may be the one that started this. */
+  request(right: "accessibility" | "screenRecording"): void;
 };
 
 /** Texts locked with a key that the system's key store keeps for this user. */

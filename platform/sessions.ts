@@ -14,6 +14,8 @@ export type Sessions = {
    * and no longer than this process. The same name gives the same session.
    */
   unseen?: (name: string) => Promise<Session>;
+  /** Ends that browser, and deletes all that it has kept: at the latest when the application starts again. */
+  forgetUnseen?: (name: string) => Promise<void>;
 };
 
 export type Session = {

@@ -79,8 +79,8 @@ export type Shell = Hears<ShellEvents> & {
   readonly platform: Platform;
   /** The one origin of the application's pages, for example `http://app.example.localhost`. */
   readonly origin: string;
-  /** `debugging` is the address of the debugging port, where it was asked for. */
-  readonly browser: { name: string; version: string; debugging?: string | undefined };
+  /** `program` is its file, `debugging` the address of the debugging port, where it was asked for. */
+  readonly browser: { name: string; version: string; program?: string; debugging?: string | undefined };
   readonly windows: readonly ShellWindow[];
   /** The window exists at once; what is asked of it happens in order as soon as the browser has made it. */
   open(options: WindowOptions): ShellWindow;
@@ -129,6 +129,8 @@ export type ShellEvents = {
   "all-closed": void;
   displays: readonly Display[];
   appearance: Appearance;
+  /** macOS: the user wants the application, by its icon in the Dock or by its menu. */
+  called: void;
   /** macOS: the system opens an address with this application. */
   "open-address": Refusable & { address: string };
   /** The browser process ended by itself. With `returns` its windows come back with new pages. */

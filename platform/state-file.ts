@@ -1,17 +1,8 @@
 import { randomBytes } from "node:crypto";
-import {
-  closeSync,
-  fsyncSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { closeSync, fsyncSync, lstatSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { count, type Reader, readJson, record } from "#shared/readers.ts";
+import { renameSync } from "./rename.ts";
 import type { Log } from "./shell.ts";
 
 /** Small state in a file of its own, read and written at once: its users can't wait. */
@@ -32,6 +23,8 @@ export const asideOf = (path: string): string => `${path}.damaged-${Date.now()}-
 /** Moves a folder away that stands where a file should be. False for anything else, which somebody may be using. */
 export function setFolderAside(path: string): boolean {
   try {
+    // Windows would move a file, too, in spite of the slash.
+    if (!lstatSync(path).isDirectory()) return false;
     renameSync(`${path}/`, asideOf(path));
     return true;
   } catch {

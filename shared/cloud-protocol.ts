@@ -121,6 +121,8 @@ export type CloudDeviceRecord = {
   peer_id?: string;
   cloud_host?: string;
   cloud_port?: number;
+  /** With which the device proves who it is (`device-proof.ts`). */
+  identity_key?: string;
   basic_snapshot?: { device_sn: string; device_name?: string; model_name?: string; updated_at?: string };
   runtime_snapshot?: {
     device: { device_sn: string };

@@ -68,6 +68,10 @@ export type DeviceOptions = {
   peerId?: string;
   /** It isn't on the user's network, so it answers nobody who looks for devices there. */
   isFar?: boolean;
+  /** The name at which it is reached from anywhere. */
+  publicName?: string;
+  /** The same device as one that has run elsewhere, by its `identity`; without it, another one. */
+  identity?: string;
   scenario?: Scenario;
   /** In which language everything is that lies on it at first; English unless it is said. */
   language?: "en" | "zh";
@@ -112,6 +116,9 @@ export type SimulatedDevice = {
   readonly port: number;
   /** The folder of this computer that holds the device's files. */
   readonly files: string | undefined;
+  /** With what it proves who it is, and the half of it that the cloud hands out. */
+  readonly identity: string;
+  readonly identityKey: string;
   /** Loopback ports of the ways that don't lead over the LAN: tunnels to the two services, and the cloud relay. */
   readonly tunnel: { api: number; firmware: number };
   readonly relay: number;

@@ -6,6 +6,7 @@ import { OUTSIDE_STAND_IN_SETTING, standInFor } from "#shared/outside-stand-in.t
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
 import type { Home, HomeOptions } from "./home.ts";
+import { bearerFor } from "#test/support/simulated-home.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 async function start(options: HomeOptions = {}) {
@@ -24,7 +25,7 @@ async function askDevice(
   const base = `http://${device?.host}:${device?.port}/api/v1`;
   const exchanged = await fetch(`${base}/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device?.sn ?? "")}` },
     body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
   });
   const { access_token } = ((await exchanged.json()) as { data: { access_token: string } }).data;

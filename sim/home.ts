@@ -154,11 +154,11 @@ export async function startHome(options: HomeOptions = {}) {
     ends.defer(device.close);
     device.lan = lan;
     await device.settled();
-    const { sn, name, host, port, tunnel } = device;
+    const { sn, name, host, port, tunnel, identityKey } = device;
     peers.add(sn, plan.peerId, tunnel);
     device.power.onLoss(() => peers.power(sn, false));
     device.power.onReturn(() => peers.power(sn, true));
-    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, ...(lan && { lanIp: host, port }) };
+    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, identityKey, ...(lan && { lanIp: host, port }) };
     for (const cloud of clouds) cloud.reportDevice(reported);
     devices.push(device);
   }

@@ -50,13 +50,13 @@ export class RentedDevices {
     const host = this.#options.addresses[at];
     // So many can't run here at once. This one has a name, and nobody answers there.
     if (!host) return this.#nameAt(at);
-    const device = this.#startAt(sn, host);
+    const device = this.#startAt(sn, host, at);
     device.catch((error: unknown) => console.error(`[home] the rented device ${sn} doesn't start:`, error));
     this.#running.set(sn, { name: this.#nameAt(at), device });
     return this.#nameAt(at);
   };
 
-  async #startAt(sn: string, host: string): Promise<SimulatedDevice> {
+  async #startAt(sn: string, host: string, at: number): Promise<SimulatedDevice> {
     const { world, folder, pace, cloud, clouds, onStart, isNew } = this.#options;
     const kept = await folder.record(`rented-${sn}`, deviceMemory);
     const files = await folder.files?.(sn);
@@ -67,6 +67,7 @@ export class RentedDevices {
       name: "Tolv Cloud",
       host,
       isFar: true,
+      publicName: this.#nameAt(at),
       scenario,
       pace,
       onChange: kept.save,
@@ -75,7 +76,9 @@ export class RentedDevices {
       ...(files !== undefined && { files }),
     });
     await device.settled();
-    for (const each of clouds) each.reportDevice({ sn, name: device.name, model: "Tolv Cloud", port: DEVICE_API_PORT });
+    const { name, identityKey } = device;
+    const reported = { sn, name, model: "Tolv Cloud", port: DEVICE_API_PORT, identityKey };
+    for (const each of clouds) each.reportDevice(reported);
     onStart(device);
     return device;
   }

@@ -4,6 +4,7 @@ import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
+export { tellOfFullDisk } from "./services/page/disk-full.ts";
 export { keepLongLines } from "./services/page/long-lines.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";

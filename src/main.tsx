@@ -26,7 +26,7 @@ import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
-import { initAuthStore } from "./stores/auth/index.ts";
+import { finishSignOut, initAuthStore } from "./stores/auth/index.ts";
 import { startWorkspace } from "./stores/workspace/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { pause } from "./utils/pause.ts";
@@ -76,6 +76,10 @@ function Page() {
   );
 }
 
+await finishSignOut(async () => {
+  startChat();
+  (await import("./after-first-screen.ts")).startFollowing();
+});
 await startLanguage();
 const root = document.getElementById("root");
 if (root) {
@@ -102,6 +106,7 @@ if (role === "main") {
   later.startNoticePreferences();
   later.startServerNotices(() => void later.refreshUnread());
   later.startMemory();
+  later.tellOfFullDisk();
 }
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);

@@ -61,6 +61,10 @@ declare class Blob {
 declare const crypto: {
   randomUUID(): string;
   getRandomValues<T extends Uint8Array>(target: T): T;
+  subtle: {
+    importKey(form: "raw", key: Uint8Array, algorithm: object, extractable: boolean, uses: "verify"[]): Promise<object>;
+    verify(algorithm: object, key: object, signature: Uint8Array, data: Uint8Array): Promise<boolean>;
+  };
 };
 declare const console: { warn(message: string, detail?: unknown): void };
 declare function setTimeout(run: () => void, ms?: number): unknown;

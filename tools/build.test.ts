@@ -1,7 +1,20 @@
 import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { build, root } from "./build.ts";
+import { build, isPackage, root } from "./build.ts";
+
+test("only packages stay out of the host, on Windows as well", () => {
+  const packages = ["ws", "@napi-rs/keyring", "c-tool", "node:fs"];
+  const ours = [
+    "./a.ts",
+    "#shared/a.ts",
+    "/home/me/a.ts",
+    String.raw`C:\me\a.ts`,
+    "d:/me/a.ts",
+    String.raw`\\nas\me\a.ts`,
+  ];
+  expect([...packages, ...ours].filter(isPackage)).toEqual(packages);
+});
 
 test("a part is built when it isn't there whole, and otherwise only after a change", async () => {
   const name = `part-of-test-${process.pid}`;

@@ -14,6 +14,9 @@ const hostEntries = () =>
     cwd: root,
   });
 
+/** Anything else begins with a point, with the sign of our own rooms, or as paths do, on Windows with the letter of a disk. */
+export const isPackage = (id: string): boolean => !/^([.#/\\]|[a-z]:[\\/])/i.test(id);
+
 const parts: Part[] = [
   {
     name: "pages",
@@ -43,7 +46,7 @@ const parts: Part[] = [
         input: Object.fromEntries(hostEntries().map((file) => [basename(file, ".ts"), file])),
         platform: "node",
         // Packages stay where npm put them: some bring native code.
-        external: /^[^.#/]/,
+        external: isPackage,
         output: { dir: "out/host", sourcemap: true },
       });
     },

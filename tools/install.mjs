@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, w
 import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
+const isWindows = process.platform === "win32";
 const readJson = (file) => JSON.parse(readFileSync(file, "utf8"));
 
 function versionIn(folder) {
@@ -42,6 +43,10 @@ function isInstalled(folder) {
   return all.every((one) => one.found === one.wanted.version || (!isThere(one) && mayBeMissing(one)));
 }
 
+/** Whether an installation brings a Node of its own. */
+export const bringsNode = (folder) =>
+  `node-${process.platform}-${process.arch}` in (readJson(join(folder, "package.json")).optionalDependencies ?? {});
+
 /** The Node that came as a package, for the systems that have one. */
 export function packagedNode(folder) {
   const program = join(folder, `node_modules/node-${process.platform}-${process.arch}/bin/node`);
@@ -79,11 +84,16 @@ function runNpm(folder) {
   // Some computers are set to leave out what builds and checks, as with NODE_ENV=production, or the links to its programs.
   // Others are set to refuse packages for a newer Node, but that is among them.
   const all = ["--include=dev", "--include=optional", "--bin-links", "--engine-strict=false"];
+  // They bring what they need. Where one has nothing built, its script would compile, and fail on nearly every computer.
+  const scripts = "--ignore-scripts";
   if (isChange) writeFileSync(changingMark(folder), "");
-  const { status } = spawnSync("npm", [...way, ...all, "--no-fund", "--no-audit", "--loglevel=error"], {
+  const given = [...way, ...all, scripts, "--no-fund", "--no-audit", "--loglevel=error"];
+  // On Windows npm is a script of the shell, and Node warns of a shell that gets its arguments one by one.
+  const [program, options] = isWindows ? [`npm ${given.join(" ")}`, []] : ["npm", given];
+  const { status } = spawnSync(program, options, {
     cwd: folder,
     stdio: "inherit",
-    shell: process.platform === "win32",
+    shell: isWindows,
     env: { NODE_NO_WARNINGS: "1", NODE_USE_SYSTEM_CA: "1", ...systemCertificates, ...process.env },
   });
   // A change that failed by itself has put back what was there.

@@ -25,6 +25,13 @@ const pageRoom = (name: string, message: string): Ban => ({
   message,
 });
 
+/** A room of the workspace with one door, its `index.ts`. Its `pages.ts` names the pages for the first screen. */
+const behindDoor = (name: string): Ban => ({
+  what: `inside of ${name}`,
+  regex: `^((\\.\\./)+${name}/|#src/components/workspace/${name}/([^ip]|i[^n]|in[^d]|p[^a]|pa[^g]))`,
+  message: `Others import only #src/components/workspace/${name}/index.ts; let it export what is needed.`,
+});
+
 const bans = {
   sidecar: folder("transfer-sidecar", "It runs in a process of its own; share records through shared/transfer."),
   host: folder("main", "Pages reach the host only through the bridge; add a call to its table in shared/bridge."),
@@ -56,6 +63,13 @@ const bans = {
     regex: "^(\\.\\./)+(app-crash-boundary|auth|dev|feedback|onboarding|preview|privacy|profile|workspace)/",
     message: "The kit knows no feature.",
   },
+  insideFiles: behindDoor("files"),
+  insidePhotos: behindDoor("photos"),
+  files: {
+    what: "files",
+    regex: "^((\\.\\./)+|#src/components/workspace/)files/",
+    message: "The files show pictures, never the reverse; what both need stands in a room of its own.",
+  },
   hooks: pageRoom("hooks", "This room ranks below hooks."),
   stores: pageRoom("stores", "This room ranks below the stores; let the caller pass the store in."),
   storesButPureChat: {
@@ -74,6 +88,7 @@ const bans = {
 type Room = { files: string[]; never: Ban[] };
 
 const outside = [bans.host, bans.platform, bans.bridge, bans.sim, bans.test, bans.node];
+const doors = [bans.insideFiles, bans.insidePhotos];
 const belowComponents = [...outside, bans.kitOnly, bans.components, bans.routes];
 
 /** Later rooms replace earlier ones for the files that they name. */
@@ -94,10 +109,18 @@ export const rooms: Room[] = [
   },
   { files: ["bridge/**"], never: [bans.host, bans.platform, bans.pages, bans.sim, bans.test, bans.node, bans.react] },
   { files: ["sim/**"], never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.test] },
-  { files: ["src/**"], never: [...outside, bans.kitOnly] },
-  { files: ["src/components/**"], never: [...outside, bans.kitOnly, bans.routes] },
+  { files: ["src/**"], never: [...outside, bans.kitOnly, ...doors] },
+  { files: ["src/components/**"], never: [...outside, bans.kitOnly, bans.routes, ...doors] },
+  {
+    files: ["src/components/workspace/files/**"],
+    never: [...outside, bans.kitOnly, bans.routes, bans.insidePhotos],
+  },
+  { files: ["src/components/workspace/photos/**"], never: [...outside, bans.kitOnly, bans.routes, bans.files] },
   // Specimens are no product code. They play the scripts of the simulated device, which are plain data.
-  { files: ["src/components/workspace/chat/dev/**"], never: [bans.host, bans.platform, bans.bridge, bans.routes] },
+  {
+    files: ["src/components/workspace/chat/dev/**"],
+    never: [bans.host, bans.platform, bans.bridge, bans.routes, ...doors],
+  },
   { files: ["src/hooks/**"], never: [...outside, bans.kitOnly, bans.features, bans.routes] },
   { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
   { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.storesButPureChat] },

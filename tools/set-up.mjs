@@ -6,7 +6,7 @@ import { realpathSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import "./refusals.mjs";
-import { install, packagedNode } from "./install.mjs";
+import { bringsNode, install, packagedNode } from "./install.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
@@ -15,15 +15,17 @@ function refuse(reason) {
   process.exitCode = 1;
 }
 
+const isOld = Number(process.versions.node.split(".")[0]) < 24;
+const tooOld = `This needs Node 24 or newer, and here runs ${process.version}. Get it from https://nodejs.org`;
+
 async function run(script, options) {
   const node = packagedNode(root);
   if (node && realpathSync(node) !== realpathSync(process.execPath)) {
     const child = spawn(node, [script, ...options], { stdio: "inherit" });
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
     child.on("close", (code) => process.exit(code ?? 1));
-  } else if (Number(process.versions.node.split(".")[0]) < 24) {
-    refuse(`This needs Node 24 or newer, and here runs ${process.version}. Get it from https://nodejs.org`);
-  } else {
+  } else if (isOld) refuse(tooOld);
+  else {
     process.argv = [process.argv[0], script, ...options];
     await import(pathToFileURL(script).href);
   }
@@ -37,6 +39,8 @@ if (process.platform !== "win32") {
 
 if (/[#?]/.test(root)) {
   refuse(`The tools that build this can't read paths with "#" or "?". Rename the folder: ${root}`);
+} else if (isOld && !bringsNode(root)) {
+  refuse(tooOld);
 } else if (await install(root)) {
   const [script, ...options] = process.argv.slice(2);
   await run(join(root, script), options);

@@ -48,14 +48,17 @@ async function runDesktop(
   let next: string[] | undefined = [host, ...options];
   let isReady = false;
   let exitCode = 0;
+  let isAsked = false;
+  void asked.then(() => (isAsked = true));
   while (next) {
     const child = spawn(process.execPath, next, {
       stdio: ["inherit", "inherit", "inherit", "ipc"],
       env: {
         // From the second start on the host's code is there compiled.
         NODE_COMPILE_CACHE: join(root, "out/compiled"),
-        // A network that looks into encrypted traffic is known to the system, and the cloud may lie behind it.
-        NODE_USE_SYSTEM_CA: "1",
+        // A network that looks into encrypted traffic is known to the system, and the cloud may lie behind it. A Mac asks
+        // about each certificate, and the host would stand still for up to half a minute meanwhile.
+        ...(process.platform !== "darwin" && { NODE_USE_SYSTEM_CA: "1" }),
         ...process.env,
         ...settings,
       },
@@ -69,10 +72,15 @@ async function runDesktop(
       isReady = true;
       sayReady(message);
     });
-    void asked.then((signal) => child.kill(signal));
-    exitCode = await new Promise((resolve) => child.once("close", (code, signal) => resolve(code ?? (signal ? 1 : 0))));
+    const exited = new Promise((resolve) => child.once("exit", resolve));
+    const closed = new Promise((resolve) => child.once("close", resolve));
+    // Without this process the host ends in order. On Windows a signal would end it at once.
+    void asked.then(() => child.connected && child.disconnect());
+    // Of one that was let go nobody hears that it is closed.
+    await Promise.race([closed, asked.then(() => exited)]);
+    exitCode = child.exitCode ?? 1;
   }
-  if (exitCode === 0 && !isReady) say("The application runs already; its window comes forward.");
+  if (exitCode === 0 && !isReady && !isAsked) say("The application runs already; its window comes forward.");
   return exitCode;
 }
 

@@ -4,6 +4,7 @@ import { link, lstat, mkdir, open as openFile, rename, rm, stat } from "node:fs/
 import { dirname, join } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { isDiskFull } from "#shared/disk-full.ts";
+import { onceFree } from "#shared/held-files.ts";
 import { open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
 import { freeNames, localSegments } from "./local-names.ts";
@@ -149,7 +150,7 @@ async function giveName(file: TaskFile, part: string, wanted: string, save: Down
   };
   if (file.mode === SAME_NAME_MODES.overwrite) {
     note(wanted);
-    await rename(part, wanted);
+    await onceFree(process.platform, () => rename(part, wanted));
     return { skipped: false, place: wanted };
   }
   const folder = dirname(wanted);
@@ -181,7 +182,7 @@ async function take(part: string, place: string): Promise<boolean> {
     });
     if (!holder) return false;
     await holder.close();
-    await rename(part, place);
+    await onceFree(process.platform, () => rename(part, place));
     return true;
   }
   await rm(part, { force: true });

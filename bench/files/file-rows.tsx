@@ -1,9 +1,9 @@
 import { createRoot } from "react-dom/client";
 import { FileType } from "#shared/device-files.ts";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import { FileRow } from "#src/components/workspace/content/files/entry.tsx";
-import { FileSurface } from "#src/components/workspace/content/files/file-surface.tsx";
-import { useListSelection } from "#src/components/workspace/content/files/use-selection.ts";
+import { FileRow } from "#src/components/workspace/files/hub/entry.tsx";
+import { FileSurface } from "#src/components/workspace/files/hub/file-surface.tsx";
+import { useListSelection } from "#src/components/workspace/files/hub/use-selection.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import "#src/styles.css";
 

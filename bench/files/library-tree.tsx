@@ -1,8 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { FileType } from "#shared/device-files.ts";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import { useTreeRows } from "#src/components/workspace/context-library/library-rows.ts";
-import { ContextTree } from "#src/components/workspace/context-library/tree/context-tree.tsx";
+import { useTreeRows } from "#src/components/workspace/files/library/library-rows.ts";
+import { ContextTree } from "#src/components/workspace/files/library/tree/context-tree.tsx";
 import type { TreeSection } from "#src/services/device-files/roots.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { applyPage, emptyTreePage } from "#src/stores/context-library/tree-page.ts";

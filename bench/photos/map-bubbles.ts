@@ -1,8 +1,8 @@
 import { DivIcon, type FeatureGroup, Map as LeafletMap, Marker } from "leaflet";
 import { MarkerClusterGroup } from "leaflet.markercluster";
 import { randomFrom } from "#shared/random.ts";
-import { clusterHtml } from "#src/components/workspace/content/photo-map/cluster-icon.ts";
-import { PhotoMapCanvas } from "#src/components/workspace/content/photo-map/photo-map-canvas.ts";
+import { clusterHtml } from "#src/components/workspace/photos/photo-map/cluster-icon.ts";
+import { PhotoMapCanvas } from "#src/components/workspace/photos/photo-map/photo-map-canvas.ts";
 
 const BUBBLES = 2000;
 const random = randomFrom(1);

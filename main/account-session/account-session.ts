@@ -5,6 +5,7 @@ import {
   type ActiveSession,
 } from "#shared/bridge/account-session-calls.ts";
 import type { Serve } from "../bridge/serve.ts";
+import { Leaving } from "./leaving.ts";
 
 export type DesktopNotificationSession = Told | { state: "unknown" };
 
@@ -23,9 +24,23 @@ export class AccountSession {
   readonly #listeners = new Set<() => void>();
   #session: DesktopNotificationSession = { state: "unknown" };
 
-  constructor(serve: Serve, shell: Pick<Shell, "forgetDeleted">, log: Log) {
+  constructor(serve: Serve, shell: Pick<Shell, "forgetDeleted" | "on">, folder: string, log: Log) {
     this.#log = log;
-    serve(accountSessionCalls, { is: (session) => this.#become(session), forget: () => shell.forgetDeleted() });
+    const leaving = new Leaving(folder, shell, log);
+    let isFree = false;
+    this.onChanged(() => {
+      if (this.#session.state === "active" && isFree) leaving.forget();
+      isFree = this.#session.state === "signed-out";
+    });
+    serve(accountSessionCalls, {
+      is: (session) => this.#become(session),
+      leave: (ownerId) => leaving.begin(ownerId),
+      cutOff: () => leaving.owed ?? null,
+      async forget() {
+        await shell.forgetDeleted();
+        leaving.done();
+      },
+    });
   }
 
   get session(): DesktopNotificationSession {

@@ -7,11 +7,11 @@ import {
   openSync,
   readFileSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
+import { renameSync } from "#platform/rename.ts";
 import { ConcurrentWriteError, DanglingSymlinkError, UnreadableConfigError } from "./config-errors.ts";
 
 /** A file of another program, changed only while it is as it was read. */

@@ -19,7 +19,7 @@ const command = (action: string, params: object = {}) => ({
 });
 
 test("rights belong to the account that is signed in, and nothing outlives its session", async () => {
-  const { host, open, foreign } = hostForTest();
+  const { host, open, foreign, asked } = hostForTest();
   const page = await open();
   const { browserHost, pcFileHost, accountSession } = page;
   const signIn = (ownerId: string, sessionEpoch: number) =>
@@ -58,4 +58,6 @@ test("rights belong to the account that is signed in, and nothing outlives its s
   await expect.poll(() => guest.closed).toBe(true);
   expect(await read(ADA)).toMatchObject({ success: false, code: "pc_account_changed" });
   expect(await configure(ADA)).toBe(false);
+  // Nor does what its agents' pages have kept.
+  expect(asked.filter(({ what }) => what === "forget unseen").map(({ value }) => value)).toEqual([ADA]);
 });

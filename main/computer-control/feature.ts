@@ -11,7 +11,7 @@ import { beforeDeadline, readCommand, serveCommand } from "./commands.ts";
 import { PCFileHostController } from "./files/controller.ts";
 import { defaultPCFileAuthorization, type Opened } from "./files/paths.ts";
 import { holdsPrivatePlaces } from "./files/private-places.ts";
-import { ownerOf } from "./partition.ts";
+import { ownerOf, partitionOf } from "./partition.ts";
 import { ComputerQuestions } from "./questions.ts";
 import { serveDesktop } from "./desktop/serve.ts";
 import { serveTasks } from "./tasks/serve.ts";
@@ -28,7 +28,11 @@ export const computerControl: Feature = (host) => {
       throw new Refusal("pc_disconnected", "this computer isn't connected");
     return known;
   };
-  const questions = new ComputerQuestions(shell.dialogs, () => main.current);
+  const questions = new ComputerQuestions(
+    shell.dialogs,
+    () => main.current,
+    () => hostTexts(tray.locale).computer.quiet,
+  );
   const system = (settings[SIMULATED_HOME_SETTING] === "1" && settings["MORVANE_DESKTOP_SYSTEM"]) || shell.platform;
   const around: ComputerControl = { host, system, ledger, questions, owner, ownerOf: serving, log };
   const tasks = serveTasks(around);
@@ -137,10 +141,15 @@ export const computerControl: Feature = (host) => {
   });
 
   // With the session everything ends that ran under it.
+  const ownerNow = () => account.currentDesktopNotificationSession()?.ownerId;
+  let before = ownerNow();
   account.onChanged(() => {
     ledger.clear();
     files.end();
     endTasks();
+    const now = ownerNow();
+    if (before !== undefined && before !== now) void browser.forget(partitionOf(before));
+    before = now;
   });
   quit.addStep("others", () => {
     files.end();

@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /** Places in which keys, passwords, letters and the like lie. They are compared in lower case, with slashes. */
 const FOLDERS = new Set(
   [
@@ -48,8 +50,7 @@ export function privateComputerPath(path: string, controlRoot?: string): boolean
   );
 }
 
-const plainPath = (path: string): string =>
-  path
-    .toLowerCase()
-    .replaceAll("\\", "/")
-    .replace(/(?<=.)\/+$/, "");
+const plainPath = (path: string): string => {
+  const plain = path.toLowerCase().replaceAll("\\", "/");
+  return trimEnd(plain, "/") || plain.slice(0, 1);
+};

@@ -6,6 +6,11 @@ type Question = Omit<MessageQuestion, "parent" | "buttons" | "preferred" | "canc
   buttons: readonly [refuse: string, ...grant: string[]];
 };
 
+/** How long agents wait after the first refusal in a row, after the second, and so on. */
+const PAUSES_MS = [2000, 5000, 30_000, 120_000, 600_000];
+/** Who has refused so often may want to hear no more. */
+const QUIET_OFFERED_AFTER = 3;
+
 /** Keeps other programs of this computer still while the user is asked, so that none of them can answer. */
 export type Hands = { hold(): Promise<() => void | Promise<void>> };
 
@@ -16,20 +21,56 @@ export type Hands = { hold(): Promise<() => void | Promise<void>> };
 export class ComputerQuestions {
   readonly #dialogs: Dialogs;
   readonly #parent: () => ShellWindow | undefined;
+  readonly #quietText: () => string;
   hands: Hands = { hold: async () => () => {} };
   #asks = false;
+  #waits = false;
+  #refusals = 0;
+  #mayAskAt = 0;
+  #quietDay: string | undefined;
 
-  constructor(dialogs: Dialogs, parent: () => ShellWindow | undefined) {
+  /** `quietText` is the button that spares the user further questions for today. */
+  constructor(dialogs: Dialogs, parent: () => ShellWindow | undefined, quietText: () => string) {
     this.#dialogs = dialogs;
     this.#parent = parent;
+    this.#quietText = quietText;
   }
 
   get isAsking(): boolean {
     return this.#asks;
   }
 
+  /** What the user wants to decide. Whoever opens something to agents wants to hear of them again. */
+  async ask(question: Question): Promise<number> {
+    const pressed = await this.#ask(question);
+    if (pressed > 0) this.#heard(true);
+    return pressed;
+  }
+
+  /** What an agent wants to be asked. Nobody is worn down: after a refusal agents wait, longer each time. */
+  async askFor(question: Question): Promise<number> {
+    const { buttons, signal } = question;
+    if (this.#quietDay === new Date().toDateString() || this.#waits) return 0;
+    this.#waits = true;
+    await pause(this.#mayAskAt - performance.now(), signal);
+    this.#waits = false;
+    if (this.#asks || signal?.aborted) return 0;
+    const offersQuiet = this.#refusals >= QUIET_OFFERED_AFTER;
+    const pressed = await this.#ask(offersQuiet ? { ...question, buttons: [...buttons, this.#quietText()] } : question);
+    const isAgreed = pressed > 0 && pressed < buttons.length;
+    this.#heard(isAgreed);
+    if (pressed === buttons.length) this.#quietDay = new Date().toDateString();
+    return isAgreed ? pressed : 0;
+  }
+
+  #heard(isAgreed: boolean): void {
+    this.#refusals = isAgreed ? 0 : this.#refusals + 1;
+    this.#mayAskAt = isAgreed ? 0 : performance.now() + PAUSES_MS[Math.min(this.#refusals, PAUSES_MS.length) - 1]!;
+    if (isAgreed) this.#quietDay = undefined;
+  }
+
   /** The index of the pressed button; 0 when the user refused, said nothing, or is being asked something else. */
-  ask(question: Question): Promise<number> {
+  #ask(question: Question): Promise<number> {
     const { signal } = question;
     return this.#alone(0, signal, () =>
       this.#dialogs.message({ ...question, cautious: true, preferred: 0, cancel: 0, parent: this.#parent() }),
@@ -56,3 +97,16 @@ export class ComputerQuestions {
     }
   }
 }
+
+/** Ends early with the signal. */
+const pause = (ms: number, signal: AbortSignal | undefined): Promise<void> =>
+  new Promise((resolve) => {
+    if (ms <= 0 || signal?.aborted) return resolve();
+    const end = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    signal?.addEventListener("abort", end);
+  });

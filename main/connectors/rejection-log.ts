@@ -1,5 +1,6 @@
-import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
+import { appendFileSync, mkdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { renameSync } from "#platform/rename.ts";
 import type { Log } from "#platform/shell.ts";
 import { type AuthorizationUrlRejection, redactForDisk } from "#shared/authorization/refused-addresses.ts";
 

@@ -112,7 +112,7 @@ test("what can't be read is neither lost with the next sign-in nor back after a 
   expect(await readdir(folder)).toContainEqual(expect.stringMatching(/^credentials\.json\.damaged-/));
 });
 
-test("a newer token that can't be written holds for the run", async () => {
+test("a newer token that can't be written holds for the run, and is written as soon as it can be", async () => {
   const { folder } = run();
   const page = await run({ folder }).open();
   page.set("refreshToken", "rt_1");
@@ -120,6 +120,9 @@ test("a newer token that can't be written holds for the run", async () => {
   await writeFile(folder, "no folder");
   expect(page.set("refreshToken", "rt_2")).toBe(false);
   expect(page.get("refreshToken")).toBe("rt_2");
+  await rm(folder);
+  await expect.poll(() => existsSync(join(folder, "credentials.json")), { timeout: 5000 }).toBe(true);
+  expect((await run({ folder }).open()).get("refreshToken")).toBe("rt_2");
 });
 
 test("a sign-out on a full disk leaves nothing for the next start", async () => {

@@ -9,7 +9,7 @@ import { secretsWithKeyFile } from "./key-file.ts";
 /** Keeps the pages' credentials. Each change reaches all windows. */
 export const credentials: Feature = (host) => {
   const { serve, folder, log } = host;
-  const store = new CredentialStore(join(folder, "credentials.json"), secretsFor(host), log);
+  const store = new CredentialStore(join(folder, "credentials.json"), secretsFor(host), log, host.owedWrites);
   const { onChanged } = serve(credentialCalls, {
     get: (key) => store.get(key),
     set: (key, value) => told(key, store.set(key, value)),

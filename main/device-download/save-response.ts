@@ -1,6 +1,7 @@
-import { open, rename } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { rename } from "#platform/rename.ts";
 import { createSiblingTemporaryPath, removeTemporaryFile } from "../files/atomic-file.ts";
 
 /**

@@ -1,5 +1,6 @@
+import { IDENTITY_PATH, identityQuestion, isProven } from "#shared/device-proof.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
-import { readJson, record, text } from "#shared/readers.ts";
+import { optional, readJson, record, text } from "#shared/readers.ts";
 import { sendLocalHttp } from "./local-http.ts";
 import { socketTo } from "./socket-to.ts";
 
@@ -14,19 +15,34 @@ export class RouteVerificationFatalError extends Error {
   }
 }
 
-const info = record({ data: record({ device_sn: text(256) }) });
+/** The device that is meant. Without its key it is known by its number alone, which anybody can repeat. */
+export type ExpectedDevice = { readonly sn: string; readonly identityKey?: string | undefined };
+
+const info = record({ data: record({ device_sn: text(256), proof: optional(text(256)) }) });
 const ask = { method: "GET", headers: {}, maxBytes: 65_536 };
 
 /** For a connection, and for all of it. A busy device takes connections long before it answers. */
 export type Patience = { connectMs?: number; timeoutMs: number };
 
-/** Resolves once the device behind the address has named this serial number; nothing else is ever sent there before. */
-export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSignal, patience: Patience): Promise<void> {
-  const answer = await sendLocalHttp({ ...ask, url: `${baseUrl}/api/v1/device/info`, ...patience }, signal);
+/** Resolves once the device behind the address has proven who it is; nothing else is ever sent there before. */
+export async function verifyRoute(
+  baseUrl: string,
+  { sn, identityKey }: ExpectedDevice,
+  signal: AbortSignal,
+  patience: Patience,
+): Promise<void> {
+  const { path, question } = identityQuestion(canonicalSn(sn) ?? sn, baseUrl);
+  const answer = await sendLocalHttp(
+    { ...ask, url: baseUrl + (identityKey ? path : IDENTITY_PATH), ...patience },
+    signal,
+  );
   signal.throwIfAborted();
-  const found = answer.ok && answer.status === 200 ? readJson(answer.body, info)?.data.device_sn : undefined;
-  if (!found) throw new Error(answer.ok ? `The device answered ${answer.status}` : answer.error);
-  if (canonicalSn(found) !== canonicalSn(sn)) throw new RouteVerificationFatalError(found);
+  const found = answer.ok && answer.status === 200 ? readJson(answer.body, info)?.data : undefined;
+  if (!found?.device_sn) throw new Error(answer.ok ? `The device answered ${answer.status}` : answer.error);
+  const isNamed = canonicalSn(found.device_sn) === canonicalSn(sn);
+  if (!isNamed || (identityKey && !(await isProven(question, identityKey, found.proof))))
+    throw new RouteVerificationFatalError(isNamed ? `that only calls itself ${sn}` : found.device_sn);
+  signal.throwIfAborted();
 }
 
 /**

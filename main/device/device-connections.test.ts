@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import type { TestClient } from "#sim/device/test-client.ts";
+import { newWorld } from "#sim/world.ts";
 import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
@@ -22,6 +23,7 @@ const listed = ({ device }: TestClient, host = device.host): BoundDevice => ({
   shape: "device",
   addresses: [{ host, port: device.port }],
   peerId: null,
+  identityKey: device.identityKey,
 });
 
 const ask = ({ device, token }: TestClient, options: Partial<LocalHttpOptions> & { path?: string } = {}) => {
@@ -237,6 +239,56 @@ test("a device is found again where it now is, and a stranger at its old address
   expect((await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 1000))?.route).toBeNull();
 });
 
+/** Forwards what it is asked to a device, so that it can answer in its name. */
+async function goBetween(host: string, port: number, device: TestClient["device"], at: (asked: string) => string) {
+  const heard: string[] = [];
+  const server = createServer(({ url = "" }, response) => {
+    heard.push(url.split("?")[0]!);
+    void fetch(`http://${device.host}:${device.port}${at(url)}`).then(async (answer) =>
+      response.end(await answer.text()),
+    );
+  });
+  await new Promise<void>((resolve) => void server.listen(port, host, resolve));
+  onTestFinished(() => void server.close());
+  return heard;
+}
+
+test("whoever repeats a device's number gets nothing, in its place, elsewhere, or with its own answers", async () => {
+  const client = await deviceForTest();
+  const { device, token } = client;
+  const free = await deviceForTest();
+  const { host, port } = free.device;
+  const world = newWorld();
+  const heard = () => [...new Set(world.journal.entries.map(({ path }) => path))].toSorted();
+  const { desktop } = await devicePageForTest();
+  const bind = (revision: number, at: string) =>
+    desktop.deviceConnections?.syncBindings?.(0, revision, [listed(client, at)]);
+  for (const one of [device, free.device]) one.lan = false;
+  await Promise.all([device.settled(), free.device.settled()]);
+
+  // At an address that it has itself, to which the account's list leads, and where it answers whoever looks for the device.
+  for (const at of [device.host, host]) {
+    const before = world.journal.entries.length;
+    const stranger = await deviceAt(at, { world, sn: device.sn });
+    await bind(1, device.host);
+    const prepared = desktop.deviceConnections?.prepare?.(device.sn, Date.now() + 3000);
+    await expect.poll(() => world.journal.entries.length).toBeGreaterThan(before);
+    expect(await prepared).toMatchObject({ route: null });
+    expect(await ask(client, { timeoutMs: 500 })).toMatchObject({ ok: false });
+    await stranger.close();
+  }
+  expect(heard()).toEqual(["/api/v1/device/info"]);
+
+  device.lan = true;
+  await device.settled();
+  const asIs = await goBetween(host, port, device, (url) => url);
+  await bind(2, host);
+  const found = { route: { baseUrl: `http://${device.host}:${device.port}` } };
+  expect(await desktop.deviceConnections?.prepare?.(device.sn, Date.now() + 5000)).toMatchObject(found);
+  expect(await ask(client, { headers: { Authorization: `Bearer ${token}` } })).toMatchObject({ ok: true, status: 200 });
+  expect([...new Set(asIs)]).toEqual(["/api/v1/device/info"]);
+});
+
 test("a server that takes the device's address at once gets no token, and the device is found where it now is", async () => {
   const { client, desktop, told } = await shownDevice();
   const { sn, host, port } = client.device;
@@ -244,7 +296,7 @@ test("a server that takes the device's address at once gets no token, and the de
   const tokens: unknown[] = [];
   const asked: unknown[] = [];
   const stranger = createServer(({ headers, url }, response) => {
-    asked.push(url);
+    asked.push(url?.split("?")[0]);
     if (headers.authorization) tokens.push(headers.authorization);
     response.writeHead(404).end();
   });

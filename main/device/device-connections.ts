@@ -60,7 +60,9 @@ export function serveDeviceConnections(
     syncBindings: (epoch, revision, listed, caller) => {
       const mine = listed.filter(({ sn }) => mayUse(devices, caller.window, sn));
       // Where its device lies is for the main window to say: a detached chat can't lead the host anywhere.
-      const named = isDetached(caller.window) ? mine.map((one) => ({ ...one, addresses: [], peerId: null })) : mine;
+      const named = isDetached(caller.window)
+        ? mine.map(({ sn, shape }) => ({ sn, shape, addresses: [], peerId: null }))
+        : mine;
       devices.syncBindings(meet(caller), epoch, revision, named);
       // A page that was loaded anew hasn't heard of the ways that stand, nor of the devices that are away.
       for (const { sn } of named) {

@@ -1,6 +1,7 @@
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
+import type { ExpectedDevice } from "./check-route.ts";
 import { DirectRoute, type DirectRouteOptions } from "./direct-route.ts";
 import type { DeviceRoute } from "./device-route.ts";
 import { DeviceRoutePool } from "./route-pool.ts";
@@ -10,13 +11,14 @@ import type { RoutedDevice } from "./send-device-request.ts";
 export type Device = RoutedDevice & {
   readonly sn: string;
   readonly peerId: string | null;
+  readonly identityKey: string | undefined;
   /** Pages were told that nothing leads there. */
   readonly isMissed: boolean;
   readonly direct: Pick<DirectRoute, "triedLan" | "report" | "isStillOwn">;
 };
 
 /** Brings the ways through tunnels to a device into its pool, until they are closed. */
-export type OpenTunnels = (device: { sn: string; peerId: string; pool: DeviceRoutePool }) => {
+export type OpenTunnels = (device: ExpectedDevice & { peerId: string; pool: DeviceRoutePool }) => {
   /** They are in use now, or in doubt. */
   lookAfter: () => void;
   close: () => void;
@@ -138,7 +140,8 @@ function merged(known: BoundDevice | undefined, newer: BoundDevice): BoundDevice
   // A window that was loaded a moment ago may know no more than the name.
   if (known && newer.addresses.length === 0 && newer.peerId === null) return known;
   if (known?.shape !== newer.shape) return newer;
-  return { ...newer, addresses: [...newer.addresses, ...known.addresses], peerId: newer.peerId ?? known.peerId };
+  const addresses = [...newer.addresses, ...known.addresses];
+  return { ...known, ...newer, addresses, peerId: newer.peerId ?? known.peerId };
 }
 
 class KeptDevice implements Device {
@@ -147,6 +150,7 @@ class KeptDevice implements Device {
   readonly pool: DeviceRoutePool;
   readonly direct: DirectRoute;
   peerId: string | null = null;
+  identityKey: string | undefined;
   isMissed = false;
 
   readonly #options: RegistryOptions;
@@ -187,14 +191,15 @@ class KeptDevice implements Device {
 
   list(device: BoundDevice): void {
     this.direct.list(device);
-    if (device.peerId === this.peerId) return;
+    if (device.peerId === this.peerId && device.identityKey === this.identityKey) return;
     this.#tunnels?.close();
     this.peerId = device.peerId;
+    this.identityKey = device.identityKey;
     this.#tunnels = undefined;
     const { openTunnels } = this.#options;
     if (!device.peerId || !openTunnels) return;
     this.pool.expect("p2p");
-    this.#tunnels = openTunnels({ sn: this.sn, peerId: device.peerId, pool: this.pool });
+    this.#tunnels = openTunnels({ sn: this.sn, identityKey: this.identityKey, peerId: device.peerId, pool: this.pool });
   }
 
   end(): void {

@@ -51,6 +51,7 @@ export class DirectRoute {
   readonly #life = new AbortController();
   #shape: BoundDevice["shape"] = "device";
   #listed: readonly Endpoint[] = [];
+  #identityKey: string | undefined;
   /** What the device said about itself, newest first. */
   #reported: readonly Endpoint[] = [];
 
@@ -72,8 +73,9 @@ export class DirectRoute {
   }
 
   /** What the account's list says. */
-  list({ shape, addresses }: Pick<BoundDevice, "shape" | "addresses">): void {
+  list({ shape, addresses, identityKey }: Pick<BoundDevice, "shape" | "addresses" | "identityKey">): void {
     const before = this.#kind;
+    this.#identityKey = identityKey;
     this.#shape = shape;
     this.#listed = addresses;
     this.#options.pool.expect(this.#kind);
@@ -129,7 +131,7 @@ export class DirectRoute {
   async isStillOwn(route: DeviceRoute, since: number): Promise<boolean> {
     if (route !== this.#route || this.#namedAt >= since) return true;
     try {
-      await verifyRoute(route.baseUrl, this.#options.sn, this.#life.signal, VERIFY);
+      await this.#verify(route, this.#life.signal);
       return true;
     } catch (error) {
       // A busy device may be slow to say its name, but it is the one that has said it before.
@@ -227,13 +229,14 @@ export class DirectRoute {
   }
 
   async #search(): Promise<boolean> {
-    const { sn, pool } = this.#options;
+    const { pool } = this.#options;
     const kind = this.#kind;
     const known = this.#knownAddresses();
     const found = await findAddress(
       known,
-      ({ baseUrl }, signal) => verifyRoute(baseUrl, sn, signal, VERIFY),
-      kind === "lan" ? () => this.#askNetwork() : undefined,
+      this.#verify,
+      // Anybody answers there to a number. Only a device that can prove more is believed.
+      kind === "lan" && this.#identityKey ? () => this.#askNetwork() : undefined,
       this.#life.signal,
     );
     if (this.#life.signal.aborted || kind !== this.#kind) return false;
@@ -249,6 +252,9 @@ export class DirectRoute {
     }
     return found !== undefined;
   }
+
+  readonly #verify = ({ baseUrl }: RouteAddress, signal: AbortSignal): Promise<void> =>
+    verifyRoute(baseUrl, { sn: this.#options.sn, identityKey: this.#identityKey }, signal, VERIFY);
 
   /** Nothing is sent to the address any more once its server has ended, until the device has said its name there. */
   #watchServer(baseUrl: string): void {

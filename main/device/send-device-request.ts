@@ -12,6 +12,7 @@ import { DeviceNoResponseError, runRoutedRequest } from "./routed-request.ts";
 export type RoutedDevice = {
   readonly pool: DeviceRoutePool;
   readonly lifetime: AbortController;
+  readonly identityKey?: string | undefined;
   /** Called for every piece that goes or comes over the local network. */
   readonly heardOnLan?: () => void;
   /** Called when a request got no answer over another way than the local network, whose pool hears of it. */

@@ -7,6 +7,8 @@ import { socketTo } from "./socket-to.ts";
 export function whenServerEnds(baseUrl: string, onEnd: () => void): () => void {
   const socket = socketTo(baseUrl);
   socket.unref().resume();
+  // A server that lost its power ends nothing. Whoever has its address a moment later knows nothing of this connection.
+  socket.setKeepAlive(true, 1000);
   socket.on("error", () => {});
   socket.on("close", onEnd);
   return () => {

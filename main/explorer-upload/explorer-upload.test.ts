@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -19,7 +19,10 @@ async function windows(selected: (folder: string) => readonly string[] | Promise
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const recorded = hostForTest({ platform: "win32" });
-  const uploads = (await recorded.desktopOf(recorded.host.main.open())).explorerUploads!;
+  const desktop = await recorded.desktopOf(recorded.host.main.open());
+  // Else a slow computer gives the workspace its own window in the middle of the test.
+  await desktop.window?.setOnboardingPresentation?.("onboarding");
+  const uploads = desktop.explorerUploads!;
   const got: ExplorerPayload[] = [];
   uploads.onPayload!((payload) => void got.push(payload));
   const start = () => recorded.host.launches.arrived({ arguments: [EXPLORER_UPLOAD_ARGUMENT], folder });
@@ -53,6 +56,16 @@ test("a hundred of what is selected go to the device once the user agrees, also 
   uploads.setReady!(true);
   await uploads.configure!({ deviceSn: "MVT1", locale: "en" });
   expect(got).toHaveLength(1);
+});
+
+test("five files are asked about once, although Explorer starts the application for each", async () => {
+  const { uploads, got, start, questions, answers } = await windows(files(5));
+  await uploads.configure!({ deviceSn: "MVT1", locale: "en" });
+  uploads.setReady!(true);
+  answers.message.push(0);
+  await Promise.all(Array.from({ length: 5 }, start));
+  await expect.poll(() => got).toMatchObject([{ sources: { length: 5 } }]);
+  expect(questions()).toHaveLength(1);
 });
 
 test("links, shortcuts and what is gone don't count, and nothing arrives at another device", async () => {
@@ -99,6 +112,7 @@ test.each([
     appPath: "C:\\main.js",
     iconPath: "C:\\Program Files\\Tolv\\Tolv.exe",
     systemRoot: "C:\\Windows",
+    folder: "",
     run: async (file: string, args: readonly string[]) => {
       ran.push([file, ...args].join(" "));
       return { code: args[0] === "delete" ? 1 : 0, stdout: "", stderr: "" };
@@ -117,7 +131,14 @@ test.each([
   }
 });
 
-test("the entry is there from the start on", async () => {
-  const { folder } = await windows(() => []);
-  await expect.poll(() => readFileSync(join(folder, "registry"), "utf8").split("\n")).toHaveLength(19);
+test("the entry is there from the start on, and opens no black window for Node", async () => {
+  const { folder, host } = await windows(() => []);
+  const registry = join(folder, "registry");
+  const script = join(host.folder, "explorer-upload.js");
+  const command = `command /ve /t REG_SZ /d "wscript.exe" //B //Nologo //E:JScript "${script}" /f`;
+  const written = () => (existsSync(registry) ? readFileSync(registry, "utf8").split("\n") : []);
+  await expect.poll(() => written().filter((line) => line.endsWith(command))).toHaveLength(3);
+  expect(readFileSync(script, "latin1")).toContain(
+    `${JSON.stringify(process.argv[1]).slice(1, -1)}\\" --explorer-upload`,
+  );
 });

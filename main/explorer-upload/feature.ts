@@ -12,6 +12,8 @@ import { EXPLORER_UPLOAD_ARGUMENT, registerWindowsExplorerUploadShellVerb } from
 
 const PENDING_PAYLOAD_TTL_MS = 60_000;
 const EXPLORER_SELECTION_TIMEOUT_MS = 10_000;
+/** Explorer starts the application once for each file of a choice, one soon after the other. */
+const STARTS_OF_ONE_CHOICE_MS = 3000;
 const NAMED = 3;
 
 export function describeConfirmation(sources: readonly ExplorerSource[], locale: string): MessageQuestion {
@@ -27,11 +29,12 @@ export function describeConfirmation(sources: readonly ExplorerSource[], locale:
     buttons: [texts.upload, texts.cancel],
     preferred: 1,
     cancel: 1,
+    cautious: true,
   };
 }
 
 /** The menu of Windows' Explorer sends what is selected there to the device. */
-export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale }) => {
+export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale, folder }) => {
   const run = createSpawnRunner(EXPLORER_SELECTION_TIMEOUT_MS);
   const systemRoot = settings["SystemRoot"];
   const { platform } = shell;
@@ -62,9 +65,7 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
     },
   });
 
-  const openFromShellArgs = async (given: readonly string[]): Promise<boolean> => {
-    const made = context;
-    if (!given.includes(EXPLORER_UPLOAD_ARGUMENT) || !made) return false;
+  const askAboutSelection = async (made: UploadContext): Promise<boolean> => {
     const selected = await readExplorerSelection(platform, run, systemRoot);
     const sources = await validateExplorerUploadSourcePaths(selected, platform);
     if (!sources.length || made !== context) return false;
@@ -77,7 +78,20 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
     deliver();
     return true;
   };
-  launches.offer((launch) => openFromShellArgs(launch.arguments));
+  let asking: Promise<boolean> | undefined;
+  let lastStart = 0;
+  launches.offer((launch) => {
+    if (!launch.arguments.includes(EXPLORER_UPLOAD_ARGUMENT) || !context) return false;
+    const now = performance.now();
+    const isSameChoice = now - lastStart < STARTS_OF_ONE_CHOICE_MS;
+    lastStart = now;
+    if (asking && isSameChoice) return asking;
+    const ours = askAboutSelection(context).finally(() => {
+      if (asking === ours) asking = undefined;
+    });
+    asking = ours;
+    return ours;
+  });
 
   const [program = "", script = ""] = process.argv;
   registerWindowsExplorerUploadShellVerb({
@@ -87,6 +101,7 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
     appPath: script,
     packaged: buildSettings.packaged,
     iconPath: program,
+    folder,
     systemRoot,
     run,
   }).catch((error: unknown) => log("warning", "[explorer-upload] Explorer's menu stays as it is", error));

@@ -1,5 +1,6 @@
-import { win32 } from "node:path";
+import { join, win32 } from "node:path";
 import { hostTexts } from "#shared/host-texts/host-texts.ts";
+import { writeAtomic } from "../files/atomic-file.ts";
 import type { Run } from "../outside-programs/run-program.ts";
 
 /** Tells a start from Explorer's menu from every other. */
@@ -14,6 +15,21 @@ const TARGETS = ["*", "Directory", "Folder"];
 export const systemProgram = (name: string, systemRoot: string | undefined): string =>
   systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
 
+/**
+ * Node is a program of the console, for which Explorer opens a black window. Windows' own host of scripts has none, and
+ * starts it hidden. Answers the parts of the command that leads there.
+ */
+async function withoutWindow(command: string, folder: string, systemRoot: string | undefined): Promise<string[]> {
+  const script = join(folder, "explorer-upload.js");
+  // It is read in the letters of the system's language, and a path may have others.
+  const text = JSON.stringify(command).replace(
+    /[^ -~]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+  await writeAtomic(script, `new ActiveXObject("WScript.Shell").Run(${text}, 0, false);\r\n`);
+  return [`"${systemProgram("wscript.exe", systemRoot)}"`, "//B", "//Nologo", "//E:JScript", `"${script}"`];
+}
+
 type Verb = {
   platform?: string;
   locale: string;
@@ -21,6 +37,8 @@ type Verb = {
   appPath: string;
   packaged: boolean;
   iconPath: string;
+  /** For what the entry needs on the disk. */
+  folder: string;
   systemRoot?: string | undefined;
   run: Run;
 };
@@ -33,7 +51,9 @@ export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promis
     const { code, stderr } = await run(systemProgram("reg.exe", systemRoot), args);
     if (code !== 0) throw new Error(stderr.trim() || `reg.exe ended with ${code}`);
   };
-  const started = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
+  const direct = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
+  const whole = [...direct, EXPLORER_UPLOAD_ARGUMENT].join(" ");
+  const command = packaged ? whole : (await withoutWindow(whole, verb.folder, systemRoot)).join(" ");
   const values = {
     MUIVerb: hostTexts(locale).explorer.menu,
     Icon: `"${iconPath}",0`,
@@ -46,7 +66,6 @@ export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promis
       // Usually there is none.
       await registry("delete", `${shell}\\${LEGACY_SHELL_VERB_KEY}`, "/f").catch(() => {});
       const key = `${shell}\\${SHELL_VERB_KEY}`;
-      const command = [...started, EXPLORER_UPLOAD_ARGUMENT].join(" ");
       await Promise.all([
         ...Object.entries(values).map(([name, data]) =>
           registry("add", key, "/v", name, "/t", "REG_SZ", "/d", data, "/f"),

@@ -62,7 +62,8 @@ export async function askDevice(
   };
   const result = await sendDeviceRequest(device, undefined, request, signal, async (_, exchange, ends) => {
     // Another machine may have the device's address by now. It must not get the token.
-    await verifyRoute(new URL(exchange.url).origin, deviceSn, ends, { timeoutMs: IDENTITY_MS });
+    const expected = { sn: deviceSn, identityKey: device.identityKey };
+    await verifyRoute(new URL(exchange.url).origin, expected, ends, { timeoutMs: IDENTITY_MS });
     return sendLocalHttp({ ...exchange, ...(flow && { bodyBlob: flow.body, onSent: flow.onSent }) }, ends);
   }).catch((error: unknown) => {
     throw new MeetingUploadFailure("offline", (error as Error).message);

@@ -19,6 +19,7 @@ export const meetingRecording: Feature = ({
   serve,
   folder,
   log,
+  owedWrites,
   main,
   windows,
   tray,
@@ -28,7 +29,7 @@ export const meetingRecording: Feature = ({
   native,
   transfers,
 }) => {
-  const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log);
+  const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log, owedWrites);
   const captured = () => [...sessions.known].filter((session) => session.capturedBy && isCapturing(session));
   const contexts = new RecordingContexts((scope) => captured().some(({ owner }) => isSameScope(owner, scope)));
 

@@ -11,7 +11,7 @@ import { buildSettings } from "../build-settings.ts";
 import { latestForPage } from "../windows/latest-for-page.ts";
 import type { MainWindow } from "../windows/main-window.ts";
 import { NotificationDelivery } from "./delivery.ts";
-import { createDesktopNotificationPermissions, loadPermissionModule } from "./permission.ts";
+import { createDesktopNotificationPermissions, loadPermissionModule, noticeSender } from "./permission.ts";
 import { TransferNoticeQueue, waitingNotices } from "./transfer-queue.ts";
 
 type TransferTarget = Extract<DesktopNotificationTarget, { type: "task-center" }>;
@@ -72,12 +72,13 @@ export class DesktopNotices {
     });
 
     const ownModule = join(import.meta.dirname, "..", "notification-permission.node");
+    const sender = noticeSender(shell.browser.program);
     const permissions = createDesktopNotificationPermissions({
       platform: shell.platform,
-      appName: buildSettings.name,
+      appName: sender?.name ?? buildSettings.name,
       loadNative: loadPermissionModule(settings[PERMISSION_MODULE_SETTING] ?? ownModule),
       openExternal: (address) => shell.native.openOutside(address),
-      bundleId: async () => process.env["__CFBundleIdentifier"],
+      bundleId: async () => sender?.id ?? process.env["__CFBundleIdentifier"],
     });
     const { onOpen } = serve(notificationCalls, {
       getPermissionStatus: permissions.get,

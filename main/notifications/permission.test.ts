@@ -1,5 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { createDesktopNotificationPermissions, READ_TIMEOUT_MS, REQUEST_TIMEOUT_MS } from "./permission.ts";
+import {
+  createDesktopNotificationPermissions,
+  noticeSender,
+  READ_TIMEOUT_MS,
+  REQUEST_TIMEOUT_MS,
+} from "./permission.ts";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -90,5 +95,18 @@ test("settings open at the first address that does; a bundle id that could chang
   expect([(await elsewhere.permissions.get()).status, await elsewhere.permissions.openSettings()]).toEqual([
     "unsupported",
     false,
+  ]);
+});
+
+test("the settings of a Mac list notices under the browser that shows them", () => {
+  const programs = [
+    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+    "/usr/lib/chromium/chromium",
+    undefined,
+  ];
+  expect(programs.map(noticeSender)).toEqual([
+    { name: "Google Chrome", id: "com.google.Chrome" },
+    undefined,
+    undefined,
   ]);
 });

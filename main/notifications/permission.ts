@@ -34,6 +34,20 @@ const STATUSES: ReadonlyMap<unknown, PermissionStatus> = new Map<unknown, Permis
   ["granted", "granted"],
 ]);
 
+/** The browsers whose windows ours can be, as a Mac knows them. */
+const BROWSERS: Readonly<Record<string, string>> = {
+  Chromium: "org.chromium.Chromium",
+  "Google Chrome": "com.google.Chrome",
+  "Microsoft Edge": "com.microsoft.edgemac",
+};
+
+/** On a Mac the browser shows the notices, so its name stands in the system's settings. Undefined for other programs. */
+export function noticeSender(program = ""): { name: string; id: string } | undefined {
+  const [, name = ""] = /\/([^/]+)\.app\/Contents\//.exec(program) ?? [];
+  const id = BROWSERS[name];
+  return id === undefined ? undefined : { name, id };
+}
+
 type Around = {
   platform: string;
   appName: string;

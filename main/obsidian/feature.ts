@@ -25,7 +25,7 @@ export const obsidian: Feature = ({ serve, folder, log, settings, devices, accou
       for (const ip of new Set(ips.filter((one) => isLocalIpv4(one, isSimulated)))) {
         const origin = `http://${ip}:${DEVICE_API_PORT}`;
         try {
-          await verifyRoute(origin, sn, signal, PATIENCE);
+          await verifyRoute(origin, { sn, identityKey: devices.get(sn)?.identityKey }, signal, PATIENCE);
           return `${origin}/dav/`;
         } catch {
           signal.throwIfAborted();

@@ -42,7 +42,7 @@ function start(
     async provenFolder(wanted, _ips, signal) {
       if (isAway) return undefined;
       const at = `http://${answersAt.device.host}:${answersAt.device.port}`;
-      const isProven = verifyRoute(at, wanted, signal, { timeoutMs: 5000 });
+      const isProven = verifyRoute(at, { sn: wanted }, signal, { timeoutMs: 5000 });
       return isProven.then(
         () => `${at}/dav/`,
         () => undefined,

@@ -33,7 +33,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     fork: () => startCollector((line) => void pmLog(line)),
     emit: (snapshot) => events.onSnapshot(snapshot),
     rights: shell.native.captureRights,
-    endsWithWindow: () => shell.platform !== "darwin" && !shell.native.tray?.visible,
+    endsWithWindow: () => !shell.native.tray?.visible,
   });
   const days = new MemoryDays({
     service,
@@ -47,18 +47,20 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
     host: {
       account: () => service.account,
       target: () => service.backupTarget,
-      mayRun: () => service.mayLeave && !days.derived.isMutating,
+      mayRun: () => (service.mayLeave || service.owesDeletions) && !days.derived.isMutating,
       isSyncing: (syncing) => service.syncIs({ syncing }),
       ended(result, needsCredential) {
         void pmLog(JSON.stringify({ event: "sync-result", ...result }), result.ok ? "info" : "warning");
         const { ok, completedAt } = result;
         const backupCredentialsRequired = needsCredential;
+        if (ok) service.deletionsAreDone();
         service.syncIs({ lastSyncResult: result, backupCredentialsRequired, ...(ok && { lastSyncAt: completedAt }) });
       },
     },
     run: (scope) => ({
       ...scope,
       root,
+      onlyDeletions: !service.mayLeave,
       computerName: hostname(),
       send: (request, signal) => sendTo(devices.get(scope.target), request, { run: (exchange) => exchange(signal) }),
       refreshExports: () => days.refreshExports(scope.account),
@@ -81,7 +83,11 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       service.permissions.refresh();
       return service.snapshot();
     },
-    openPermissionGuide: async (right) => ({ opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) }),
+    openPermissionGuide: async (right) => {
+      // Who was never asked for doesn't stand in the list that opens.
+      shell.native.captureRights?.request(right);
+      return { opened: await shell.native.openOutside(PERMISSION_SETTINGS[right]) };
+    },
     resumeForAccount: async (wanted) => {
       const signedIn = account.currentDesktopNotificationSession()?.ownerId;
       // The word of a page that is slower than a sign-out.

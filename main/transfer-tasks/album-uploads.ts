@@ -4,6 +4,7 @@ import type { JsonStateFile } from "#platform/state-file.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { count, filledText, list, oneOf, readJson, record, text, type ReadBy } from "#shared/readers.ts";
 import { CLIENT_REFS, isAtRest, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
+import type { OwedWrites } from "../life/owed-writes.ts";
 import type { SidecarTransferBridge } from "./bridge.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
 import { normalizeTargetPath } from "./target-locks.ts";
@@ -38,7 +39,12 @@ const failed: SidecarTaskFollowUp = {
   errorMessage: "文件已上传，但未能加入相册",
 };
 
-type Around = { bridge: SidecarTransferBridge; receipts: JsonStateFile<string[]>; log: Log };
+type Around = {
+  bridge: SidecarTransferBridge;
+  receipts: JsonStateFile<string[]>;
+  owedWrites: Pick<OwedWrites, "owe">;
+  log: Log;
+};
 
 /** Puts uploaded pictures into their album once all of them are on the device. Only then the upload is done. */
 export class AlbumUploads {
@@ -150,10 +156,12 @@ export class AlbumUploads {
   }
 
   #keep(): void {
+    const { receipts, owedWrites } = this.#around;
+    const write = () => receipts.write([...this.#done]);
     try {
-      this.#around.receipts.write([...this.#done]);
+      write();
     } catch (error) {
-      this.#around.log("warning", "[album-upload] what is in albums can't be noted", error);
+      owedWrites.owe("album-uploads.json", error, write);
     }
   }
 }

@@ -149,6 +149,7 @@ export const transferTasks: Feature = (host) => {
   const albums = new AlbumUploads({
     bridge,
     log,
+    owedWrites: host.owedWrites,
     receipts: jsonStateFile(join(host.folder, "album-uploads.json"), albumReceipts, log),
   });
   bridge.hooks.onViewRemoved = (view) => {

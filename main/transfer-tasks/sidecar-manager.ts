@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { createWriteStream, existsSync, mkdirSync, renameSync, statSync, type WriteStream } from "node:fs";
+import { createWriteStream, existsSync, mkdirSync, statSync, type WriteStream } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
+import { renameSync } from "#platform/rename.ts";
 import { count, filledText, isRecord, readJson, record, constant, optional, text } from "#shared/readers.ts";
 import { RPC_ERROR } from "#shared/transfer/sidecar-protocol.ts";
 import { RpcConnection } from "./rpc-connection.ts";

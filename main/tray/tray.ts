@@ -36,8 +36,7 @@ type Surroundings = {
 };
 
 const icons = { usual: "trayTemplate.png", recording: "trayRecordingTemplate.png" };
-const iconFolder = () =>
-  buildSettings.packaged ? join(import.meta.dirname, "../build") : join(process.cwd(), "build");
+const iconFolder = () => join(import.meta.dirname, buildSettings.packaged ? "../build" : "../../build");
 
 /** The application's icon in the system's tray or menu bar, and on macOS its menu. */
 export class DesktopTray {

@@ -65,7 +65,7 @@ export class Tunnels {
       if (event === LIBRARY_EVENTS.stopped) this.ofPages.forgetAll();
     });
 
-    this.open = ({ sn, peerId, pool }) => {
+    this.open = ({ sn, identityKey, peerId, pool }) => {
       if (!this.library.loadAddon()) {
         pool.forget("p2p");
         return { lookAfter: () => {}, close: () => {} };
@@ -76,7 +76,7 @@ export class Tunnels {
         peerId,
         remotePort: DEVICE_API_PORT,
         probe: (address, signal) => probeRoute(address, signal, { timeoutMs: 3000 }),
-        verify: (address, signal) => verifyRoute(address, sn, signal, { timeoutMs: 10_000 }),
+        verify: (address, signal) => verifyRoute(address, { sn, identityKey }, signal, { timeoutMs: 10_000 }),
         onFatal: (cause) => log("warning", `[P2P] the tunnel to ${sn} is given up`, cause),
         log,
       });

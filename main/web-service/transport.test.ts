@@ -6,7 +6,7 @@ import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { AppPackageRequest } from "#shared/bridge/web-service-calls.ts";
 import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import { hostForTest } from "#test/support/host.ts";
-import { homeForTest } from "#test/support/simulated-home.ts";
+import { bearerFor, homeForTest } from "#test/support/simulated-home.ts";
 import { RouteAdmission } from "./admission.ts";
 import { NativeRequests } from "./native-requests.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -31,7 +31,7 @@ async function webServicePage() {
   const prepared = await desktop.deviceConnections?.prepare?.(sn, Date.now() + 10_000);
   const exchanged = await fetch(`http://${address}:${port}/api/v1/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, sn)}` },
     body: JSON.stringify({ app_instance_id: "a" }),
   });
   const { data } = (await exchanged.json()) as { data: { access_token: string } };

@@ -50,6 +50,20 @@ test("Windows: the workspace gets its own window, shown once its first route has
   expect(workspace.state.visible).toBe(true);
 });
 
+test("the application has started with the first main window that has a picture, also when one before it never got any", async () => {
+  const { main } = hostForTest({ platform: "win32" }).host;
+  const seen: string[] = [];
+  const first = main.open();
+  first.on("ready", () => seen.push("first"));
+  void main.seen.then(() => seen.push("main"));
+  first.destroy();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(seen).toEqual([]);
+  main.focus();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(seen).toEqual(["main"]);
+});
+
 test("Windows: a guide opens in a window of its own and gets its intent once; the workspace comes back as it was", async () => {
   const { main, page, desktopNow } = await started({ platform: "win32" });
   await page?.setOnboardingPresentation?.("workspace");

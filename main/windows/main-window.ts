@@ -34,6 +34,9 @@ type StateListener = (change: { now: WindowState; before: WindowState }, window:
 export class MainWindow {
   readonly transition: MainWindowTransition;
   readonly handoffs = new GuideWindowHandoffs();
+  /** Settles with the first picture of any main window. The one that was opened first may be replaced before it has one. */
+  readonly seen: Promise<void>;
+  #isSeen = () => {};
   readonly #stateListeners = new Set<StateListener>();
   readonly #around: MainWindowSurroundings;
   readonly #nativeWorkspace: boolean;
@@ -49,6 +52,7 @@ export class MainWindow {
 
   constructor(around: MainWindowSurroundings) {
     this.#around = around;
+    this.seen = new Promise((resolve) => (this.#isSeen = resolve));
     this.#nativeWorkspace = around.shell.platform === "win32";
     this.transition = new MainWindowTransition({
       current: () => this.#window,
@@ -235,6 +239,7 @@ export class MainWindow {
   }
 
   #ready(window: ShellWindow): void {
+    this.#isSeen();
     if (this.#window !== window) return;
     if (this.#onboarding) this.#onboarding.readyToShow();
     else if (this.#revealing?.window === window) {

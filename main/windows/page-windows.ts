@@ -89,6 +89,7 @@ export class PageWindows {
       role,
       platform: this.#shell.platform,
       nativeWindowControls: false,
+      buttonsInCorner: this.#shell.platform === "darwin" && this.#shell.looks.has("window-buttons"),
       onboardingShadow: false,
       clouds: this.#clouds,
       mediaKey: randomUUID(),

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { Browser } from "./browser.ts";
 import { browserEnvironment } from "./environment.ts";
-import { allowed } from "./launch.ts";
+import { allowed, endOf } from "./launch.ts";
 import { forgetStaleLock } from "./profile-lock.ts";
 
 test.skipIf(process.platform === "win32")("a program that never says a word isn't waited for without end", async () => {
@@ -66,4 +66,13 @@ test("no browser starts with a switch that gives pages the screen or the microph
   expect(allowed(fine)).toEqual(fine);
   for (const switched of ["--use-fake-ui-for-media-stream", "--auto-select-desktop-capture-source=Entire screen"])
     expect(() => allowed([...fine, switched])).toThrow("isn't started with");
+});
+
+test.each([
+  ["the user of a Mac quits it", 0, null, "darwin", { quit: true, crashed: false }],
+  ["elsewhere it just ended", 0, null, "linux", { quit: false, crashed: false }],
+  ["a Mac ends it", null, "SIGKILL", "darwin", { quit: false, crashed: true, reason: "ended by SIGKILL" }],
+  ["it crashes on Windows", 0xc0000005, null, "win32", { quit: false, crashed: true }],
+])("how the browser ended: %s", (_, code, signal, platform, end) => {
+  expect(endOf(code, signal, platform)).toMatchObject(end);
 });

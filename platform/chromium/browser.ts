@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Off } from "../shell.ts";
-import { launchBrowser, type BrowserLaunch, type BrowserProcess } from "./launch.ts";
+import { launchBrowser, type BrowserEnd, type BrowserLaunch, type BrowserProcess } from "./launch.ts";
 import { Protocol, type Parameters, type ProtocolEvent } from "./protocol.ts";
 
 /** A page or worker that the browser has just made. It does nothing before `resume`. */
@@ -79,9 +79,8 @@ export class Browser {
     }
   }
 
-  /** Says in words how the process ended. */
-  get ended(): Promise<string> {
-    return this.#process.ended.then(({ reason }) => reason);
+  get ended(): Promise<BrowserEnd> {
+    return this.#process.ended;
   }
 
   send<Result = Parameters>(method: string, params?: Parameters, session?: string): Promise<Result> {

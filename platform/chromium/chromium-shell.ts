@@ -11,7 +11,7 @@ import { ForeignSessions } from "./foreign-sessions.ts";
 import type { FrameHosts } from "./frame-hosts.ts";
 import { Helper, writeHelper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
-import { openInProfile, type BrowserLaunch } from "./launch.ts";
+import { openInProfile, type BrowserEnd, type BrowserLaunch } from "./launch.ts";
 import type { OnTopWindow } from "./on-top-window.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
@@ -45,6 +45,8 @@ export type ShellSettings = {
   downloads: string | undefined;
   /** Hears what concerns no single page. */
   happened: (method: string, params: Params) => void;
+  /** Hears of pages that no page of the browser has opened, and this neither. */
+  unasked: (address: string) => void;
   log: Log;
 };
 type Life = { browser: Browser; helper: Helper };
@@ -174,7 +176,7 @@ export class ChromiumShell {
     const helper = new Helper(browser, helperFolder, (event) => this.#helperTells(event));
     this.#browser = browser;
     this.#helper = helper;
-    void browser.ended.then((reason) => this.#lost(reason));
+    void browser.ended.then((end) => this.#lost(end));
     await Promise.all([
       browser.watch(),
       helper.load(),
@@ -274,6 +276,7 @@ export class ChromiumShell {
     const own = target.address === "about:blank" || target.address.startsWith(`${this.#settings.origin}/`);
     if (!awaited || !own || target.opener !== undefined) {
       quietly(browser.refuse(target));
+      if (target.opener === undefined && !this.sessions.isOfOne(target)) this.#settings.unasked(target.address);
       return;
     }
     this.#awaited = undefined;
@@ -291,11 +294,11 @@ export class ChromiumShell {
     window.vanished();
   }
 
-  #lost(reason: string): void {
+  #lost({ reason, quit }: BrowserEnd): void {
     if (this.#ending) return;
     const now = Date.now();
     this.#losses = [...this.#losses.filter((loss) => now - loss < 60_000), now];
-    const returns = this.#losses.length <= LOSSES_PER_MINUTE;
+    const returns = !quit && this.#losses.length <= LOSSES_PER_MINUTE;
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
     this.sessions.lost();
     for (const window of this.#onTop) this.#leaveOnTop(window);

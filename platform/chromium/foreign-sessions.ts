@@ -9,6 +9,7 @@ import { UnseenBrowsers } from "./unseen-browsers.ts";
 export class ForeignSessions implements Sessions {
   readonly kept?: (name: string) => Promise<Session>;
   readonly unseen: (name: string) => Promise<Session>;
+  readonly forgetUnseen: (name: string) => Promise<void>;
   readonly #browser: () => Promise<Browser>;
   readonly #log: Log;
   readonly #sessions = new Set<SessionOfBrowser>();
@@ -21,6 +22,7 @@ export class ForeignSessions implements Sessions {
     log: Log,
   ) {
     this.unseen = unseen.session;
+    this.forgetUnseen = unseen.forget;
     this.#browser = browser;
     this.#log = log;
     if (openInProfile) {

@@ -1,7 +1,8 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "#shared/disk-full.ts";
 import { withinTime } from "#shared/within-time.ts";
+import { rename } from "../rename.ts";
 import { asideOf } from "../state-file.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { reportEvents, type HelperEvent } from "./helper-world.ts";

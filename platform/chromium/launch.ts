@@ -15,6 +15,9 @@ export type BrowserProcess = {
   kill(): void;
 };
 
+/** How the browser ends when another one runs on its profile, with and without a display. */
+const IN_USE = [0, 21];
+
 export type BrowserEnd = {
   /** Says in words how it ended. */
   reason: string;
@@ -22,10 +25,19 @@ export type BrowserEnd = {
   profileInUse: boolean;
   /** It didn't end by its own decision. */
   crashed: boolean;
+  /** macOS: the user has quit it, by its menu, its keys or its icon in the Dock. */
+  quit: boolean;
 };
 
-/** How the browser ends when another one runs on its profile, with and without a display. */
-const IN_USE = [0, 21];
+export function endOf(code: number | null, signal: string | null, platform: string): BrowserEnd {
+  return {
+    reason: signal ? `ended by ${signal}` : `ended with code ${code}`,
+    profileInUse: code !== null && IN_USE.includes(code),
+    // On Windows crashes have codes of their own, far above all that a program would choose.
+    crashed: code === null || code > 0xffff,
+    quit: platform === "darwin" && code === 0,
+  };
+}
 
 export type BrowserLaunch = {
   program: string;
@@ -65,6 +77,14 @@ export const NEEDLESS_FEATURES = [
   // lost, and the browser may wait for their end for ever.
   "RenderDocument",
 ];
+
+/**
+ * Windows alone. Started by an administrator, or with some settings of the system, the browser starts itself anew, and
+ * the new one has no pipes to the host. The features make Edge ask for a sign-in first, and take ports that may be in use.
+ */
+const WINDOWS_FLAGS = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
+const WINDOWS_FEATURES = ["msForceBrowserSignIn", "TcpPortRandomizationWin"];
+
 const LONGEST_COMPLAINT = 1000;
 
 /** Whoever steers a browser without a display has a mouse, although the computer may have none. */
@@ -92,13 +112,10 @@ export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
     out: child.stdio[3] as Writable,
     in: child.stdio[4] as Readable,
     ended: new Promise((resolve) => {
-      child.once("error", (error) => resolve({ reason: error.message, profileInUse: false, crashed: false }));
-      child.once("exit", (code, signal) => {
-        const reason = signal ? `ended by ${signal}` : `ended with code ${code}`;
-        // On Windows crashes have codes of their own, far above all that a program would choose.
-        const crashed = code === null || code > 0xffff;
-        resolve({ reason, profileInUse: code !== null && IN_USE.includes(code), crashed });
-      });
+      child.once("error", ({ message: reason }) =>
+        resolve({ reason, profileInUse: false, crashed: false, quit: false }),
+      );
+      child.once("exit", (code, signal) => resolve(endOf(code, signal, process.platform)));
     }),
     // It always complains of missing helpers of the desktop; what counts comes from elsewhere. A script in the browser's
     // place speaks plainly.
@@ -140,7 +157,7 @@ function switchesOf({
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
-    `--disable-features=${NEEDLESS_FEATURES.join()}`,
+    `--disable-features=${[...NEEDLESS_FEATURES, ...(process.platform === "win32" ? WINDOWS_FEATURES : [])].join()}`,
     // The second is for the pages: on Linux the browser takes its own language from the environment alone.
     ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
     // Programs click on what stands in a page, also before its first picture, when the browser takes no clicks of a user.
@@ -149,6 +166,7 @@ function switchesOf({
     ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
     ...(process.platform === "linux" ? linuxFlags(headless) : []),
+    ...(process.platform === "win32" ? WINDOWS_FLAGS : []),
   ];
 }
 

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -9,6 +9,7 @@ import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { desktopServices } from "../desktop-services.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
+import { wishBehind } from "../mac/user-browser.ts";
 import { computerSound } from "../linux/computer-sound.ts";
 import type { Dialogs } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
@@ -54,9 +55,9 @@ const nobodyToAsk: Dialogs = {
 
 /** Not every system has a browser that it opens by itself. Then the page comes in a window of this one. */
 const openBeside =
-  (sessions: Sessions): typeof openOutside =>
-  async (address) => {
-    if (await openOutside(address)) return true;
+  (sessions: Sessions, program: string) =>
+  async (address: string): Promise<boolean> => {
+    if (await openOutside(address, program)) return true;
     if (!/^https?:/i.test(address)) return false;
     const session = await sessions.temporary();
     const open = async (address: string): Promise<void> => {
@@ -72,6 +73,20 @@ const openBeside =
     return true;
   };
 
+/**
+ * On a Mac the choice follows the user's own browser, and that may change. What pages have kept here stays with the
+ * program that has written it.
+ */
+function browserOf(folder: string): string | undefined {
+  if (process.platform !== "darwin") return findBrowser();
+  const note = join(folder, "browser-program");
+  const before = existsSync(note) ? readFileSync(note, "utf8") : "";
+  if (existsSync(before)) return before;
+  const found = findBrowser();
+  if (found) writeFileSync(note, found);
+  return found;
+}
+
 /** The desktop shell over an installed Chromium, Chrome or Edge. */
 export const startShell: StartShell = async (options) => {
   const {
@@ -85,9 +100,9 @@ export const startShell: StartShell = async (options) => {
     microphone,
     log = () => {},
   } = options;
-  const program = options.browser ?? findBrowser();
-  if (program === undefined) throw new Error("no Chromium, Chrome or Edge is installed");
   mkdirSync(folder, { recursive: true });
+  const program = options.browser ?? browserOf(folder);
+  if (program === undefined) throw new Error("no Chromium, Chrome or Edge is installed");
 
   const appearance = new SystemAppearance(join(folder, "appearance.json"), log);
   const server = await PageServer.start({
@@ -121,6 +136,11 @@ export const startShell: StartShell = async (options) => {
       permits,
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
+      unasked: (address) => {
+        const wish = process.platform === "darwin" ? wishBehind(address) : undefined;
+        if (wish === "page") void openOutside(address, program);
+        if (wish === "application") standing?.report("called", undefined);
+      },
       log,
     },
     () => standing,
@@ -177,6 +197,7 @@ export const startShell: StartShell = async (options) => {
     browser: {
       name: browser.name,
       version: browser.version,
+      program,
       debugging: debugging ? `http://127.0.0.1:${launch.debugging}` : undefined,
     },
     looks: new Set(),
@@ -185,7 +206,7 @@ export const startShell: StartShell = async (options) => {
     dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
     native: {
-      openOutside: openBeside(chromium.sessions),
+      openOutside: openBeside(chromium.sessions, program),
       reveal,
       ...(secrets ? { secrets } : {}),
       ...(headless ? {} : systemServices(chromium)),
@@ -207,7 +228,8 @@ export const startShell: StartShell = async (options) => {
         return;
       }
       process.once("exit", () => {
-        spawn(process.execPath, [...process.execArgv, ...launchArguments], { detached: true, stdio: "ignore" }).unref();
+        const all = [...process.execArgv, ...launchArguments];
+        spawn(process.execPath, all, { detached: true, stdio: "ignore", windowsHide: true }).unref();
       });
     },
     end: async () => {

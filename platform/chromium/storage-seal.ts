@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { renameSync } from "../rename.ts";
 import type { Log } from "../shell.ts";
 import { setFolderAside } from "../state-file.ts";
 

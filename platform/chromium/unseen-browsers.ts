@@ -1,11 +1,17 @@
 import { createHash } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Session } from "../sessions.ts";
 import type { Log } from "../shell.ts";
 import { Browser } from "./browser.ts";
 import { SessionOfBrowser } from "./foreign-session.ts";
 import type { BrowserLaunch } from "./launch.ts";
+
+/** Stands beside a profile that has to go. */
+const FORGOTTEN = ".forgotten";
+// The name becomes a folder.
+const keyOf = (name: string) => createHash("sha256").update(name).digest("hex").slice(0, 32);
 
 /** Browsers without windows, one for each name, each with a profile of its own. */
 export class UnseenBrowsers {
@@ -14,6 +20,7 @@ export class UnseenBrowsers {
   readonly #userAgent: () => Promise<string>;
   readonly #log: Log;
   readonly #running = new Map<string, Promise<{ browser: Browser; session: Session }>>();
+  readonly #removals = new Map<string, Promise<void>>();
   #ends = false;
 
   constructor(launch: BrowserLaunch, folder: string, userAgent: () => Promise<string>, log: Log) {
@@ -21,16 +28,41 @@ export class UnseenBrowsers {
     this.#folder = folder;
     this.#userAgent = userAgent;
     this.#log = log;
+    // The application may have ended before they were gone.
+    const left = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(FORGOTTEN)) : [];
+    for (const name of left) void this.#remove(name.slice(0, -FORGOTTEN.length));
   }
 
   readonly session = async (name: string): Promise<Session> => {
     if (this.#ends) throw new Error("the application ends");
-    // The name becomes a folder.
-    const key = createHash("sha256").update(name).digest("hex").slice(0, 32);
+    const key = keyOf(name);
+    await this.#removals.get(key);
     const running = this.#running.get(key) ?? this.#begin(key);
     this.#running.set(key, running);
     return (await running).session;
   };
+
+  readonly forget = async (name: string): Promise<void> => {
+    const key = keyOf(name);
+    if (!existsSync(join(this.#folder, key))) return;
+    writeFileSync(join(this.#folder, key + FORGOTTEN), "");
+    await this.#remove(key);
+  };
+
+  #remove(key: string): Promise<void> {
+    const remove = async () => {
+      const running = await this.#running.get(key)?.catch(() => undefined);
+      await running?.browser.end();
+      // Its last processes may still write.
+      await rm(join(this.#folder, key), { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+      await rm(join(this.#folder, key + FORGOTTEN), { force: true });
+    };
+    const removal = remove()
+      .catch((error: unknown) => this.#log("warning", "what an unseen browser had kept isn't gone yet", error))
+      .finally(() => this.#removals.delete(key));
+    this.#removals.set(key, removal);
+    return removal;
+  }
 
   /** Lets them write what they still hold. */
   async end(): Promise<void> {

@@ -85,6 +85,8 @@ export type WindowElement = {
   name: string;
   value?: string;
   secure: boolean;
+  /** The user's keys go there. */
+  focused: boolean;
   bounds: Bounds;
   /** Where the system finds it again, for as long as its window lives. */
   place: readonly string[];

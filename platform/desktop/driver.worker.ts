@@ -63,7 +63,7 @@ async function windowState(given: Given): Promise<Given> {
         role: element.secure ? "secure text field" : element.role,
         name: element.name,
         ...(!element.secure && element.value !== undefined && { value: element.value }),
-        ...(element.secure && { focused: read?.secure === true }),
+        focused: element.focused || (element.secure && read?.secure === true),
         element_token: tokenOf(element),
       })),
       ...(given["include_screenshot"] === true && (await screenshot(window))),

@@ -78,6 +78,7 @@ export function elementsOf(window: OtherWindow, most: number): WindowElement[] {
         role: secure ? "password text" : role,
         name: said.name,
         secure,
+        focused: said.isFocused,
         ...(!secure && FIELD.test(said.role) && { value: said.value }),
         bounds: said.bounds,
         place,

@@ -104,5 +104,6 @@ export function playSessions(note: Note): Required<Sessions> & { begun: PlayedSe
     begun.push(session);
     return session;
   };
-  return { begun, temporary: () => begin(), kept: begin, unseen: begin };
+  const forgetUnseen = async (name: string) => note("forget unseen", name);
+  return { begun, temporary: () => begin(), kept: begin, unseen: begin, forgetUnseen };
 }

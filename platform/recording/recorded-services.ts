@@ -72,7 +72,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         return true;
       },
     },
-    captureRights: { accessibility: () => true, screenRecording: () => true },
+    captureRights: { accessibility: () => true, screenRecording: () => true, request: () => {} },
     computerSound: {
       isThere: async () => true,
       begin: async () => {

@@ -3,6 +3,7 @@ import { parentPort, receiveMessageOnPort } from "node:worker_threads";
 import koffi from "koffi";
 import { answerTo, type Asked, type Told } from "../common/elsewhere.ts";
 import { writeText } from "./clipboard-calls.ts";
+import { letOthersComeForward } from "./foreground.ts";
 import { kernel32, user32 } from "./libraries.ts";
 import { ASKED, type LoopCalls, type LoopEvents } from "./message-loop.ts";
 import { RawDevices } from "./raw-devices.ts";
@@ -147,7 +148,10 @@ const calls: LoopCalls = {
 
 taken.set(MESSAGE.input, (_, input) => devices.take(input));
 taken.set(MESSAGE.clipboard, () => tell("clipboard"));
-taken.set(MESSAGE.hotKey, (id) => tell("key", id));
+taken.set(MESSAGE.hotKey, (id) => {
+  letOthersComeForward();
+  tell("key", id);
+});
 const answerAll = () => {
   for (let got = receiveMessageOnPort(port); got; got = receiveMessageOnPort(port))
     port.postMessage(answerTo(calls, got.message as Asked));

@@ -1,6 +1,7 @@
 import koffi from "koffi";
 import type { HeldEvents, TrayLine, TrayLook } from "../common/helped-services.ts";
 import { trayPicture } from "../common/tray-picture.ts";
+import { letOthersComeForward } from "./foreground.ts";
 import { shell32, user32 } from "./libraries.ts";
 
 const Icon = koffi.struct("MorvaneIcon", {
@@ -109,6 +110,7 @@ export class TrayIcon {
   }
 
   #told(event: number): void {
+    letOthersComeForward();
     if (event === CLICKED || event === KEY_PRESSED) this.#tell("trayClick");
     if (event === WANTS_MENU) this.#openMenu();
   }
@@ -122,6 +124,8 @@ export class TrayIcon {
     const line = openMenu(menu, ANSWERS_LINE | ANY_BUTTON, at.x, at.y, this.#window, null) as number;
     post(this.#window, 0, 0, 0);
     destroyMenu(menu);
+    // With the menu the right came back to this process.
+    letOthersComeForward();
     if (line) this.#tell("trayLine", line);
   }
 }

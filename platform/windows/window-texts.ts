@@ -105,6 +105,7 @@ export function elementsOf(window: number, most: number): WindowElement[] {
         role: secure ? "password text" : role,
         name: one.name,
         secure,
+        focused: (state & STATE.focused) !== 0,
         ...(isField && { value: one.value }),
         bounds: one.bounds,
         place,

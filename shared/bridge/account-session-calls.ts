@@ -1,4 +1,4 @@
-import { constant, count, either, filledText, record, type ReadBy } from "../readers.ts";
+import { constant, count, either, filledText, nullable, record, type ReadBy } from "../readers.ts";
 import { blockingRequest, group, mainWindow, request } from "./kinds.ts";
 
 const signedIn = record({ state: constant("active"), ownerId: filledText(768), sessionEpoch: count });
@@ -14,6 +14,10 @@ export const accountSessionCalls = group("accountSession", {
    * knows; a lower one than that isn't taken.
    */
   is: blockingRequest({ accepts: either(signedIn, signedOut), answers: count, refused: 0, from: mainWindow }),
+  /** That account is about to leave this computer. Settles when a later start would know, too. */
+  leave: request({ accepts: filledText(768), from: mainWindow }),
+  /** Whose leaving was cut off. The page waits, and shows nothing of that account. */
+  cutOff: blockingRequest({ answers: nullable(filledText(768)), refused: null, from: mainWindow }),
   /** The account has left this computer, and nothing of it may stay readable in the application's files. */
   forget: request({ from: mainWindow }),
 });

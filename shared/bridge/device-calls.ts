@@ -61,6 +61,8 @@ const boundDevice = record({
   shape: oneOf("cloud", "device"),
   addresses: list(record({ host: filledText(253), port }), 8),
   peerId: or(peerId, null),
+  /** With which the device proves who it is, as the cloud has it. */
+  identityKey: optional(filledText(128)),
 });
 export type BoundDevice = ReadBy<typeof boundDevice>;
 

@@ -27,6 +27,8 @@ export type PageFacts = {
   nativeWindowControls: boolean;
   /** The window has no frame, and no buttons but those that the page draws. */
   ownWindowControls?: boolean;
+  /** macOS: the system draws its window buttons into the page's left upper corner. */
+  buttonsInCorner?: boolean;
   /** The page may draw the shadow of the onboarding card into a transparent margin of the window. */
   onboardingShadow: boolean;
   clouds: PageClouds;

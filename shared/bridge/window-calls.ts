@@ -7,6 +7,7 @@ export const guideIntent = record({ kind: text(64), sn: canonicalSn });
 export const windowCalls = group("window", {
   role: fixed({ value: (page) => page.role, to: everyWindow }),
   usesNativeWindowControls: fixed({ value: (page) => page.nativeWindowControls, to: mainWindow }),
+  hasButtonsInCorner: fixed({ value: (page) => page.buttonsInCorner ?? false, to: mainAndViewers }),
   drawsOwnControls: fixed({ value: (page) => page.ownWindowControls ?? false, to: mainAndViewers }),
   minimize: oneWay({ from: mainWindow }),
   toggleMaximize: oneWay({ from: mainWindow }),

@@ -34,6 +34,11 @@ test.each([
   ["mail", "payroll", switchExclusions(lists, false, "title"), true],
   ["KeePassXC", "", switchExclusions(lists, false), false],
   ["Chromium", "Shop - Chromium (Incognito)", switchExclusions(lists, false), false],
+  ["Safari", "Bank – Privates Surfen", EMPTY_EXCLUSIONS, false],
+  ["Safari", "Banca – Navigazione privata", EMPTY_EXCLUSIONS, false],
+  ["Safari", "銀行 — プライベートブラウズ", EMPTY_EXCLUSIONS, false],
+  ["Safari", "은행 — 개인정보 보호 브라우징", EMPTY_EXCLUSIONS, false],
+  ["Safari", "銀行 — 私密瀏覽", EMPTY_EXCLUSIONS, false],
 ] as const)("%s with the title %j", (app, title, lists, isRecorded) => {
   expect(shouldRecordEvent(app, title, lists)).toBe(isRecorded);
 });

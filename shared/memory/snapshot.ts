@@ -37,6 +37,8 @@ export const portableMemorySnapshot = record({
   lastSyncAt: optional(time),
   syncInterval: optional(syncInterval),
   backupCredentialsRequired: optional(flag),
+  /** Something was deleted here that the device may still have. */
+  deletionsOwed: optional(flag),
 });
 export type PortableMemorySnapshot = ReadBy<typeof portableMemorySnapshot>;
 

@@ -6,10 +6,12 @@ import { newWorld } from "../world.ts";
 import type { World } from "../world.ts";
 import { startCloud } from "./start.ts";
 import type { SimulatedCloud } from "./start.ts";
+import { narrowed } from "./tokens.ts";
 import { testClient } from "./test-client.ts";
 import type { Answer } from "./test-client.ts";
 
 const SN = "MVT0000000001";
+const OLD = "MVT0000000002";
 const login = { identifier: "ann@example.com", password: "tolv-demo-1", resource: DEVICE_RESOURCE };
 
 let time = Date.UTC(2026, 11, 30);
@@ -24,11 +26,14 @@ beforeEach(async () => {
     region: "Global",
     world,
     accounts: [
-      { identifier: "ann@example.com", password: "tolv-demo-1", fixedCode: "246810", devices: [SN] },
+      { identifier: "ann@example.com", password: "tolv-demo-1", fixedCode: "246810", devices: [SN, OLD] },
       { identifier: "slider@example.com", password: "tolv-demo-1", challenge: "slider" },
       { identifier: "totp@example.com", password: "tolv-demo-1", fixedCode: "246810", challenge: "totp" },
     ],
-    devices: [{ sn: SN, name: "Study", lanIp: "127.1.0.2", port: 9090, peerId: "peer-1" }],
+    devices: [
+      { sn: SN, name: "Study", lanIp: "127.1.0.2", port: 9090, peerId: "peer-1", identityKey: "k" },
+      { sn: OLD },
+    ],
   });
   ask = await testClient(cloud.url);
 });
@@ -83,8 +88,11 @@ test("tokens open what they are for, refresh once, and end with their session", 
   const devices = async (bearer = "") => ask("GET", "/api/vorn/v1/devices?type=vornnas", undefined, { bearer });
 
   expect((await devices(first.access_token)).data).toMatchObject({
-    items: [{ deviceSn: SN, deviceName: "Study", lan_ip: "127.1.0.2", local_server_port: 9090, peer_id: "peer-1" }],
-    total: 1,
+    items: [
+      { deviceSn: SN, deviceName: "Study", lan_ip: "127.1.0.2", local_server_port: 9090, peer_id: "peer-1" },
+      { deviceSn: OLD },
+    ],
+    total: 2,
   });
   expect(outcome(await devices())).toBe("401 AUTH_TOKEN_INVALID");
   expect(outcome(await devices(first.ai_cloud_token?.access_token))).toBe("401 AUTH_TOKEN_INVALID");
@@ -110,10 +118,17 @@ test("tokens open what they are for, refresh once, and end with their session", 
 test("a device learns from the cloud whose bearer it was handed", async () => {
   const { access_token, ai_cloud_token } = cloud.signIn("ann@example.com");
   const stranger = cloud.signIn("slider@example.com");
-  const verdicts = [access_token, stranger.access_token, ai_cloud_token?.access_token, "x.y.z", undefined].map(
-    (bearer) => cloud.checkBearer(bearer, SN).verdict,
+  const [own, other, ai] = [access_token, stranger.access_token, ai_cloud_token?.access_token ?? ""].map((token) =>
+    narrowed(token, SN),
   );
-  expect(verdicts).toEqual(["owner", "unbound", "scope_insufficient", "token_missing", "token_missing"]);
+  const elsewhere = narrowed(access_token, "MVT0000000099");
+  const verdicts = [own, other, ai, elsewhere, access_token, undefined].map(
+    (one) => cloud.checkBearer(one, SN).verdict,
+  );
+  // An older cloud knows no key, and takes the token as it is.
+  expect([access_token, own].map((one) => cloud.checkBearer(one, OLD).verdict)).toEqual(["owner", "token_missing"]);
+  const none = "token_missing";
+  expect(verdicts).toEqual(["owner", "unbound", "scope_insufficient", none, none, none]);
 });
 
 test("one-time codes sign in, create accounts, cool down and lock", async () => {

@@ -19,6 +19,7 @@ export type KnownDevice = {
   lanIp?: string;
   port?: number;
   peerId?: string;
+  identityKey?: string;
   agents?: number;
 };
 
@@ -34,9 +35,10 @@ export class Devices {
     this.#now = now;
   }
 
-  /** A device reports itself; what it had reported before is replaced. */
+  /** A device reports itself; what it had reported before is replaced, but for its key, which it has for life. */
   report(device: KnownDevice): void {
-    this.#known.set(device.sn, device);
+    const identityKey = device.identityKey ?? this.#known.get(device.sn)?.identityKey;
+    this.#known.set(device.sn, { ...device, ...(identityKey && { identityKey }) });
   }
 
   known = (sn: string): KnownDevice | undefined => this.#known.get(sn);
@@ -99,6 +101,7 @@ export class Devices {
       ...(device.lanIp && { lan_ip: device.lanIp }),
       ...(device.port && { local_server_port: device.port }),
       ...(device.peerId && { peer_id: device.peerId }),
+      ...(device.identityKey && { identity_key: device.identityKey }),
       basic_snapshot: {
         device_sn: sn,
         ...(deviceName && { device_name: deviceName }),

@@ -370,10 +370,11 @@ function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
   return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
 }
 
-/** Whether a device may serve the owner of this bearer. */
+/** Whether a device may serve the owner of this bearer. Of a device whose key is known, one that opens more is refused. */
 function checkBearer(cloud: Cloud, bearer: string | undefined, sn: string): BearerCheck {
   try {
-    const claims = cloud.tokens.check(bearer);
+    const hasKey = cloud.devices.known(sn)?.identityKey !== undefined;
+    const claims = hasKey ? cloud.tokens.checkFor(sn, bearer) : cloud.tokens.check(bearer);
     if (claims.aud === AI_RESOURCE) return { verdict: "scope_insufficient" };
     const binding = cloud.devices.bindingOf(sn);
     if (binding?.owner !== claims.sub) return { verdict: "unbound" };

@@ -99,6 +99,17 @@ export class Tokens {
     return read;
   }
 
+  /** The claims behind a bearer that was made for this device alone. */
+  checkFor(device: string, bearer: string | undefined): Claims {
+    const [head = "", body = ""] = (bearer ?? "").split(".");
+    const token = `${head}.${body}.${this.#signatureOf(`${head}.${body}`)}`;
+    const expected = Buffer.from(narrowed(token, device));
+    const given = Buffer.from(bearer ?? "");
+    if (given.length !== expected.length || !timingSafeEqual(given, expected))
+      throw new Refusal("unauthorized", "AUTH_TOKEN_INVALID");
+    return this.check(token);
+  }
+
   /** Ends the sessions of an account, or those that the test picks. How many ended. */
   revoke(owner: string, picks: (session: string) => boolean = () => true): number {
     const ended = new Set(
@@ -134,6 +145,15 @@ export class Tokens {
     if (this.#state.refreshTokens.length > MAX_REFRESH_TOKENS) this.#state.refreshTokens.shift();
     return token;
   }
+}
+
+/**
+ * What a client makes of its token for a device. In place of the signature it has the device, signed with the whole token:
+ * the cloud can make that again, and nobody else gets from it to the token.
+ */
+export function narrowed(token: string, device: string): string {
+  const said = [...token.split(".").slice(0, 2), Buffer.from(device).toString("base64url")].join(".");
+  return `${said}.${createHmac("sha256", token).update(said).digest("base64url")}`;
 }
 
 const encoded = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");

@@ -6,6 +6,7 @@ import { breakOff } from "./chat/live-turn.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { guideMemory, guideOf } from "./guide.ts";
+import { recallIdentity, rememberedIdentity } from "./identity.ts";
 import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
 import { rememberedBy } from "./remembered.ts";
 import { recallSchedules, rememberedSchedules } from "./schedules/store.ts";
@@ -41,6 +42,7 @@ export const deviceMemory = record({
   agentHomes: optional(plainRecord),
   skills: optional(plainRecord),
   guide: optional(guideMemory),
+  identity: optional(text()),
   meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
   /** What the endpoints know beside all this, by the names that they gave it. */
   rooms: optional(plainRecord),
@@ -54,6 +56,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   const seeded = new Map([...chat.sessions].map(([id, session]) => [id, stateOf(session)]));
   if (memory) {
     device.name = memory.name;
+    if (memory.identity) recallIdentity(device, memory.identity);
     if (memory.meetings) meetingsOf(device).recall(memory.meetings);
     if (memory.guide) Object.assign(guideOf(device), memory.guide);
     if (memory.schedules) recallSchedules(device, memory.schedules);
@@ -71,6 +74,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   }
   return () => ({
     name: device.name,
+    identity: rememberedIdentity(device),
     agents: chat.agents,
     sessions: [...chat.sessions.values()]
       .filter((session) => stateOf(session) !== seeded.get(session.view.id))

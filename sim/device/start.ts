@@ -32,6 +32,7 @@ import { recall } from "./memory.ts";
 import { librarySiteOf } from "./pc-node/library-site.ts";
 import { pcNodesOf } from "./pc-node/nodes.ts";
 import { firmwareOf } from "./firmware/service.ts";
+import { identityOf, publicIdentity, recallIdentity, rememberedIdentity } from "./identity.ts";
 import { thingsOf } from "./hardware/things.ts";
 import { watchingOf } from "./hardware/watching.ts";
 import { Power } from "./power.ts";
@@ -78,6 +79,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   };
   guideOf(device).isNew = options.isNew ?? false;
   const memory = recall(device, options.memory);
+  if (options.identity) recallIdentity(device, options.identity);
+  identityOf(device).publicName = options.publicName;
   if (!options.memory) await layFiles(device.files, scenario?.files);
 
   await using starting = new AsyncDisposableStack();
@@ -99,6 +102,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     stopTurns(device);
     device.onChange();
   });
+  // An application that was told of it once knows it by its key.
+  if (!options.memory?.identity) device.onChange();
   const running = starting.move();
 
   return {
@@ -106,6 +111,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     host,
     port: device.port,
     files: options.files,
+    identity: rememberedIdentity(device),
+    identityKey: publicIdentity(device),
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {

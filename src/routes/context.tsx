@@ -1,5 +1,6 @@
 import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { optional, record, text } from "#shared/readers.ts";
+import { filesHub } from "#src/components/workspace/files/pages.ts";
 import { workspaceRoute } from "./workspace.tsx";
 
 /** Which of the files are shown: a folder, a kind or a tag. */
@@ -9,5 +10,5 @@ export const contextRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/context",
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
-  component: lazyRouteComponent(() => import("#src/components/workspace/content/files/files-hub.tsx"), "FilesHub"),
+  component: lazyRouteComponent(filesHub, "FilesHub"),
 });

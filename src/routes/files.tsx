@@ -1,5 +1,6 @@
 import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { optional, record, text } from "#shared/readers.ts";
+import { filesPage } from "#src/components/workspace/files/pages.ts";
 import { workspaceRoute } from "./workspace.tsx";
 
 const readSearch = record({
@@ -12,5 +13,5 @@ export const filesRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/files",
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
-  component: lazyRouteComponent(() => import("#src/components/workspace/context-library/files-page.tsx"), "FilesPage"),
+  component: lazyRouteComponent(filesPage, "FilesPage"),
 });

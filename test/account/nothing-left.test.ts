@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "../support/application.ts";
 import { filesWith } from "../support/files-with.ts";
@@ -32,4 +34,28 @@ test("after a sign-out no file tells what the account had, not even one that a c
   const next = await (await startApplication(folder, home.settings)).page();
   await next.getByText("demo@example.com").waitFor();
   expect(await next.evaluate(() => localStorage.getItem("morvane_theme"))).toBe("dark");
+});
+
+test("a sign-out that is cut off is ended by the next start", async () => {
+  const [home, folder] = [await homeForTest(), temporaryFolder()];
+  const first = await startApplication(folder, home.settings);
+  const page = await first.page();
+  await signIn(page);
+  await composerOf(page).fill("The quokka");
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  const noted = () => existsSync(join(folder, "leaving-account.json"));
+  void page
+    .getByRole("button", { name: "Sign out" })
+    .click()
+    .catch(() => {});
+  await expect.poll(noted, { interval: 1 }).toBe(true);
+  process.kill(first.pid, "SIGKILL");
+  await first.ended;
+
+  const next = await startApplication(folder, home.settings);
+  await (await next.page()).getByText("demo@example.com").waitFor();
+  await next.end();
+  expect(noted()).toBe(false);
+  expect(await filesWith(folder, ["quokka", "Robin Vale", "demo@example.com"])).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { composerOf } from "../support/sign-in.ts";
+import { bearerFor } from "../support/simulated-home.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
 const open = async (page: Page, title: string) => {
@@ -65,7 +66,7 @@ test("an app is shared with a password, and the dialog shows what the device has
   const api = `http://${device?.host}:${device?.port}/api/v1`;
   const exchanged = await fetch(`${api}/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device?.sn ?? "")}` },
     body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
   });
   const { data } = (await exchanged.json()) as { data: { access_token: string } };

@@ -52,7 +52,7 @@ test("a plain browser finds a device that has got another address", async () => 
   await page.evaluate(() => device.lookAtNetwork("online"));
   await expect.poll(() => page.evaluate(() => device.connection().phase)).toBe("failed");
 
-  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn });
+  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn, identity: study.identity });
   home.clouds.Global.reportDevice({ sn: study.sn, name: study.name, lanIp: moved.host, port: moved.port });
   await page.evaluate(() => device.relay().refreshDevices());
   await expect.poll(() => page.evaluate(() => device.connection().result?.host)).toBe(moved.host);
@@ -65,7 +65,7 @@ test("a plain browser finds a device that has moved within a few seconds, by its
   const page = await signIn(opened);
   expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
   study.lan = false;
-  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn });
+  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn, identity: study.identity });
   home.clouds.Global.reportDevice({ sn: study.sn, name: study.name, lanIp: moved.host, port: moved.port });
   // Whoever works with the device notices it first.
   void page.evaluate(() =>

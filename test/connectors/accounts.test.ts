@@ -67,7 +67,9 @@ test("without the device accounts are disconnected all the same, and it is told 
   await page.getByRole("button", { name: "Google Calendar" }).focus();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Disconnect" }).press("Enter");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).press("Enter");
+  const yes = page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" });
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  await yes.press("Enter");
   await page.getByText("Disconnected", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Back", exact: true }).press("Enter");
   await focused("Google Calendar");

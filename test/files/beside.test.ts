@@ -16,8 +16,8 @@ async function libraryWithChat() {
   await page.goto("/#/workspace/files");
   const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
   await row("House").click();
+  // It comes with the first thing that is chosen.
   await row("a.txt").click();
-  await page.getByRole("button", { name: "Ask about this" }).click();
   const beside = besideOf(page);
   const files = beside.getByRole("list", { name: "Files for this message" }).getByRole("listitem");
   const write = beside.locator("[data-chat-composer]");

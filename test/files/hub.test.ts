@@ -38,6 +38,9 @@ test("a folder of thousands is ordered by the device, and chosen from as in a fi
   await expect.poll(() => said.textContent()).toBe("3 of 1,001 selected");
   await row("857.txt").click({ modifiers: ["ControlOrMeta"] });
   await expect.poll(() => said.textContent()).toBe("2 of 1,001 selected");
+  // All are all, also those that nobody has looked at.
+  await page.keyboard.press("ControlOrMeta+a");
+  await expect.poll(() => said.textContent()).toBe("1,001 of 1,001 selected");
 
   // What lies on top has the keys.
   await bar.getByRole("button", { name: "Delete" }).click();
@@ -83,6 +86,16 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await page.keyboard.press("Enter");
   await places.getByRole("button", { name: "Urgent" }).waitFor();
   await page.getByRole("heading", { name: "Urgent" }).waitFor();
+
+  // A search stays where it was begun until the user wants more.
+  await page.getByPlaceholder("Search").fill("a");
+  await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
+  await places.getByRole("button", { name: "Music" }).click();
+  await row("Song.mp3").waitFor();
+  await page.getByPlaceholder("Search").fill("o");
+  await expect.poll(names).toEqual(["Song.mp3"]);
+  await page.getByRole("button", { name: "Everywhere" }).click();
+  await row("Roof.txt").waitFor();
 
   await places.getByRole("button", { name: "My files" }).click();
   await row("House").dblclick();
@@ -138,7 +151,8 @@ test("what is made in a folder stands there at once, and the keys stay with the 
   await row("Bills").dblclick();
   await page.getByText("Nothing in here yet").waitFor();
   isOpen.resolve();
-  await row("Floor.txt").waitFor();
+  // It is chosen, so that nobody has to look for it.
+  await expect.poll(() => row("Floor.txt").getAttribute("aria-selected")).toBe("true");
 });
 
 test("a picture that the device hasn't made yet appears by itself", async () => {
@@ -157,4 +171,55 @@ test("a picture that the device hasn't made yet appears by itself", async () => 
     })
     .toEqual([1]);
   expect(asked).toBe(3);
+});
+
+test("whoever presses twice near the lower edge opens the file, and one key gives a name another ending", async () => {
+  const files = Array.from({ length: 40 }, (_, at) => [
+    `/data/user/House/${10 + at}.txt`,
+    `text ${at}\n${"line\n".repeat(300)}the end`,
+  ]);
+  const { page, row, bar } = await hubPage(Object.fromEntries(files));
+  await row("House").dblclick();
+  await row("10.txt").waitFor();
+  const { x, y, height } = (await page.locator("[data-file-list]").boundingBox())!;
+  await page.mouse.dblclick(x + 400, y + height - 42);
+  const end = page.getByText("the end");
+  await end.waitFor();
+  // Its keys scroll it at once.
+  await page.keyboard.press("End");
+  await expect.poll(async () => (await end.boundingBox())!.y + (await end.boundingBox())!.height).toBeLessThan(900);
+  await page.keyboard.press("Escape");
+  await bar.waitFor();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+
+  await row("10.txt").click();
+  await page.keyboard.press("F2");
+  await page.getByRole("textbox", { name: "Rename" }).fill("Plan.md");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Change it" }).click();
+  await row("Plan.md").waitFor();
+});
+
+test("a disk is read once it was opened, and then the list and the tree both have it", async () => {
+  const { page, row, home } = await hubPage({ "/data/user/A.txt": "", "/mnt/Stick/Secret/Plan.txt": "plan" });
+  await row("A.txt").waitFor();
+  await page.getByRole("button", { name: "Library", exact: true }).click();
+  const inTree = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  await inTree("Stick").waitFor();
+  const go = (hash: string) => page.evaluate((to) => void (location.hash = to), hash);
+  const lists = () => home.world.journal.entries.filter(({ path }) => path === LIST.slice(5)).length;
+  await go("#/workspace/context?path=%2Fmnt%2FStick%2FSecret");
+  const open = page.getByRole("button", { name: "Open", exact: true });
+  await open.waitFor();
+  const before = lists();
+  expect(await row("Plan.txt").count()).toBe(0);
+  await open.click();
+  await row("Plan.txt").waitFor();
+  expect(lists()).toBe(before + 1);
+  await go("#/workspace/context?view=recent");
+  await go("#/workspace/chat");
+  await row("Plan.txt").waitFor({ state: "detached" });
+  await inTree("Stick").click();
+  await inTree("Secret").click();
+  await inTree("Plan.txt").waitFor();
 });

@@ -37,7 +37,9 @@ test("one press and a yes in the browser, and the agent answers on Discord; what
   await window.getByRole("button", { name: "Done" }).press("Enter");
   await page.getByRole("button", { name: "Discord, Tolv, Works" }).press("Enter");
   await window.getByRole("button", { name: "Disconnect" }).press("Enter");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).press("Enter");
+  const yes = page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" });
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  await yes.press("Enter");
   await page.getByRole("button", { name: "Discord, Tolv, Works" }).waitFor({ state: "hidden" });
   await expect.poll(() => home.clouds.Global.hosted.made.map(({ status }) => status)).toEqual(["disconnected"]);
 });

@@ -102,7 +102,7 @@ export const mix: Mix = {
           shelf = JSON.parse(JSON.stringify({ ...shelf, ...change(shelf) })) as Shelf;
         },
       };
-      return { ...hand, isOurs: () => true, isHeld: () => false };
+      return { ...hand, isKept: async () => {}, isOurs: () => true, isHeld: () => false };
     });
     let content = 1;
     for (let step = 0; step < STEPS; step++) {

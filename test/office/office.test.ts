@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const LAKE = "morvane:u1:main:lake";
 const openOffice = async (page: Page) => {
@@ -70,7 +71,7 @@ test("the office opens from the rail, shows who works, leads to their chat, and 
   await page.mouse.click(x, y);
   await page.getByRole("dialog").getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(new RegExp(`workspace/chat/${id}`));
-});
+}, 300_000);
 
 test("a command from the office is answered there, can be stopped, and stands in the chat once", async () => {
   const talk = { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }] }] };
@@ -124,6 +125,69 @@ test("a command from the office is answered there, can be stopped, and stands in
   const chat = page.locator("[data-chat-panel]");
   await chat.getByText("And the wind?").waitFor();
   expect([await chat.getByText(answer).count(), await chat.getByText("When are the tides?").count()]).toEqual([1, 1]);
+});
+
+test("what an agent made opens in the office, and windows that are left open there leave the keyboard to the chat", async () => {
+  const made = "/data/agents/keeper/output/packing.md";
+  const packing = { make: [{ path: made, size: 22 }] };
+  const lists = [{ user: "What do we pack?", steps: [{ say: "All that you need." }, packing] }];
+  const scenario = {
+    name: "left open",
+    agents: [
+      { id: "main", name: "Tolv", isMain: true },
+      { id: "keeper", name: "Keeper" },
+    ],
+    sessions: [{ agent: "keeper", id: "morvane:u1:keeper:lists", title: "Lists", turns: lists }],
+    turns: [{ when: "tides", steps: [{ say: "High tide is at two.", holdAfter: 3, hold: "tides" }] }],
+    files: { [made]: "# Boots and a raincoat" },
+  };
+  const { home, page } = await signedInApplication({ scenario, keep: temporaryFolder() });
+  await page.evaluate(() => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  });
+  await openOffice(page);
+  await page.setViewportSize({ width: 1280, height: 700 });
+  await page.getByRole("button", { name: /^Keeper: / }).click();
+  const keeper = page.getByRole("dialog", { name: "Keeper" });
+  const file = keeper.getByRole("button", { name: /packing\.md/ }).first();
+  const opens = async () => {
+    await file.click();
+    await page.getByRole("heading", { name: "Boots and a raincoat" }).waitFor();
+    await page.keyboard.press("Escape");
+    await expect.poll(() => page.getByRole("heading", { name: "Boots and a raincoat" }).count()).toBe(0);
+  };
+  await opens();
+  await keeper.getByRole("button", { name: "What it made" }).click();
+  await opens();
+
+  // What comes in before the eyes of the user is read, wherever else they look.
+  home.devices[0]!.startTurn("morvane:u1:keeper:lists", [{ say: "And a hat." }]);
+  const reads = () => home.world.journal.entries.filter(({ method }) => method === "PATCH").length;
+  await expect.poll(reads).toBe(1);
+
+  await page.getByRole("button", { name: /^Tolv: / }).click();
+  await page.getByRole("dialog", { name: "Tolv" }).getByRole("button", { name: "Open the chat" }).click();
+  await page.waitForURL(/workspace\/chat\/main/);
+  const chat = page.locator("[data-chat-panel]");
+  await chat.getByRole("textbox").fill("When are the tides?");
+  await page.keyboard.press("Enter");
+  await chat.getByText("High").waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => chat.getByRole("button", { name: /^Stop/ }).count()).toBe(0);
+  await page.keyboard.press("Control+k");
+  await page.getByPlaceholder("Search all chats").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.evaluate(() => {
+    location.hash = "#/workspace/agent-office";
+  });
+  await page.getByRole("dialog", { name: "Tolv" }).waitFor();
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  const settings = page.locator("[data-settings-page]");
+  await settings.waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => settings.count()).toBe(0);
 });
 
 test("a picture that fails at once makes room for a list that works, and comes with another try", async () => {

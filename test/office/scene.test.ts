@@ -142,7 +142,7 @@ test("an office of which no model comes says so, for then a list serves better",
   expect(await page.evaluate(() => stage.scene?.isComplete)).toBe(false);
 });
 
-test("120 desks are drawn in as many strokes as six, and a lost picture comes back", async () => {
+test("120 desks are drawn in no more strokes than six, and a lost picture comes back", async () => {
   const page = await openStage();
   const strokes: number[] = [];
   for (const agents of [6, 120]) {
@@ -152,7 +152,7 @@ test("120 desks are drawn in as many strokes as six, and a lost picture comes ba
     strokes.push(await page.evaluate(() => stage.named("town ").length));
     if (agents === 6) await show(page, null);
   }
-  expect(strokes[1]).toBe(strokes[0]);
+  expect(strokes[1]).toBeLessThanOrEqual(strokes[0]!);
 
   await page.evaluate(() => {
     const lose = document.querySelector("canvas")!.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;

@@ -1,4 +1,4 @@
-import { PhotoMapCanvas } from "#src/components/workspace/content/photo-map/photo-map-canvas.ts";
+import { PhotoMapCanvas } from "#src/components/workspace/photos/photo-map/photo-map-canvas.ts";
 import type { TileSourceConfig } from "#src/utils/photos/map/tile-sources.ts";
 
 /** A corner of the world, seen on one of the maps. */

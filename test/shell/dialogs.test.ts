@@ -130,3 +130,31 @@ windowTest("a question shows a long text whole, and goes away when what it asks 
   await expect.poll(() => page.isClosed()).toBe(true);
   expect(await shell.dialogs.message({ ...question, signal: over.signal })).toBe(1);
 });
+
+windowTest("a question that comes up under a busy pointer isn't answered by it", async () => {
+  const { shell, window, dialog } = await deskWithDialogs();
+  const buttons = ["Don’t do it", "Run it once"];
+  const question = { kind: "warning", title: "Run it?", message: "Run this?", buttons, cautious: true } as const;
+  const answer = shell.dialogs.message({ ...question, cancel: 0, parent: window });
+  const page = await dialog();
+  // The clicks come from the page itself, or a busy computer would make pauses between them that are long enough.
+  const isAnswered = page.evaluate(async () => {
+    const run = document.querySelectorAll("button")[1]!;
+    let isPressed = false;
+    run.addEventListener("click", () => (isPressed = true));
+    for (let at = 0, last = performance.now(); at < 12; at++) {
+      run.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+      if (performance.now() - last > 900) return false;
+      last = performance.now();
+      run.click();
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+    return isPressed;
+  });
+  expect(await isAnswered).toBe(false);
+  await page
+    .getByRole("button", { name: "Run it once" })
+    .click()
+    .catch(() => {});
+  expect(await answer).toBe(1);
+});

@@ -1,6 +1,7 @@
 import { cleanup, configure } from "@testing-library/react";
 import FetchBodyUtility from "happy-dom/lib/fetch/utilities/FetchBodyUtility.js";
 import { afterAll, afterEach, beforeEach, expect } from "vitest";
+import { REST } from "#src/components/ui/agreeing/use-agreeing.ts";
 
 // On a busy computer the page of a test can need much longer than a second.
 configure({ asyncUtilTimeout: 60_000 });
@@ -18,6 +19,9 @@ FetchBodyUtility.nodeToWebStream = (answer) => {
   });
   return body as ReturnType<typeof FetchBodyUtility.nodeToWebStream>;
 };
+
+// What agrees to something waits until its question has been in view. A test of one component has seen it at once.
+REST.comesMs = 0;
 
 // All test files of a process share one page. Where a test has had it go, it is there again for the next one.
 beforeEach(() => void window.dispatchEvent(new Event("pageshow")));

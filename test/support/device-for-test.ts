@@ -12,16 +12,23 @@ export async function deviceForTest(options: Partial<DeviceOptions> = {}): Promi
   return client;
 }
 
-/** A device that takes an address which another one has left, or comes to a new one itself. It lets anybody in. */
+/**
+ * A device that takes an address which another one has left; with the `identity` of that one, it has come to a new address
+ * itself. It lets anybody in.
+ */
 export async function deviceAt(
   host: string,
-  { world = newWorld(), sn = `S${randomUUID().slice(0, 8).toUpperCase()}` }: { world?: World; sn?: string } = {},
+  {
+    world = newWorld(),
+    sn = `S${randomUUID().slice(0, 8).toUpperCase()}`,
+    identity,
+  }: { world?: World; sn?: string; identity?: string } = {},
 ): Promise<SimulatedDevice> {
   const cloud: CloudForDevices = {
     checkBearer: () => ({ verdict: "owner", subject: "u1" }),
     issueBindToken: () => "",
   };
-  const device = await startDevice({ world, cloud, sn, name: "Another", host });
+  const device = await startDevice({ world, cloud, sn, name: "Another", host, ...(identity && { identity }) });
   onTestFinished(() => device.close());
   return device;
 }

@@ -1,5 +1,5 @@
 import { onTestFinished } from "vitest";
-import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
+import { clearAllAuthState, expectIdentity, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { invalidateDeviceSession } from "#src/services/local-server/device-session.ts";
 import { clearLocalServerTokens } from "#src/services/local-server/auth/device-tokens.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
@@ -24,6 +24,8 @@ export async function signedInPage(options?: HomeOptions) {
     sessionStorage.clear();
   });
   persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);
+  // As the account's list says.
+  for (const { sn, identityKey } of home.devices) expectIdentity(sn, identityKey);
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   /** What reached the device so far. */

@@ -1,6 +1,11 @@
 import { expect, onTestFinished } from "vitest";
+import { narrowed } from "#sim/cloud/tokens.ts";
 import { startHome } from "#sim/home.ts";
 import type { Home, HomeOptions } from "#sim/home.ts";
+
+/** What a freshly signed-in client of the demo account hands to a device. */
+export const bearerFor = ({ clouds: { Global } }: Home, sn = ""): string =>
+  narrowed(Global.signIn("demo@example.com").access_token, sn);
 
 /** A home for one test. It closes with the test, which fails if the home was asked for something that it doesn't know. */
 export async function homeForTest(options: HomeOptions = {}): Promise<Home> {

@@ -3,15 +3,16 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import type { Home, HomeOptions } from "#sim/home.ts";
 import { hostForTest } from "./host.ts";
-import { homeForTest } from "./simulated-home.ts";
+import { bearerFor, homeForTest } from "./simulated-home.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** What a page has that works with the home's first device. */
-export async function deviceSession({ devices: [device], clouds }: Home) {
+export async function deviceSession(home: Home) {
+  const [device] = home.devices;
   const baseUrl = `http://${device!.host}:${device!.port}`;
   const exchanged = await fetch(`${baseUrl}/api/v1/auth/exchange`, {
     method: "POST",
-    headers: { "x-cloud-authorization": `Bearer ${clouds.Global.signIn("demo@example.com").access_token}` },
+    headers: { "x-cloud-authorization": `Bearer ${bearerFor(home, device?.sn)}` },
     body: JSON.stringify({ app_instance_id: "a" }),
   });
   const { data } = (await exchanged.json()) as { data: { access_token: string } };

@@ -76,6 +76,8 @@ async function freshDisk(): Promise<string> {
 }
 
 export type Windows = {
+  /** What its programs have written. */
+  said(): string;
   /** Starts one of its own programs. */
   start(program: string, ...given: string[]): ChildProcess;
   /** Runs a script of ours as a Windows program. */
@@ -86,8 +88,11 @@ export type Windows = {
 
 const lives = (pid: number): boolean => existsSync(`/proc/${pid}`);
 
-/** A small Windows on the display of the test, with a disk of its own. Undefined where it can't be had. */
-export async function windowsForTest(): Promise<Windows | undefined> {
+/**
+ * A small Windows on the display of the test, with a disk of its own. Undefined where it can't be had. Its programs find
+ * the settings in their environment.
+ */
+export async function windowsForTest(settings: Record<string, string> = {}): Promise<Windows | undefined> {
   // It has programs for one kind of processor.
   const place = process.arch === "x64" ? await freshDisk().catch(() => undefined) : undefined;
   if (!place) return undefined;
@@ -108,6 +113,7 @@ export async function windowsForTest(): Promise<Windows | undefined> {
     ...quiet,
     WINEPREFIX: disk,
     NODE_PATH: `Z:${join(place, "packages").replaceAll("/", "\\")}`,
+    ...settings,
   };
   onTestFinished(async () => {
     await run("wineserver", ["-k"], { env }).catch(() => {});
@@ -122,7 +128,9 @@ export async function windowsForTest(): Promise<Windows | undefined> {
   };
   const runScript = (file: string, ...given: string[]) =>
     start(join(place, "node/bin/node.exe"), `Z:${join(root, file).replaceAll("/", "\\")}`, ...given);
+  const said = () => readFileSync(join(disk, "said.txt"), "utf8").slice(-2000);
   return {
+    said,
     start,
     run: runScript,
     async script(file) {
@@ -132,7 +140,7 @@ export async function windowsForTest(): Promise<Windows | undefined> {
       const { port } = server.address() as { port: number };
       const child = runScript(file, String(port));
       const ended = once(child, "exit").then(() => {
-        throw new Error(`${file} has ended: ${readFileSync(join(disk, "said.txt"), "utf8").slice(-2000)}`);
+        throw new Error(`${file} has ended: ${said()}`);
       });
       const [socket] = (await Promise.race([once(server, "connection"), ended])) as [Socket];
       ended.catch(() => {});

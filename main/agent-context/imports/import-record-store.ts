@@ -1,6 +1,7 @@
 import { createReadStream } from "node:fs";
-import { type FileHandle, mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { type FileHandle, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import type { Log } from "#platform/shell.ts";
 import { readJson } from "#shared/readers.ts";
 import { createSiblingTemporaryPath, removeTemporaryFile, writeJsonAtomic } from "../../files/atomic-file.ts";

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { type FileHandle, open, realpath, rename, stat } from "node:fs/promises";
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { rename } from "#platform/rename.ts";
 import { createSiblingTemporaryPath, removeTemporaryFile } from "../../files/atomic-file.ts";
 import { isBelow } from "../../files/is-within.ts";
 import { type AgentId, syncConfigKind } from "../discovery/agents.ts";

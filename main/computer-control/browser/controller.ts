@@ -31,7 +31,7 @@ type GuestCreation = {
 type Registered = { guest: Guest; view: GuestView; sender: Page; told: string };
 
 type Surroundings = {
-  sessions: Pick<Sessions, "unseen">;
+  sessions: Pick<Sessions, "unseen" | "forgetUnseen">;
   /** Fails unless these rights are those of the account that is signed in. */
   ownerOf: (partition: string) => Owner;
   /** Services of the application itself, which no agent's page may look at. */
@@ -224,6 +224,12 @@ export class BrowserHostController {
     const browsers = [...this.#browsers.values()];
     this.#browsers.clear();
     await Promise.allSettled(browsers.map(async (session) => (await session).end()));
+  }
+
+  /** The account has left this computer, and so has all that its agents have seen in their pages. */
+  forget(partition: string): Promise<void> {
+    this.#browsers.delete(partition);
+    return this.#around.sessions.forgetUnseen?.(partition) ?? Promise.resolve();
   }
 
   async #open(partition: string): Promise<Guest> {

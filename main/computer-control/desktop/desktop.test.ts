@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import type { Refusal } from "../answers.ts";
 import { isSensitiveAction } from "./controller.ts";
@@ -78,18 +78,33 @@ test("fields for secrets are seen in no language, and change what counts as unch
   expect(focused(1)).not.toBe(focused(50));
 });
 
+const [send, subject] = [["button Send"], ["entry Subject"]];
+const [inField, onButton] = [
+  ["entry Subject*", "button Send"],
+  ["entry Subject", "button Send*"],
+];
 test.each([
-  [["Send"], "ui.click", { element: 1 }, true],
-  [["Send"], "ui.click", { x: 4, y: 4 }, true],
-  [["Subject"], "ui.click", { x: 4, y: 4 }, false],
-  [["Send"], "ui.keystroke", { key: "Space" }, true],
-  [["Send"], "ui.keystroke", { key: "tab" }, false],
-  [["Send"], "ui.scroll", { x: 4, y: 4 }, false],
-  [["Subject"], "ui.invoke-menu", { path: ["File", "Delete"] }, true],
-  [["Subject"], "ui.set-value", { element: 1, value: "Hello\n" }, true],
-  [["Send"], "ui.type-text", { text: "Dear Mia" }, false],
-])("in a window with %j, %s of %j is asked about: %s", (names, action, params, expected) => {
-  const set = sanitizePCUIElements({ elements: names.map((name, at) => ({ index: at + 1, role: "button", name })) });
+  [send, "ui.click", { element: 1 }, true],
+  [send, "ui.click", { x: 4, y: 4 }, true],
+  [subject, "ui.click", { x: 4, y: 4 }, false],
+  [[], "ui.click", { x: 4, y: 4 }, true],
+  [send, "ui.keystroke", { key: "Space" }, true],
+  [send, "ui.keystroke", { key: "tab" }, false],
+  [inField, "ui.keystroke", { key: "alt+s" }, true],
+  [send, "ui.scroll", { x: 4, y: 4 }, false],
+  [subject, "ui.invoke-menu", { path: ["File", "Delete"] }, true],
+  [subject, "ui.set-value", { element: 1, value: "Hello\n" }, true],
+  [inField, "ui.type-text", { text: "Dear Mia" }, false],
+  [inField, "ui.type-text", { text: "Dear Mia", x: 4, y: 4 }, true],
+  [onButton, "ui.type-text", { text: " " }, true],
+  [send, "ui.type-text", { text: "Dear Mia" }, true],
+  [[], "ui.type-text", { text: " " }, true],
+])("in a window with %j, %s of %j is asked about: %s", (things, action, params, expected) => {
+  const elements = things.map((thing, at) => {
+    const [, role, name, focus] = /^(\w+) (\w+)(\*?)$/.exec(thing)!;
+    return { index: at + 1, role, name, focused: focus === "*" };
+  });
+  const set = sanitizePCUIElements({ elements });
   const window = { app: "Letters", title: "", pid: 2, window_id: 1, active: true, z_index: 1 };
   const target = { kind: "window" as const, partition: "", window, stateFingerprint: "", set, expiresAt: 0 };
   const command = { id: "1", action, session_id: "s", deadline_ms: 0, params };
@@ -136,6 +151,25 @@ test.each([
 });
 
 const PARTITION = `morvane-browser-${"a".repeat(32)}`;
+
+test("a yes is for one program and ten minutes, whatever is agreed to later", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const plane = new PCUITaskControlPlane(temporaryFolder(), () => {});
+  const task = plane.create(PARTITION, "s");
+  const allowed = () => ["Notes", "notes", "Mail", "desktop", undefined].filter((app) => plane.allows(task, app));
+  await plane.authorize(task, "Notes");
+  expect(allowed()).toEqual(["Notes", "notes"]);
+  vi.advanceTimersByTime(9 * 60_000);
+  // A program may call itself whatever it likes.
+  await plane.authorize(task, "desktop");
+  expect(allowed()).toEqual(["Notes", "notes", "desktop"]);
+  vi.advanceTimersByTime(60_000);
+  expect(allowed()).toEqual(["desktop"]);
+  plane.create(PARTITION, "other");
+  await plane.userAction(PARTITION, "cancel");
+  expect(plane.activeTask(PARTITION)).toBeUndefined();
+});
 
 test("a step is done once, nobody but the user ends a pause, and a restart knows what it doesn't know", async () => {
   const folder = temporaryFolder();

@@ -8,6 +8,8 @@ const MAX_APPLICATIONS = 200;
 const MAX_WINDOWS = 200;
 const MAX_SNAPSHOT_CHARS = 120_000;
 const MAX_SCREENSHOT_BASE64_CHARS = 7_000_000;
+const FIELD_ROLE =
+  /^(ax)?(entry|edit|text|text ?(field|area|box)|search ?(field|box)|document|document (web|text|frame))$/i;
 const HIDDEN = "[secure control hidden]";
 
 const records = (value: unknown): Payload[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -157,6 +159,8 @@ export type ElementSet = {
   confirmation: Set<number>;
   tokens: Map<number, string>;
   focusedSensitive: boolean;
+  /** What has the keys: a field only takes letters, anything else may be pressed by them. Undefined when nobody says. */
+  focus?: "field" | "other";
 };
 
 /** What agents see of a window's things. Of a field for secrets they learn that it is there, and no more. */
@@ -191,6 +195,7 @@ export function sanitizePCUIElements(payload: Payload): ElementSet {
       continue;
     }
     if (CONFIRM_TEXT.test(name)) set.confirmation.add(index);
+    if (item["focused"] === true) set.focus = FIELD_ROLE.test(role) && !set.confirmation.has(index) ? "field" : "other";
     const { value, enabled } = item;
     set.elements.push({
       index,

@@ -8,7 +8,7 @@ import { Refusal } from "../answers.ts";
 import type { ComputerControl } from "../around.ts";
 import { readCommand, serveCommand } from "../commands.ts";
 import { shownName, visibleText } from "../visible-text.ts";
-import { DESKTOP, PCUIHostController } from "./controller.ts";
+import { PCUIHostController } from "./controller.ts";
 import { type Driver, DriverCalls, resolveDriver } from "./driver.ts";
 import type { PermissionVerdict } from "./payload.ts";
 import { PCUITaskControlPlane } from "./task-control.ts";
@@ -109,20 +109,20 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
       const signal = AbortSignal.any([until, questioning.signal]);
       const texts = hostTexts(tray.locale).computer;
       const { wants, wantsAll, detail, refuse, allow } = texts.programs;
-      const message = app === DESKTOP ? wantsAll : fillText(wants, { app: shownName(app) });
+      const message = app === undefined ? wantsAll : fillText(wants, { app: shownName(app) });
       const buttons = [refuse, allow] as const;
-      return (await questions.ask({ kind: "warning", title: texts.title, message, detail, buttons, signal })) === 1;
+      return (await questions.askFor({ kind: "warning", title: texts.title, message, detail, buttons, signal })) === 1;
     },
     confirmAction: async (app, { action }, what, until) => {
       const signal = AbortSignal.any([until, questioning.signal]);
       const texts = hostTexts(tray.locale).computer;
       const { steps, inApp, stepDetail, refuse, once } = texts.programs;
       const step = steps[action as keyof typeof steps] ?? steps["ui.click"];
-      const message = app && app !== DESKTOP ? `${step} ${fillText(inApp, { app: shownName(app) })}` : step;
+      const message = app ? `${step} ${fillText(inApp, { app: shownName(app) })}` : step;
       const text = visibleText(what);
       const buttons = [refuse, once] as const;
       const asked = { kind: "warning" as const, title: texts.title, message, detail: stepDetail, buttons, signal };
-      return (await questions.ask({ ...asked, ...(text && { text }) })) === 1;
+      return (await questions.askFor({ ...asked, ...(text && { text }) })) === 1;
     },
   });
 

@@ -1,5 +1,6 @@
-import { copyFile, mkdir, open, readFile, rename } from "node:fs/promises";
+import { copyFile, mkdir, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
@@ -61,6 +62,8 @@ export type PCUITask = {
   updatedAt: number;
   riskLevel: "low" | "medium" | "high";
   allowedScopes: string[];
+  /** When each of them ends. A yes for one program makes none of another last longer. */
+  scopeEnds?: Record<string, number>;
   needsFreshObserve: boolean;
   snapshotRevision: number;
   userInputEpoch: number;
@@ -83,8 +86,12 @@ export type PCUIOperationReceipt = {
 
 export const hashIdentity = (text: string): string => sha256(text);
 
+const DESKTOP = "desktop";
+/** No program can be called what stands for the whole desktop. */
+const scopeOf = (app: string | undefined): string => (app === undefined ? DESKTOP : `program ${app.toLowerCase()}`);
+
 const TARGETS = "pid window_id element scope x y from_x from_y to_x to_y path key".split(" ");
-export function targetFingerprint(action: string, params: Given, app: string): string {
+export function targetFingerprint(action: string, params: Given, app: string | undefined): string {
   const named = TARGETS.filter((name) => params[name] !== undefined).map((name) => [name, params[name]] as const);
   return hashIdentity(JSON.stringify({ action, app, ...Object.fromEntries(named) }));
 }
@@ -192,11 +199,18 @@ export class PCUITaskControlPlane {
     return this.#move(task, "awaiting_task_authorization");
   }
 
-  /** The user's own yes, for this program and ten minutes. */
-  authorize(task: PCUITask, scope: string): Promise<void> {
+  /** Whether the user's yes for this program, or for the whole desktop, still holds. */
+  allows(task: PCUITask, app: string | undefined, now = Date.now()): boolean {
+    return task.authorized && [DESKTOP, scopeOf(app)].some((scope) => (task.scopeEnds?.[scope] ?? 0) > now);
+  }
+
+  /** The user's own yes, for this program and ten minutes; without one for the whole desktop. */
+  authorize(task: PCUITask, app: string | undefined): Promise<void> {
     const now = Date.now();
-    Object.assign(task, { authorized: true, issuedAt: now, expiresAt: now + TASK_TTL_MS });
-    task.allowedScopes = [...new Set([...task.allowedScopes, scope])];
+    const expiresAt = now + TASK_TTL_MS;
+    Object.assign(task, { authorized: true, issuedAt: now, expiresAt });
+    task.scopeEnds = { ...task.scopeEnds, [scopeOf(app)]: expiresAt };
+    task.allowedScopes = Object.keys(task.scopeEnds);
     // Who has pressed "Pause" while another question stood there goes on by their own word.
     if (task.state !== "paused_by_user") this.#move(task, "observing");
     return this.persist();
@@ -328,14 +342,16 @@ export class PCUITaskControlPlane {
     const task = this.activeTask(partition, session);
     if (!task) return null;
     if (decision === "complete") return this.completeTask(task);
-    if (decision === "renew") Object.assign(task, { expiresAt: Date.now() + TASK_TTL_MS, updatedAt: Date.now() });
-    else if (decision === "pause") this.#pause(task);
+    if (decision === "renew") {
+      const [now, expiresAt] = [Date.now(), Date.now() + TASK_TTL_MS];
+      const holding = Object.entries(task.scopeEnds ?? {}).filter(([, end]) => end > now);
+      const scopeEnds = Object.fromEntries(holding.map(([scope]) => [scope, expiresAt]));
+      Object.assign(task, { expiresAt, updatedAt: now, scopeEnds });
+    } else if (decision === "pause") this.#pause(task);
     else if (decision === "cancel") {
-      for (const receipt of this.#of(task)) {
-        if (receipt.status === "running") this.#close(receipt, "outcome_unknown", "task_cancelled");
-        if (receipt.status === "accepted") this.#close(receipt, "failed", "task_cancelled");
-      }
-      this.#move(task, "cancelled");
+      // Who ends what agents do here doesn't mean the newest of it alone.
+      const all = session === undefined ? [...this.#tasks.values()] : [task];
+      for (const one of all) if (one.partition === partition && !isTerminal(one.state)) this.#cancel(one);
     } else {
       if (task.state !== "paused_by_user" && task.state !== "recovering")
         throw new Refusal("pc_ui_task_not_paused", "the task isn't paused");
@@ -346,6 +362,14 @@ export class PCUITaskControlPlane {
     }
     await this.persist();
     return toProjection(task);
+  }
+
+  #cancel(task: PCUITask): void {
+    for (const receipt of this.#of(task)) {
+      if (receipt.status === "running") this.#close(receipt, "outcome_unknown", "task_cancelled");
+      if (receipt.status === "accepted") this.#close(receipt, "failed", "task_cancelled");
+    }
+    this.#move(task, "cancelled");
   }
 
   /** Nobody is there any more for whom it could go on. */

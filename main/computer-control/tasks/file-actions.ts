@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { lstat, open, opendir, readdir, realpath, rename, rm } from "node:fs/promises";
+import { lstat, open, opendir, readdir, realpath, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { Refusal } from "../answers.ts";
 import { privateComputerPath } from "../private-paths.ts";
 import { type ComputerEnvironment, rulesOf } from "./computer-request.ts";

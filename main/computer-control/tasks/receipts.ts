@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  writeSync,
-} from "node:fs";
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, statSync, writeSync } from "node:fs";
 import { dirname } from "node:path";
+import { renameSync } from "#platform/rename.ts";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { Refusal } from "../answers.ts";
 import { POWERSHELL_LIMITS as LIMITS } from "./limits.ts";

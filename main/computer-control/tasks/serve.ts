@@ -54,7 +54,7 @@ export function serveTasks(around: ComputerControl): { stop: () => Promise<void>
         discard: async (path) => (await import("trash")).default([path], { glob: false }),
         fetch,
       },
-      ask: async (plan, signal) => (await questions.ask({ ...taskQuestion(plan, tray.locale), signal })) === 1,
+      ask: async (plan, signal) => (await questions.askFor({ ...taskQuestion(plan, tray.locale), signal })) === 1,
       changed: tell,
       log,
     });

@@ -95,15 +95,25 @@ const SECRET_WORDS = [
   "seed[_-]?phrase",
   "(api|private)[_-]?key",
 ].join("|");
+/** Agents choose what is looked at. Each of these takes no longer for a text of blanks than for any other. */
 const SECRETS = [
   /\0/,
   /https?:\/\/[^\s/:@]+:[^\s/@]+@/i,
   /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/i,
-  new RegExp(`(${SECRET_WORDS})[ \\t]*["']?[ \\t]*[:=][ \\t]*["']?[^\\s"']{4,}`, "i"),
+  new RegExp(`(${SECRET_WORDS}) ?["']? ?[:=] ?["']?[^\\s"']{4}`, "i"),
   /\b(AKIA|ASIA)[A-Z0-9]{16}\b/i,
   /gh[pousr]_[A-Za-z0-9]{20,}/i,
-  /eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/i,
 ];
+
+/** A web token: two long words with a dot between them, the first of which holds the usual beginning. */
+const holdsWebToken = (text: string): boolean =>
+  text.split(/[^\w.-]+/).some((word) => {
+    const parts = word.split(".");
+    return parts.some((part, at) => {
+      const begin = part.indexOf("eyJ");
+      return begin >= 0 && part.length - begin > 12 && (parts[at + 1]?.length ?? 0) >= 10;
+    });
+  });
 
 export function privateComputerContent(bytes: Uint8Array): boolean {
   let text: string;
@@ -112,7 +122,8 @@ export function privateComputerContent(bytes: Uint8Array): boolean {
   } catch {
     return true;
   }
-  return SECRETS.some((secret) => secret.test(text));
+  const even = text.replace(/[ \t]+/g, " ");
+  return SECRETS.some((secret) => secret.test(even)) || holdsWebToken(text);
 }
 
 /** Judged by the whole of it: a piece of a secret looks like nothing. */

@@ -34,7 +34,7 @@ export class Capture {
       // The last pieces may come after the end.
       if (!capturing && manifest.status !== "ready") throw new Error("recording is not active");
       if (manifest.bytes + piece.length > LARGEST_SOUND) throw new Error("recording rejected: too-large");
-      const durationMs = capturing ? activeDuration(manifest, Date.now()) : manifest.durationMs;
+      const durationMs = capturing ? activeDuration(manifest, session.now()) : manifest.durationMs;
       session.sound ??= {
         file: await open(this.#sessions.files.audio(manifest.sessionId), "r+"),
         flushedAt: Date.now(),
@@ -63,7 +63,7 @@ export class Capture {
     await this.#sessions.withLock(session, async () => {
       const { manifest } = session;
       if (!isCapturing(session)) throw new Error("recording is not active");
-      const now = Date.now();
+      const now = session.now();
       if (paused && manifest.status === "recording") manifest.pausedAt = now;
       if (!paused && manifest.status === "paused") {
         manifest.pausedTotalMs += Math.max(0, now - (manifest.pausedAt ?? now));
@@ -82,7 +82,7 @@ export class Capture {
       session.capturedBy = undefined;
       if (!isCapturing(session)) return;
       const { manifest } = session;
-      const hostMs = activeDuration(manifest, Date.now());
+      const hostMs = activeDuration(manifest, session.now());
       manifest.status = "ready";
       manifest.durationMs = clampedDuration(Number.isFinite(pageMs) ? Math.min(hostMs, pageMs) : hostMs);
       delete manifest.pausedAt;

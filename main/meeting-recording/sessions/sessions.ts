@@ -11,13 +11,15 @@ import {
 } from "#shared/recordings.ts";
 import { writeJsonAtomic } from "../../files/atomic-file.ts";
 import { recordFileName } from "./file-names.ts";
-import { clampedDuration } from "./recorded-time.ts";
+import type { OwedWrites } from "../../life/owed-writes.ts";
+import { clampedDuration, clockOfSound } from "./recorded-time.ts";
 import { SessionFiles } from "./session-files.ts";
 
 /** A recording of this computer, as this run of the host knows it. */
 export type RecordingSession = {
   readonly owner: RecordingOwner;
   readonly manifest: RecordingManifest;
+  readonly now: () => number;
   /** The page that captures into it. */
   capturedBy: Page | undefined;
   /** The disk has refused a piece, which its page will hand over again. */
@@ -42,11 +44,13 @@ export type NewSession = {
 export class RecordingSessions {
   readonly files: SessionFiles;
   readonly #log: Log;
+  readonly #owedWrites: Pick<OwedWrites, "owe">;
   readonly #sessions = new Map<string, RecordingSession>();
   readonly #loading = new Map<string, Promise<RecordingSession>>();
   readonly #inTurn = new InTurn();
 
-  constructor(folder: string, log: Log) {
+  constructor(folder: string, log: Log, owedWrites: Pick<OwedWrites, "owe">) {
+    this.#owedWrites = owedWrites;
     this.files = new SessionFiles(folder);
     this.#log = log;
   }
@@ -63,6 +67,7 @@ export class RecordingSessions {
   async create({ accountId, deviceSn, agentId }: RecordingContext, made: NewSession, isWanted: () => boolean) {
     const sessionId = randomUUID();
     const startedAt = Date.now();
+    const now = clockOfSound(startedAt);
     const { mimeType, title, capturedBy } = made;
     const both = { sessionId, startedAt, mimeType, title, clientKey: randomUUID() };
     const owner: RecordingOwner = {
@@ -86,7 +91,7 @@ export class RecordingSessions {
       await writeJsonAtomic(this.files.owner(sessionId), owner);
       await writeJsonAtomic(this.files.manifest(sessionId), manifest);
       if (!isWanted()) throw new Error("recording context changed");
-      const session: RecordingSession = { owner, manifest, capturedBy, activeUpload: false };
+      const session: RecordingSession = { owner, manifest, now, capturedBy, activeUpload: false };
       this.#sessions.set(sessionId, session);
       return session;
     } catch (error) {
@@ -129,10 +134,12 @@ export class RecordingSessions {
     await writeJsonAtomic(this.files.manifest(manifest.sessionId), manifest);
   }
 
-  /** For a change that holds although it can't be written now. It reaches the disk with the next one. */
+  /** For a change that holds although it can't be written now. It reaches the disk as soon as there is room. */
   async persistLater(session: RecordingSession): Promise<void> {
+    const { sessionId } = session.owner;
+    const isThere = () => this.#sessions.get(sessionId) === session;
     await this.persist(session).catch((error: unknown) =>
-      this.#log("warning", `[meeting-recording] ${session.owner.sessionId} couldn't be noted`, error),
+      this.#owedWrites.owe(`recording ${sessionId}`, error, async () => isThere() && this.persist(session)),
     );
   }
 
@@ -155,7 +162,7 @@ export class RecordingSessions {
       await this.#backfill("owner", id, () => writeJsonAtomic(files.owner(id), owner));
     }
     const manifest = usable ?? (await this.#recovered(owner));
-    const session: RecordingSession = { owner, manifest, capturedBy: undefined, activeUpload: false };
+    const session: RecordingSession = { owner, manifest, now: Date.now, capturedBy: undefined, activeUpload: false };
     if (!usable) await this.persist(session);
     else if (manifest.clientKey !== owner.clientKey) {
       manifest.clientKey = owner.clientKey;

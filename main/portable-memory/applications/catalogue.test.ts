@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { mergeCatalog } from "./catalogue.ts";
-import { desktopEntryNames, registryPrograms } from "./installed.ts";
+import { desktopEntryNames, macPrograms, registryPrograms } from "./installed.ts";
 
 test("programs are known by the names that the journal has", () => {
   const rows = [
@@ -31,4 +31,12 @@ test("what was used stands first, and what is excluded isn't offered again", () 
     { name: "Mail", displayName: "Post", lastSeenMs: 5, installed: true },
     { name: "Code", lastSeenMs: null, installed: true },
   ]);
+});
+
+test("a Mac's programs have the names that their windows have", () => {
+  const places = ["/Applications/Visual Studio Code.app", "/System/Applications/Mail.app"];
+  const [code, mail] = [{ name: "Code", displayName: "Visual Studio Code" }, { name: "Mail" }];
+  expect(macPrograms(places, JSON.stringify(["Code", "Mail"]))).toEqual([code, mail]);
+  expect(macPrograms(places, JSON.stringify(["Code", ""]))).toEqual([code, mail]);
+  expect(macPrograms(places, "osascript failed")).toEqual([{ name: "Visual Studio Code" }, mail]);
 });

@@ -1,10 +1,10 @@
 import { execFile } from "node:child_process";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, win32 } from "node:path";
+import { join, posix, win32 } from "node:path";
 import { promisify } from "node:util";
 import { normalizeApp } from "#shared/memory/exclusions.ts";
-import { isRecord } from "#shared/readers.ts";
+import { isRecord, list, readJson, text } from "#shared/readers.ts";
 import { CATALOG_CAP } from "./observed.ts";
 
 /** A program as the journal calls it, and as people do where the system tells. */
@@ -56,6 +56,28 @@ export function registryPrograms(json: string): Installed[] {
   return byKey(found);
 }
 
+/** What the system calls each program when its windows are asked for. It may differ from the name of its file. */
+const NAMES_OF_BUNDLES = `function run(places) {
+  ObjC.import("Foundation");
+  return JSON.stringify(places.map((place) => {
+    const bundle = $.NSBundle.bundleWithPath(place);
+    const name = bundle.isNil() ? bundle : bundle.objectForInfoDictionaryKey("CFBundleName");
+    return name.isNil() ? "" : ObjC.unwrap(name);
+  }));
+}`;
+
+/** Those of which nothing was told have the name of their file. */
+export function macPrograms(places: readonly string[], told: string): Installed[] {
+  const names = readJson(told, list(text())) ?? [];
+  return byKey(
+    places.map((place, at) => {
+      const shown = posix.basename(place, ".app");
+      const name = names.length === places.length && names[at]?.trim();
+      return name && name !== shown ? { name, displayName: shown } : { name: shown };
+    }),
+  );
+}
+
 /** What the windows of a program are called stands in its entry; programs without that can't be told apart. */
 export const desktopEntryNames = (entries: readonly string[]): Installed[] =>
   byKey(
@@ -79,9 +101,19 @@ export async function installedApps(platform: NodeJS.Platform = process.platform
     return registryPrograms(stdout);
   }
   if (platform === "darwin") {
-    const folders = ["/Applications", join(homedir(), "Applications")];
-    const names = await Promise.all(folders.map((folder) => namesIn(folder, ".app")));
-    return byKey(names.flat().map((name) => ({ name: name.slice(0, -4) })));
+    const folders = [
+      "/Applications",
+      join(homedir(), "Applications"),
+      "/System/Applications",
+      "/System/Applications/Utilities",
+    ];
+    const places = await Promise.all(
+      folders.map(async (folder) => (await namesIn(folder, ".app")).map((name) => join(folder, name))),
+    );
+    const given = ["-l", "JavaScript", "-e", NAMES_OF_BUNDLES, ...places.flat()];
+    const limits = { timeout: PATIENCE, maxBuffer: 1_048_576 };
+    const { stdout } = await promisify(execFile)("/usr/bin/osascript", given, limits).catch(() => ({ stdout: "" }));
+    return macPrograms(places.flat(), stdout);
   }
   if (platform !== "linux") return [];
   const folders = [

@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /** What a window tells beside its content: words of programs about themselves, menus, places for something to come. */
 
 const NUL = "\u0000";
@@ -9,13 +11,14 @@ const UNTIDY = /[\u0000\u200B-\u200D\u2060\uFEFF\r]|[ \t](?:\n|$)|^\s*\n|\n$/;
 /** Without what can't be seen. How it is laid out stays. */
 export function normalizeVisibleText(text: string): string {
   if (!UNTIDY.test(text)) return text;
-  return text
+  const lines = text
     .replaceAll(NUL, "")
     .replace(ZERO_WIDTH, "")
     .replace(/\r\n?/g, "\n")
-    .replace(/[ \t]+$/gm, "")
-    .replace(/^(?:[ \t]*\n)+/, "")
-    .replace(/\n+$/, "");
+    .split("\n")
+    .map((line) => trimEnd(line, " \t"));
+  const first = lines.findIndex((line) => line !== "");
+  return first < 0 ? "" : trimEnd(lines.slice(first).join("\n"), "\n");
 }
 
 /** Two texts that read the same. */
@@ -74,7 +77,7 @@ export function rejectionReason(line: string): string {
 export const isMenuHost = (app: string): boolean =>
   /^(?:explorer|finder|nautilus|dolphin|thunar|nemo|caja|org\.gnome\.nautilus)$/i.test(app.trim());
 
-const isMenuDumpLine = (line: string): boolean => /(?:\t|\s{2,})(?:Ctrl|Alt|Shift|⌘|⌥|⇧)[+\s]?\S{1,8}$/.test(line);
+const isMenuDumpLine = (line: string): boolean => /(?:\t|\s\s)(?:Ctrl|Alt|Shift|⌘|⌥|⇧)[+\s]?\S{1,8}$/.test(line);
 const isChromeLine = (line: string): boolean => {
   const text = line.trim();
   return text !== "" && text.length <= 16 && !/[.!?。！？，,；;：:]/.test(text);

@@ -1,5 +1,6 @@
-import { readFile, rename } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { isRecord } from "#shared/readers.ts";
 import { asideOf } from "#platform/state-file.ts";
@@ -13,6 +14,8 @@ export type AccountConfig = Record<string, unknown> & {
   capture?: Record<string, unknown>;
   exclusions?: Record<string, unknown>;
   backupTargetSn?: string;
+  /** The device may still have what was deleted here. */
+  deletionsOwed?: boolean;
 };
 
 const turns = new InTurn();
@@ -35,7 +38,13 @@ async function readStored(path: string): Promise<Record<string, unknown>> {
   return {};
 }
 
-function configIn({ capture, exclusions, backupTargetSn, ...others }: Record<string, unknown>): AccountConfig {
+function configIn({
+  capture,
+  exclusions,
+  backupTargetSn,
+  deletionsOwed,
+  ...others
+}: Record<string, unknown>): AccountConfig {
   return {
     ...others,
     enabled: others["enabled"] === true,
@@ -43,6 +52,7 @@ function configIn({ capture, exclusions, backupTargetSn, ...others }: Record<str
     ...(isRecord(capture) && { capture }),
     ...(isRecord(exclusions) && { exclusions }),
     ...(typeof backupTargetSn === "string" && { backupTargetSn }),
+    ...(deletionsOwed === true && { deletionsOwed }),
   };
 }
 

@@ -1,5 +1,6 @@
-import { open, rename, rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { seqOf } from "./event.ts";
 import { noteDeletedDay, persistSeqHighWater } from "./identity.ts";
 import { dayPaths, privateFolder } from "./places.ts";

@@ -5,6 +5,8 @@ const WATCH_MS = 3000;
 const NOT_APPLICABLE: MemoryPermissions = { accessibility: "not-applicable", screenRecording: "not-applicable" };
 const UNKNOWN: MemoryPermissions = { accessibility: "unknown", screenRecording: "unknown" };
 
+type Rights = Pick<CaptureRights, "accessibility" | "screenRecording">;
+
 /** The collector, as far as rights of the system decide over it. */
 export type PermittedEngine = {
   /** The memory is on, for an account that is served. */
@@ -23,7 +25,7 @@ export type PermittedEngine = {
 
 /** Follows what the system lets this application hear and see, and brings the collector in line. */
 export class CapturePermissions {
-  readonly #rights: CaptureRights | undefined;
+  readonly #rights: Rights | undefined;
   readonly #engine: PermittedEngine;
   #now: MemoryPermissions;
   #timer: NodeJS.Timeout | undefined;
@@ -32,7 +34,7 @@ export class CapturePermissions {
   #isDue = false;
 
   /** Without `rights` the system asks for none. */
-  constructor(rights: CaptureRights | undefined, engine: PermittedEngine) {
+  constructor(rights: Rights | undefined, engine: PermittedEngine) {
     this.#rights = rights;
     this.#engine = engine;
     this.#now = rights ? UNKNOWN : NOT_APPLICABLE;

@@ -69,8 +69,11 @@ export class MemoryDays {
       const folder = this.#folderOf(account);
       const { app, seqs } = await this.#thread.sources(folder, query);
       if (service.account !== account) throw new Error("account-changed");
-      stopSync?.();
-      const deleted = await this.derived.mutate(() => service.deleteEvents(String(query["date"]), seqs));
+      const deleted = await service.withDeletionOwed(() => {
+        // One that began before would count as having taken it away.
+        stopSync?.();
+        return this.derived.mutate(() => service.deleteEvents(String(query["date"]), seqs));
+      });
       this.derived.changed(folder, String(query["date"]));
       const excluded = exclude === true && app.trim() !== "";
       if (excluded) await service.changeExclusion("process", "add", app, account);

@@ -1,5 +1,6 @@
-import { appendFile, rename, stat } from "node:fs/promises";
+import { appendFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { rename } from "#platform/rename.ts";
 import type { Log } from "#platform/shell.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { privateFolder } from "../journal/places.ts";

@@ -1,6 +1,7 @@
-import { mkdir, open, rename, rm } from "node:fs/promises";
+import { mkdir, open, rm } from "node:fs/promises";
 import { rmSync } from "node:fs";
 import { dirname } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
 
 export type Grant = { accountId: string | undefined; enabled: boolean; sealed: boolean };

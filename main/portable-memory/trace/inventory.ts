@@ -10,10 +10,17 @@ import type { DayEntry, SyncManifest } from "./ledger.ts";
 
 type Days = Readonly<Record<string, DayEntry>>;
 
-export async function hashFile(path: string): Promise<{ bytes: number; sha256: string }> {
+/** Whether the file is as it was then, apart from what came after. */
+export async function beginsWith(path: string, then: { bytes: number; sha256: string }): Promise<boolean> {
+  if (then.bytes === 0) return true;
+  const { bytes, sha256 } = await hashFile(path, then.bytes);
+  return bytes === then.bytes && sha256 === then.sha256;
+}
+
+export async function hashFile(path: string, most = Infinity): Promise<{ bytes: number; sha256: string }> {
   const hash = createHash("sha256");
   let bytes = 0;
-  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+  for await (const chunk of createReadStream(path, { end: most - 1 }) as AsyncIterable<Buffer>) {
     hash.update(chunk);
     bytes += chunk.length;
   }

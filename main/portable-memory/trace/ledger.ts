@@ -1,5 +1,6 @@
-import { open, readFile, rename } from "node:fs/promises";
+import { open, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { rename } from "#platform/rename.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import type { Exclusions } from "#shared/memory/exclusions.ts";
 import { count, isRecord, matching, time, within } from "#shared/readers.ts";

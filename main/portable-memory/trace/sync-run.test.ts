@@ -7,7 +7,7 @@ import { eachCut } from "#test/support/each-cut.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { sendLocalHttp } from "../../device/local-http.ts";
 import { ensureDayExports, prepareDaySnapshot } from "../days/export.ts";
-import { deleteDayFile } from "../journal/delete-events.ts";
+import { deleteDayEvents, deleteDayFile } from "../journal/delete-events.ts";
 import { getOrCreateDeviceId, getOrCreateEpoch } from "../journal/identity.ts";
 import { accountDir, dayPaths, journalDir } from "../journal/places.ts";
 import { joinExclusions } from "./exchange-exclusions.ts";
@@ -34,8 +34,9 @@ async function computerAt(device: Device, { name = "Laptop", days = DAYS } = {})
     exclusions: { ...EMPTY_EXCLUSIONS },
     bearer: device.token,
   };
-  const sync = () =>
+  const sync = ({ onlyDeletions = false } = {}) =>
     new SyncRun({
+      onlyDeletions,
       root,
       account: "ann",
       target: device.device.sn,
@@ -70,7 +71,9 @@ const begin = async () => {
           /\w+ on [\d-]+|theirs/.exec(readFileSync(join(files, "data/memory/daily-trace", path), "utf8"))?.[0],
         ]),
     );
-  return { device, copies };
+  const holds = (words: string) =>
+    globSync("data/**/*.md", { cwd: files }).some((path) => readFileSync(join(files, path), "utf8").includes(words));
+  return { device, copies, holds };
 };
 const copiesOf = (name: string, days = DAYS) =>
   Object.fromEntries(days.map((day) => [`${name}/Study/${day.slice(0, 7)}/${day}.md`, `${name} on ${day}`]));
@@ -90,6 +93,27 @@ test("only what has changed is copied, and only what was deleted on purpose goes
   rmSync(journalDir(folder), { recursive: true });
   await sync();
   expect(copies()).toEqual(copiesOf("Laptop", DAYS.slice(1)));
+});
+
+test("while the memory is off, what was deleted goes from the device, and nothing new gets there", async () => {
+  const { device, copies, holds } = await begin();
+  const { sync, folder, journalOf } = await computerAt(device);
+  const [first, second, third] = DAYS as [string, string, string];
+  appendFileSync(journalOf(first), line(9, "a secret"));
+  appendFileSync(journalOf(second), line(10, "a secret"));
+  await sync();
+  appendFileSync(journalOf(second), line(11, "new"));
+  appendFileSync(journalOf(third), line(12, "new"));
+  await deleteDayEvents(folder, first, [9]);
+  await deleteDayEvents(folder, second, [10]);
+  const off = { onlyDeletions: true };
+  expect(await sync(off)).toMatchObject({ ok: true, uploadedFiles: 1 });
+  expect(copies()).toEqual(copiesOf("Laptop", [first, third]));
+  expect(holds("a secret")).toBe(false);
+  expect(await sync(off)).toMatchObject({ ok: true, uploadedFiles: 0 });
+  // Once it is on again, all is there.
+  expect(await sync()).toMatchObject({ ok: true, uploadedFiles: 2 });
+  expect(copies()).toEqual(copiesOf("Laptop"));
 });
 
 test("a damaged day keeps no other from being copied", async () => {

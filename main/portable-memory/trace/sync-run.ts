@@ -6,7 +6,7 @@ import { getOrCreateDeviceId, getOrCreateEpoch, readDeletedDays } from "../journ
 import { accountDir, exportDir, journalDir } from "../journal/places.ts";
 import { DeviceShare, type Owned, type Sending } from "./device-share.ts";
 import { exchangeExclusions } from "./exchange-exclusions.ts";
-import { attachLocalMds, listLocalDays, markDaySynced, planUploads } from "./inventory.ts";
+import { attachLocalMds, beginsWith, listLocalDays, markDaySynced, planUploads } from "./inventory.ts";
 import { backupFolder, type DayEntry, readSyncManifest, type SyncManifest, writeSyncManifest } from "./ledger.ts";
 import { baseFolder, dailyTraceFolderName, MOST_SUFFIX, planMkcols, remotePathOf, streamKeyOf } from "./names.ts";
 import { type Outcome, outcomeOf, reduceOutcomes, type Verdict } from "./outcomes.ts";
@@ -20,6 +20,8 @@ export type RunOptions = {
   bearer: string;
   send: Sending;
   signal: AbortSignal;
+  /** The memory is off: nothing new leaves, but what was deleted here goes from the device. */
+  onlyDeletions?: boolean;
   /** Brings the readable days up with their journals. */
   refreshExports: () => Promise<void>;
   prepareDay: (local: LocalDay) => Promise<{ day: LocalDay; mdContent: Uint8Array }>;
@@ -63,7 +65,7 @@ export class SyncRun {
     try {
       this.#take(outcomeOf("probe", await this.#share.probe()));
       this.#manifest = await this.#loadManifest();
-      await this.#exchangeExclusions();
+      if (!this.#options.onlyDeletions) await this.#exchangeExclusions();
       await this.#copyDays();
       await this.#removeDeleted();
       if (reduceOutcomes(this.#outcomes).kind === "ok") await this.#save({ lastSuccessAt: Date.now() });
@@ -146,7 +148,8 @@ export class SyncRun {
     await refreshExports();
     const { days, computerName, targetName } = this.#manifest;
     const local = await attachLocalMds(await listLocalDays(journalDir(folder), days), exportDir(folder), days);
-    const wanted = planUploads(local, days).filter(({ md }) => md !== undefined);
+    const changed = planUploads(local, days).filter(({ md }) => md !== undefined);
+    const wanted = this.#options.onlyDeletions ? await this.#withoutNews(changed) : changed;
     if (!wanted.length) return;
     const base = baseFolder(computerName, targetName);
     for (const path of planMkcols(
@@ -155,6 +158,18 @@ export class SyncRun {
     ))
       this.#take(outcomeOf(`mkcol ${path}`, await this.#share.request("MKCOL", path), { existsOk: true }));
     for (const day of wanted) await this.#copyDay(day, base);
+  }
+
+  /** The days that lack something which the device has. One that also has something new goes from there as a whole. */
+  async #withoutNews(changed: readonly LocalDay[]): Promise<LocalDay[]> {
+    const wanted: LocalDay[] = [];
+    for (const local of changed) {
+      const entry = this.#manifest.days[local.day];
+      if (!entry || (await beginsWith(local.path, entry))) continue;
+      if (local.hashed && local.lastSeq <= entry.lastSeq) wanted.push(local);
+      else await this.#removeCopy(local.day, entry);
+    }
+    return wanted;
   }
 
   async #copyDay(local: LocalDay, base: string): Promise<void> {
@@ -242,16 +257,19 @@ export class SyncRun {
     const here = new Set((await listLocalDays(journalDir(folder), this.#manifest.days)).map(({ day }) => day));
     for (const day of await readDeletedDays(folder)) {
       const entry = this.#manifest.days[day];
-      if (!entry || here.has(day)) continue;
-      const found = await this.#share.look(entry.remotePath, this.#manifest.streamKey, day);
-      if (found.is === "unknown") return this.#take(outcomeOf(`delete ${day}`, found.response));
-      if (found.is === "own") {
-        const conditions = { ifMatch: found.version.etag };
-        const gone = await this.#share.request("DELETE", entry.remotePath, { conditions });
-        if (gone.status !== 412) this.#take(outcomeOf(`delete ${day}`, gone, { existsOk: true }));
-      }
-      const { [day]: _, ...days } = this.#manifest.days;
-      await this.#save({ days });
+      if (entry && !here.has(day)) await this.#removeCopy(day, entry);
     }
+  }
+
+  async #removeCopy(day: string, entry: DayEntry): Promise<void> {
+    const found = await this.#share.look(entry.remotePath, this.#manifest.streamKey, day);
+    if (found.is === "unknown") return this.#take(outcomeOf(`delete ${day}`, found.response));
+    if (found.is === "own") {
+      const conditions = { ifMatch: found.version.etag };
+      const gone = await this.#share.request("DELETE", entry.remotePath, { conditions });
+      if (gone.status !== 412) this.#take(outcomeOf(`delete ${day}`, gone, { existsOk: true }));
+    }
+    const { [day]: _, ...days } = this.#manifest.days;
+    await this.#save({ days });
   }
 }

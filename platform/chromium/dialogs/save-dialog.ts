@@ -21,6 +21,6 @@ export const saveDialog =
       offered = basename(path);
       const question = { title: offered, message: fillText(exists, { name: offered }), detail, parent };
       const buttons = [replace, keep];
-      if ((await message({ ...question, kind: "question", buttons, preferred: 1 })) === 0) return path;
+      if ((await message({ ...question, kind: "question", buttons, preferred: 1, cautious: true })) === 0) return path;
     }
   };

@@ -192,10 +192,12 @@ export const fileEndpoints: Endpoint[] = [
       keyword: text(2048),
       paths: or(list(path), []),
       types: or(list(count), [] as number[]),
+      tags: or(list(text(256)), [] as string[]),
       sources: or(list(text(16)), ["name", "dir"]),
       size: or(count, 200),
     }),
-    ({ body: { keyword, paths, types, sources, size } }, { files }) => {
+    ({ body: { keyword, paths, types, tags, sources, size } }, device) => {
+      const { files } = device;
       const fits = matcherOf(keyword);
       const plain = keyword.replaceAll(/^\*|\*$/g, "");
       const inNames = (item: FileEntry) => {
@@ -211,8 +213,9 @@ export const fileEndpoints: Endpoint[] = [
       async function* hits() {
         for (const root of paths.length ? paths : ["/"])
           for await (const entries of foldersBelow(files, root))
-            for (const item of entries) {
+            for (const item of withTags(device, entries)) {
               if (types.length > 0 && !types.includes(item.file_type)) continue;
+              if (!tags.every((tag) => item.tags?.includes(tag))) continue;
               const match = inNames(item) ?? (looksInside && hasWords(item) ? await inContents(item) : undefined);
               if (match) yield { ...item, ...match };
             }

@@ -3,6 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { firmwareOf } from "../firmware/service.ts";
+import { proofOf } from "../identity.ts";
 import { ownerOf, unbindState } from "../owner.ts";
 import { eventLine } from "../streamed.ts";
 import { gatewayRefusal, ok, refusal } from "../replies.ts";
@@ -57,9 +58,11 @@ export const gatewayEndpoints: Endpoint[] = [
       : refusal(401, "unauthorized"),
   ),
 
-  endpoint("GET", "/api/v1/device/info", noBody, (_, device) =>
-    ok({ device_sn: device.sn, device_name: device.name, firmware_version: firmwareOf(device).version }),
-  ),
+  endpoint("GET", "/api/v1/device/info", noBody, ({ query }, device) => {
+    const proof = proofOf(device, query.get("challenge"), query.get("at"));
+    const { version } = firmwareOf(device);
+    return ok({ device_sn: device.sn, device_name: device.name, firmware_version: version, ...(proof && { proof }) });
+  }),
 
   endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) => {
     ownerOf(device).isGone = false;

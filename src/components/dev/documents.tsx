@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
 import { Badge } from "#src/components/ui/badge.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { DocumentPreviewTabs, panelId, tabId } from "#src/components/workspace/right-workspace/document-tabs.tsx";
 import {
   activate,

@@ -1,4 +1,4 @@
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { useTranslation } from "#src/i18n/payments.ts";
 import { PaymentTerms } from "./payment-terms.tsx";
@@ -9,12 +9,14 @@ type ConsentProps = {
   /** The price is being asked for. */
   busy: boolean;
   refreshRequired: boolean;
+  /** What is agreed to. */
+  price: string;
   onConfirm: () => void;
   onRefresh: () => void;
 };
 
 /** Before the user agrees there is no order. The code behind the words is only a picture of one. */
-export function CheckoutConsentStage({ zeroCash, busy, refreshRequired, onConfirm, onRefresh }: ConsentProps) {
+export function CheckoutConsentStage({ zeroCash, busy, refreshRequired, price, onConfirm, onRefresh }: ConsentProps) {
   const { t } = useTranslation("payments");
   const label = busy ? "pricing" : refreshRequired ? "newPrice" : zeroCash ? "agreeConfirm" : "agreeAndPay";
   return (
@@ -29,9 +31,9 @@ export function CheckoutConsentStage({ zeroCash, busy, refreshRequired, onConfir
           <p className="text-small font-medium text-primary">{t(zeroCash ? "nothingToPay" : "read")}</p>
           <PaymentTerms variant="link" />
         </div>
-        <Button busy={busy} onClick={refreshRequired ? onRefresh : onConfirm}>
+        <AgreeButton question={`${label} ${price}`} busy={busy} onClick={refreshRequired ? onRefresh : onConfirm}>
           {t(label)}
-        </Button>
+        </AgreeButton>
       </div>
     </div>
   );

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "zustand";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
@@ -118,7 +119,9 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
       return (
         <>
           <Tell>{t("otherAmount", { now: money(order), before: money(agreed) })}</Tell>
-          <Button onClick={run.agree}>{t("payNew", { amount: money(order) })}</Button>
+          <AgreeButton question={money(order)} onClick={run.agree}>
+            {t("payNew", { amount: money(order) })}
+          </AgreeButton>
         </>
       );
     }
@@ -142,15 +145,16 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
         <Tell text={t("provider.text")}>{t("provider.how")}</Tell>
         <div className="grid w-60 gap-2">
           {providers.map((provider) => (
-            <Button
+            <AgreeButton
               key={provider}
+              question={money(agreed)}
               variant={provider === "stripe" ? "default" : "outline"}
               aria-label={t("provider.payWith", { amount: money(agreed), provider: t(`provider.${provider}`) })}
               onClick={() => void run.pay(provider)}
             >
               <PaymentProviderIcon provider={provider} />
               {t(`provider.${provider}`)}
-            </Button>
+            </AgreeButton>
           ))}
         </div>
         <PaymentTerms />

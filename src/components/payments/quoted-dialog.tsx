@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { usePaymentQuote } from "#src/hooks/payments/use-payment-quote.ts";
 import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
@@ -53,9 +54,9 @@ export function QuotedDialog({ purchase, ...dialog }: DialogProps) {
       )}
       {failure !== undefined && <Tell tone="error">{t(`error.${paymentFailure(failure)}`)}</Tell>}
       {quote && !isOver && failure === undefined ? (
-        <Button busy={busy} onClick={() => setAgreed(quote)}>
+        <AgreeButton question={money(quote.amount)} busy={busy} onClick={() => setAgreed(quote)}>
           {t("payNew", { amount: money(quote.amount) })}
-        </Button>
+        </AgreeButton>
       ) : (
         <Button variant="outline" busy={busy} onClick={() => void load()}>
           {t("newPrice")}

@@ -94,6 +94,7 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
       <CheckoutConsentStage
         zeroCash={terms?.amount === 0}
         busy={busy}
+        price={terms ? money(terms.amount) : ""}
         refreshRequired={!terms || failure !== undefined}
         onConfirm={agree}
         onRefresh={() => void load()}

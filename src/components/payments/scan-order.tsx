@@ -1,6 +1,7 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "zustand";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { QrCode } from "#src/components/ui/qr-code.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
@@ -141,7 +142,9 @@ export function ScanOrder({ input, open, title, subtitle, onClose, onNewPrice }:
         <>
           <Amount>{money(checkout.amount_minor)}</Amount>
           <Tell>{t("otherAmount", { now: money(checkout.amount_minor), before })}</Tell>
-          <Button onClick={run.agree}>{t("payNew", { amount: money(checkout.amount_minor) })}</Button>
+          <AgreeButton question={money(checkout.amount_minor)} onClick={run.agree}>
+            {t("payNew", { amount: money(checkout.amount_minor) })}
+          </AgreeButton>
         </>
       );
     }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "zustand";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
@@ -105,7 +106,7 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
               <Button variant="ghost" disabled={busy} onClick={() => void run.cancel()}>
                 {t("cancelOrder")}
               </Button>
-              <Button busy={busy} onClick={() => void run.pay()}>
+              <Button busy={busy} onClick={() => void run.pay(quote)}>
                 {t("provider.open")}
               </Button>
             </div>
@@ -135,13 +136,14 @@ export function UpgradeDialog({ purchase, open, onClose, onPaid }: DialogProps) 
             stop={run.stopCardChange}
           />
         )}
-        <Button
+        <AgreeButton
+          question={[seen.amount, seen.price, seen.credit, seen.currency, seen.paymentMethod?.reference].join()}
           busy={busy}
           disabled={needsCard && (!seen.paymentMethod || cardSession !== undefined)}
-          onClick={() => void run.pay()}
+          onClick={() => void run.pay(seen)}
         >
           {label}
-        </Button>
+        </AgreeButton>
         <div className="grid gap-0.5">
           <p className="text-footnote text-secondary">
             {t(seen.renewalEnabled === false ? "upgrade.ends" : "upgrade.renews", { price: money(seen.price) })}

@@ -10,11 +10,11 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
+import { FileTypeIcon } from "./file-type-icon.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { DownloadButton } from "./download-button.tsx";
 import { identityOf, useVersion } from "./file-identity.ts";
@@ -24,6 +24,7 @@ import { usePreviewRepresentation } from "./find/use-representation.ts";
 import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { resolveKind } from "./resolve-kind.ts";
+import { scrollByKey } from "./scroll-by-key.ts";
 import { TextFileHeader } from "./text-file-header.tsx";
 
 export type FilePreviewContentProps = KindInputs & {
@@ -82,6 +83,13 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
     event.stopPropagation();
     act();
   };
+  /** As long as nothing in the document has the keyboard, its keys scroll it. */
+  const onKeyDown = (event: ReactKeyboardEvent) => {
+    if (event.target !== section.current || isComposing(event.nativeEvent) || !scrollByKey(event, section.current))
+      return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
   const findFromOutside = useEffectEvent((event: KeyboardEvent) => {
     if (!canSearch || event.defaultPrevented || !asksForFind(event) || isComposing(event)) return;
     if (!section.current?.checkVisibility() || !isFromItsOpener(event, section.current)) return;
@@ -135,6 +143,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       tabIndex={-1}
       className="@container relative flex h-full min-h-0 flex-col outline-none"
       onKeyDownCapture={onKeyDownCapture}
+      onKeyDown={onKeyDown}
     >
       {bare ? (
         bar && <div className="flex shrink-0 flex-wrap justify-center border-b border-line px-4">{bar}</div>
@@ -143,7 +152,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
           className={cn(
             "flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b border-line pr-2 pl-4",
             // The system draws its buttons over the page's left corner there.
-            isWindow && (desktop()?.platform === "darwin" ? "window-drag pl-21" : "window-drag"),
+            isWindow && (leavesCornerToButtons() ? "window-drag pl-21" : "window-drag"),
           )}
         >
           <div className="flex h-12 min-w-0 flex-1 items-center">

@@ -1,4 +1,4 @@
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "./file-type-icon.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { DownloadButton } from "./download-button.tsx";

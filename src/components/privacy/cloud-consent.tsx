@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
 import { useOpenAgreement } from "#src/components/profile/account/agreements/agreements.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/privacy.ts";
@@ -79,9 +80,9 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
           <Button variant="outline" disabled={busy} onClick={() => onAnswer(false)}>
             {t("common:cancel")}
           </Button>
-          <Button busy={busy} onClick={() => void confirm()}>
+          <AgreeButton busy={busy} onClick={() => void confirm()}>
             {t(authorization ? "cloud.allow" : "common:retry")}
-          </Button>
+          </AgreeButton>
         </>
       }
     >

@@ -2,6 +2,7 @@ import { Info, TriangleAlert } from "lucide-react";
 import * as Primitive from "radix-ui/alert-dialog";
 import { type ComponentProps, useRef, useState } from "react";
 import { isComposing } from "#src/utils/composing.ts";
+import { AGREEING_LOOK, useAgreeing } from "./agreeing/use-agreeing.ts";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
 import {
@@ -139,15 +140,23 @@ export const AlertDialogFooter = ({ layout = "row", className, ...props }: Foote
   />
 );
 
-type ActionProps = ComponentProps<typeof Primitive.Action> & { tone?: "default" | "danger" };
+type ActionProps = Omit<ComponentProps<typeof Primitive.Action>, "ref"> & {
+  tone?: "default" | "danger";
+  /** What it agrees to, where that can change while the dialog is open. */
+  question?: string;
+};
 
 /** Closes the dialog unless its click handler prevents the default. */
-export const AlertDialogAction = ({ tone = "default", className, ...props }: ActionProps) => (
-  <Primitive.Action
-    className={buttonVariants({ variant: tone === "danger" ? "destructive" : "default", size: "dialog", className })}
-    {...props}
-  />
-);
+export function AlertDialogAction({ tone = "default", question = "", onClick, className, ...props }: ActionProps) {
+  const variant = tone === "danger" ? "destructive" : "default";
+  return (
+    <Primitive.Action
+      className={buttonVariants({ variant, size: "dialog", className: cn(AGREEING_LOOK, className) })}
+      {...props}
+      {...useAgreeing(question, onClick)}
+    />
+  );
+}
 
 export const AlertDialogCancel = ({ className, ...props }: ComponentProps<typeof Primitive.Cancel>) => (
   <Primitive.Cancel

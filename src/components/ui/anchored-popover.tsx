@@ -6,7 +6,7 @@ import type { Placement } from "./menu/place.ts";
 import { useMenuHome } from "./menu/portal-container.tsx";
 import { usePlacement } from "./menu/use-placement.ts";
 import { focusableElements, focusFirstInside, takeFocus } from "./overlay/focus.ts";
-import { Held } from "./overlay/held.tsx";
+import { OverlayContent } from "./overlay/overlay-content.tsx";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { isTopOverlay } from "./overlay/overlay-stack.ts";
 import { useLastZIndex, useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -59,8 +59,8 @@ export function AnchoredPopover({
   const panel = useRef<HTMLDivElement>(null);
   const { container } = useMenuHome();
   const z = useOverlayZIndex(open);
-  const zIndex = useLastZIndex(z);
   const { present } = usePresence(open, animatePresence ? 150 : 0);
+  const zIndex = useLastZIndex(z, present);
   const drawn = present && zIndex !== undefined;
   usePlacement(panel, open && drawn, {
     anchor: () => anchor.current,
@@ -132,7 +132,9 @@ export function AnchoredPopover({
             )}
             style={{ zIndex }}
           >
-            <Held still={!open}>{children}</Held>
+            <OverlayContent open={open} z={z}>
+              {children}
+            </OverlayContent>
           </div>,
           container ?? getOverlayRoot(),
         )}

@@ -1,8 +1,9 @@
 import { LoaderCircle } from "lucide-react";
 import * as Slot from "radix-ui/slot";
-import type { ComponentProps, MouseEvent } from "react";
+import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 import { IconTooltip } from "./icon-tooltip.tsx";
+import { ignorePress, useHeldFocus } from "./overlay/use-held-focus.ts";
 
 const shape =
   "inline-flex shrink-0 items-center justify-center gap-2 rounded-control text-small font-medium whitespace-nowrap select-none transition-colors";
@@ -63,9 +64,6 @@ export function buttonVariants({ variant = "default", size = "default", classNam
   );
 }
 
-/** Also keeps a busy submit button from sending its form again. */
-const ignore = (event: MouseEvent) => event.preventDefault();
-
 const iconOnly = new Set(["icon", "icon-sm", "icon-lg", "toolbar-icon"]);
 
 export type ButtonProps = ComponentProps<"button"> &
@@ -79,12 +77,15 @@ export type ButtonProps = ComponentProps<"button"> &
 export function Button({ variant, size, asChild = false, busy = false, title, className, ...props }: ButtonProps) {
   const label = props["aria-label"] ?? title;
   const labelled = size !== undefined && iconOnly.has(size) && label !== undefined;
+  const held = useHeldFocus({
+    ...props,
+    ...(busy && { "aria-busy": true, "aria-disabled": true, disabled: false, onClick: ignorePress }),
+  });
   const shared = {
     "data-slot": "button",
     className: buttonVariants({ variant, size, className }),
     title: labelled ? undefined : title,
-    ...props,
-    ...(busy && { "aria-busy": true, "aria-disabled": true, disabled: false, onClick: ignore }),
+    ...held,
   };
   const button = asChild ? (
     <Slot.Root {...shared} />
@@ -95,7 +96,7 @@ export function Button({ variant, size, asChild = false, busy = false, title, cl
     </button>
   );
   return labelled ? (
-    <IconTooltip label={label} disabled={props.disabled}>
+    <IconTooltip label={label} disabled={held.disabled}>
       {button}
     </IconTooltip>
   ) : (

@@ -12,8 +12,8 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "./class-names.ts";
-import { Held } from "./overlay/held.tsx";
 import { OVERLAY_LAYER_BANDS } from "./overlay/layers.ts";
+import { OverlayContent } from "./overlay/overlay-content.tsx";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { type DialogLayerOptions, useDialogLayer } from "./overlay/use-dialog-layer.ts";
 import { useDragAway } from "./overlay/use-drag-away.ts";
@@ -173,11 +173,11 @@ export function DrawerContent({
         style={{ "--from": sides[direction].from, zIndex, ...style } as CSSProperties}
         onAnimationEnd={(event) => event.target === event.currentTarget && onSlid()}
       >
-        <Held still={!open}>
+        <OverlayContent open={layerOpen} z={z} still={!open}>
           {direction === "bottom" && grip}
           {children}
           {direction === "top" && grip}
-        </Held>
+        </OverlayContent>
       </div>
     </DrawerPortal>
   );

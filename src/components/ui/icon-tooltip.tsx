@@ -1,6 +1,7 @@
 import * as Slot from "radix-ui/slot";
-import type { ComponentProps, MouseEvent, ReactElement, ReactNode } from "react";
+import type { ComponentProps, ReactElement, ReactNode } from "react";
 import { cn } from "./class-names.ts";
+import { ignorePress, useHeldFocus } from "./overlay/use-held-focus.ts";
 
 type IconTooltipProps = { label: ReactNode; disabled?: boolean | undefined; children: ReactElement };
 
@@ -36,26 +37,21 @@ type IconTooltipButtonProps = ComponentProps<"button"> & {
   busy?: boolean;
 };
 
-const ignore = (event: MouseEvent) => event.preventDefault();
-
 /** A bare button whose label is shown as a tooltip. */
 export function IconTooltipButton({
   label,
-  disabled,
   busy = false,
   title: _neverNative,
   className,
   ...props
 }: IconTooltipButtonProps) {
+  const held = useHeldFocus({
+    ...props,
+    ...(busy && { "aria-busy": true, "aria-disabled": true, onClick: ignorePress }),
+  });
   return (
-    <IconTooltip label={label} disabled={disabled}>
-      <button
-        type="button"
-        disabled={disabled}
-        className={cn(className, busy && "cursor-default opacity-50")}
-        {...props}
-        {...(busy && { "aria-busy": true, "aria-disabled": true, onClick: ignore })}
-      />
+    <IconTooltip label={label} disabled={held.disabled}>
+      <button type="button" className={cn(className, busy && "cursor-default opacity-50")} {...held} />
     </IconTooltip>
   );
 }

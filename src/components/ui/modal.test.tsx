@@ -26,7 +26,7 @@ function Nested() {
         <button type="button" tabIndex={0} disabled>
           not yet
         </button>
-        <input aria-label="name" />
+        <input type="checkbox" aria-label="name" />
         <button type="button" onClick={() => setOpen(2)}>
           open inner
         </button>
@@ -61,6 +61,39 @@ test("Escape closes the topmost dialog only, and focus goes back the way it came
   await user.keyboard("{Escape}");
   expect(names()).toEqual([]);
   await waitFor(() => expect(focused()).toBe("open outer"));
+});
+
+test("a dialog that opens together with the one that holds it lies above it, each time, and its field has the focus", async () => {
+  const user = userEvent.setup();
+  function Settings() {
+    const [open, setOpen] = useState({ settings: false, question: false });
+    return (
+      <main>
+        <button type="button" onClick={() => setOpen({ settings: true, question: true })}>
+          new
+        </button>
+        <Modal open={open.settings} onClose={() => setOpen({ settings: false, question: false })} title="Settings">
+          <button type="button">first of the settings</button>
+          <Modal open={open.question} onClose={() => setOpen({ ...open, question: false })} title="Name">
+            <input aria-label="name" />
+          </Modal>
+        </Modal>
+      </main>
+    );
+  }
+  render(<Settings />);
+  const height = (name: string) =>
+    Number(screen.getByRole("dialog", { name }).closest<HTMLElement>("[style*=z-index]")?.style.zIndex);
+  for (const isGone of [true, false, true]) {
+    await user.click(screen.getByText("new"));
+    expect([height("Name") > height("Settings"), focused()]).toEqual([true, "name"]);
+    await user.keyboard("{Escape}");
+    // Not to what lies behind the settings.
+    await waitFor(() => expect(screen.getByRole("dialog", { name: "Settings" })).toBe(document.activeElement));
+    await user.keyboard("{Escape}");
+    await waitFor(() => expect(focused()).toBe("new"));
+    if (isGone) await waitFor(() => expect(screen.queryAllByRole("dialog")).toEqual([]));
+  }
 });
 
 test("what got the focus while a dialog was closing keeps it", async () => {

@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "./button.tsx";
 import { cn } from "./class-names.ts";
 import { DropdownPortalContainerProvider } from "./menu/portal-container.tsx";
-import { Held } from "./overlay/held.tsx";
+import { OverlayContent } from "./overlay/overlay-content.tsx";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useDialogLayer } from "./overlay/use-dialog-layer.ts";
 import { useLastZIndex, useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -67,8 +67,8 @@ export function Modal({
   const [overlay, setOverlay] = useState<HTMLElement | null>(null);
   const titleId = useId();
   const z = useOverlayZIndex(open);
-  const drawnZ = useLastZIndex(z);
   const { present } = usePresence(open, 150);
+  const drawnZ = useLastZIndex(z, present);
   useDialogLayer(dialog, { open, z, onClose, keyboard, returnFocus });
   if (!present || drawnZ === undefined) return null;
 
@@ -106,7 +106,7 @@ export function Modal({
           classes.className,
         )}
       >
-        <Held still={!open}>
+        <OverlayContent open={open} z={z}>
           <DropdownPortalContainerProvider value={containDropdowns ? overlay : null}>
             {title && (
               <header
@@ -149,7 +149,7 @@ export function Modal({
               </Button>
             )}
           </DropdownPortalContainerProvider>
-        </Held>
+        </OverlayContent>
       </div>
     </div>,
     getOverlayRoot(),

@@ -4,6 +4,7 @@ import { cn } from "./class-names.ts";
 import { DropdownFocusScopeProvider } from "./menu/portal-container.tsx";
 import { hasPortalledOverlayAbove } from "./overlay/focus.ts";
 import { OVERLAY_LAYER_BANDS } from "./overlay/layers.ts";
+import { OverlayContent } from "./overlay/overlay-content.tsx";
 import { getOverlayRoot } from "./overlay/overlay-root.ts";
 import { useDialogLayer } from "./overlay/use-dialog-layer.ts";
 import { useLastZIndex, useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
@@ -73,7 +74,9 @@ export function PersistentDrawer({
             {description}
           </p>
         )}
-        <DropdownFocusScopeProvider value={focusScopeId}>{children}</DropdownFocusScopeProvider>
+        <OverlayContent open={open} z={z} still={false}>
+          <DropdownFocusScopeProvider value={focusScopeId}>{children}</DropdownFocusScopeProvider>
+        </OverlayContent>
       </div>
     </>,
     getOverlayRoot(),

@@ -2,6 +2,7 @@ import { ChevronsUpDown } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "./class-names.ts";
 import { Dropdown } from "./dropdown.tsx";
+import { PlainButton } from "./plain-button.tsx";
 
 type SelectProps<Value extends string> = {
   value: Value;
@@ -30,15 +31,14 @@ export function Select<Value extends string>({
       items={options.map((option) => ({ ...option, key: option.value, selected: option.value === value }))}
       onSelect={(key) => onChange(key as Value)}
     >
-      <button
-        type="button"
+      <PlainButton
         disabled={disabled}
         className="flex h-8 w-full min-w-0 cursor-pointer items-center gap-2 rounded-control border border-line-strong bg-elevated pr-2 pl-3 text-left text-footnote font-medium shadow-control transition-colors hover:bg-fill disabled:cursor-not-allowed disabled:opacity-50"
       >
         <span className="sr-only">{ariaLabel}:</span>
         <span className="min-w-0 flex-1 truncate">{options.find((option) => option.value === value)?.label}</span>
         <ChevronsUpDown aria-hidden className="size-3.5 shrink-0 text-rest" />
-      </button>
+      </PlainButton>
     </Dropdown>
   );
 }

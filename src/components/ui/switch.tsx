@@ -1,5 +1,6 @@
 import { LoaderCircle } from "lucide-react";
 import { cn } from "./class-names.ts";
+import { PlainButton } from "./plain-button.tsx";
 
 type SwitchProps = {
   role?: "switch" | "checkbox" | "menuitemcheckbox";
@@ -33,8 +34,7 @@ export function Switch({
 }: SwitchProps) {
   const still = disabled || locked || loading;
   return (
-    <button
-      type="button"
+    <PlainButton
       role={role}
       aria-checked={checked}
       aria-label={ariaLabel}
@@ -62,6 +62,6 @@ export function Switch({
       >
         {loading && <LoaderCircle aria-hidden className="size-3 text-rest motion-turn" strokeWidth={2.5} />}
       </span>
-    </button>
+    </PlainButton>
   );
 }

@@ -3,6 +3,7 @@ export { AgentSettings } from "./agent-config/agent-settings.tsx";
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
 export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";
+export { DeletedChat } from "./chat/panel/deleted-chat.tsx";
 export { ConversationView } from "./chat/panel/conversation-view.tsx";
 export { FirstMessage } from "./chat/panel/first-message.tsx";
 export { LeavingMessages } from "./chat/panel/leaving-messages.tsx";
@@ -10,12 +11,15 @@ export { passSendGate } from "./chat/panel/send-gate.ts";
 export { BesideChat } from "./chat/surface/beside-chat.tsx";
 export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
-export { ExplorerUploads } from "./context-library/explorer-uploads.ts";
+export {
+  AgentSessions,
+  ContextLibraryPrefetch,
+  ExplorerUploads,
+  LibraryDrop,
+} from "#src/components/workspace/files/index.ts";
 export { ForgottenAccounts } from "./connectors/forgotten-accounts.tsx";
-export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
-export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
-export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { BrowserHostRuntimeProvider } from "./right-workspace/browser/host/runtime-provider.tsx";
+export { OfficeWarmUp } from "./community/agent-office/office-warm-up.ts";
 export { AppPlatformPendingHost } from "./generated-app/platform-actions/pending-host.tsx";
 export { CloudConsent } from "#src/components/privacy/cloud-consent.tsx";
 export { BegunRemovals } from "#src/components/profile/devices/begun-removals.ts";
@@ -26,7 +30,7 @@ export { OwedSessions } from "#src/components/profile/account/owed-sessions.ts";
 export { FeedbackHost } from "#src/components/feedback/feedback-host.tsx";
 export { FirstTalk } from "./layout/gate/first-talk.ts";
 export { CloudNotificationBridge } from "#src/components/cloud-host/notices.tsx";
-export { FileQuestions } from "./content/questions/file-questions.tsx";
+export { FileQuestions } from "#src/components/workspace/file-questions/file-questions.tsx";
 export { LaterHandoffs } from "./layout/handoffs/later-handoffs.ts";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";

@@ -26,6 +26,7 @@ export {
   type CloudAnswer,
   type RequestOptions,
 } from "./cloud-request.ts";
+export { credentialFor, expectIdentity, forgetIdentities, forgetIdentity, identityKeyOf } from "./device-credential.ts";
 export { getVornDeviceAccessToken, refreshTokenViaAuthProxy, refreshTokenViaAuthProxyOnce } from "./device-tokens.ts";
 export { vornAuthedQcapJSON, vornAuthedQcapJSONWithStatus, type AuthedInit } from "./gateway-calls.ts";
 export {

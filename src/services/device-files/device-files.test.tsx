@@ -12,7 +12,7 @@ import {
 } from "./consents.ts";
 import { compareExternalMedia, tupleFingerprint } from "./disks.ts";
 import { runFileOpTask } from "./file-op-task.ts";
-import { isKeptFolder } from "./kept-folders.ts";
+import { isKeptFolder } from "./place-rights.ts";
 import { readLiveExternalSpaces } from "./live-spaces.ts";
 import { buildTreeRoots, fixedRootPath, findRootForPath, isFixedPath, resolvePathAccess } from "./roots.ts";
 

@@ -1,6 +1,6 @@
 import { t } from "#src/i18n/error.ts";
 import { deviceFailureText } from "../local-server/failures/texts.ts";
-import { KeptFolderError } from "./kept-folders.ts";
+import { KeptFolderError, ReadOnlyPlaceError } from "./place-rights.ts";
 import { LocalHttpError, LocalServerError, LocalTransportError } from "../local-server/errors.ts";
 
 /** There is no such file or folder on the device. */
@@ -39,6 +39,7 @@ export function fileErrorMessageForCode(code: unknown): string | undefined {
 /** What the user reads when something with files has failed. The device's own words are for the log. */
 export function humanizeFileError(error: unknown, fallback: string): string {
   if (error instanceof KeptFolderError) return t("error:file.keptFolder");
+  if (error instanceof ReadOnlyPlaceError) return t("error:file.readOnly");
   if (isNotFound(error)) return t("error:file.notFound");
   if (error instanceof LocalServerError) {
     console.warn(`[files] the device refused with ${error.code}:`, error.message);

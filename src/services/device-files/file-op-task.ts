@@ -9,7 +9,7 @@ import type { LocalTask } from "../local-server/domains/tasks.ts";
 import { LocalTransportError } from "../local-server/errors.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 import { humanizeFileError } from "./file-errors.ts";
-import { refuseKeptFolders } from "./kept-folders.ts";
+import { refuseForbidden } from "./place-rights.ts";
 
 /** How the task reads in lists. */
 export type FileOpDisplay = { name: string; type: string; size?: string | undefined };
@@ -83,7 +83,8 @@ async function end(client: Client, task: LocalTask, stands: () => boolean): Prom
 async function follow(client: Client, asked: Asked, display: FileOpDisplay): Promise<FileOpOutcome> {
   const scope = captureDeviceSessionScope();
   const stands = () => scope?.isCurrent() !== false;
-  if (asked.type === LocalTaskType.Move) await refuseKeptFolders(client, asked.paths);
+  if (asked.type === LocalTaskType.Move) await refuseForbidden(client, "take", asked.paths);
+  await refuseForbidden(client, "put", [asked.targetDir]);
   const task = await start(client, asked, stands);
   if (!task) return "unknown";
   fileOpStarted.tell({ task, deviceSn: client.deviceSn, display });

@@ -181,6 +181,25 @@ export type Consents = Readonly<Record<string, true>>;
 export const canReadRoot = (root: TreeRoot, consented: Consents): boolean =>
   !root.consentRequired || consented[root.path] === true;
 
+/** What may be done with several entries at once: only what each of them allows. */
+export type GroupAccess = { canRead: boolean; canTake: boolean; canDelete: boolean };
+
+export function resolveGroupAccess(
+  roots: readonly TreeRoot[],
+  paths: readonly string[],
+  consented: Consents,
+): GroupAccess {
+  // What lies in one folder is treated alike, and there may be a hundred thousand of it.
+  const byFolder = new Map(paths.map((path) => [path.slice(0, path.lastIndexOf("/")), path]));
+  const isKept = [...byFolder.values()].some((path) => isFixedPath(roots, path) || isRootPath(roots, path));
+  const all = [...byFolder.values()].map((path) => resolvePathAccess(roots, path, consented));
+  return {
+    canRead: all.every(({ readable }) => readable),
+    canTake: !isKept && all.every(({ readOnly }) => !readOnly),
+    canDelete: !isKept && all.every(({ deleteLocked }) => !deleteLocked),
+  };
+}
+
 /** What may be done at the path. Outside all roots that is nothing. */
 export function resolvePathAccess(roots: readonly TreeRoot[], path: string, consented: Consents = {}): PathAccess {
   const root = findRootForPath(roots, path);

@@ -37,6 +37,8 @@ export type WordSearch = {
   /** Absent is the whole device. */
   folder?: string | undefined;
   types?: readonly number[] | undefined;
+  /** Only files that carry all of these tags, by their names. */
+  tags?: readonly string[] | undefined;
   size: number;
 };
 
@@ -49,7 +51,7 @@ type Legs = {
 /** Finds names and texts. Each hit is told as the device finds it. */
 export async function searchWords(
   client: LocalServerClient,
-  { keyword, folder, types, size }: WordSearch,
+  { keyword, folder, types, tags, size }: WordSearch,
   { signal, admits, onHit }: Legs & { onHit: (found: FoundFile) => void },
 ): Promise<{ isCut: boolean }> {
   const search = {
@@ -59,6 +61,7 @@ export async function searchWords(
     sources: ["name", "ocr", "doc", "dir"] as const,
     ...(folder !== undefined && { paths: [folder] }),
     ...(types?.length && { types }),
+    ...(tags?.length && { tags }),
   };
   const { truncated } = await client.streamSearchFiles(search, {
     signal,

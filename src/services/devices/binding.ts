@@ -33,6 +33,8 @@ export type DeviceBinding = {
   peer_id?: string;
   cloud_host?: string;
   cloud_port?: number;
+  /** With which the device proves who it is. */
+  identity_key?: string;
   device_info_updated_at?: string;
   iot_peer_updated_at?: string;
   device_model?: string;
@@ -101,6 +103,7 @@ export function normalizeVornDevice(row: unknown, ownerId: string): DeviceBindin
       peer_id: field("peer_id", filled(256), row, presence),
       cloud_host: field("cloud_host", filled(253), row, presence),
       cloud_port: field("cloud_port", port, row, presence),
+      identity_key: field("identity_key", filled(128), row),
       device_info_updated_at: field("device_info_updated_at", filled(64), row, presence),
       iot_peer_updated_at: field("iot_peer_updated_at", filled(64), row, presence),
       device_model: field("deviceModel", filled(), row),

@@ -1,5 +1,5 @@
 import { count, flag, isRecord, matching, openRecord, optional, text } from "#shared/readers.ts";
-import { getVornDeviceAccessToken, refreshTokenViaAuthProxy } from "#src/services/account/index.ts";
+import { credentialFor, getVornDeviceAccessToken, refreshTokenViaAuthProxy } from "#src/services/account/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { prepareTunnelMintSignature } from "#src/utils/qcap/index.ts";
 import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
@@ -141,7 +141,7 @@ export async function acquireDeviceTunnelAccess(
     const body = {
       device_sn: sn,
       region,
-      authorization: { ...signature, authorization: `Bearer ${bearer}` },
+      authorization: { ...signature, authorization: `Bearer ${await during(credentialFor(sn, bearer))}` },
       ...(repairs && { expected_revision: state.revision }),
     };
     const limit = Math.max(timeoutMs ?? 0, ENSURE_MS);

@@ -2,6 +2,9 @@ import { isRecord } from "#shared/readers.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { CameraMonitoringPolicy } from "#src/services/local-server/domains/camera-policies.ts";
+import { isUnclear, madeOnce, settled } from "../local-server/settled.ts";
+import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { createTask, removeTask, turnTask } from "../schedules/task-changes.ts";
 import { cameraZoneCalibrationMatches, type ZoneCalibration } from "./camera-zones.ts";
 
 const PASSED_ON = [
@@ -50,6 +53,12 @@ export const cameraSemanticMonitorPrompt = (policyId: string, isManaged = false)
     ? `Use camera-semantic-evaluation. mode: periodic_observation\npolicy_id: ${policyId}`
     : `Use the camera-semantic-evaluation skill to evaluate only policy ${policyId}. Follow the skill instructions and return [SILENT] when no event is matched.`;
 
+/** The tasks that look for a watch, also those that it never heard of because an answer was lost. */
+const isTaskOf =
+  ({ policy_id: id, schedule_ref: known }: CameraMonitoringPolicy) =>
+  ({ id: job, prompt }: OrvellJob): boolean =>
+    job === known || [false, true].some((isManaged) => prompt === cameraSemanticMonitorPrompt(id, isManaged));
+
 type Place = { client: LocalServerClient; cameraId: string; onPolicy: (policy: CameraMonitoringPolicy) => void };
 
 /** A job that is gone already needs no more care. */
@@ -64,20 +73,35 @@ async function withTask(
   name: string,
 ): Promise<CameraMonitoringPolicy> {
   if (policy.schedule_ref || policy["observation_seconds"]) return policy;
-  const jobs = createCronJobsClient(client, policy.agent_id);
+  const { agent_id: agentId, policy_id: id } = policy;
   const chat_id = typeof policy["origin_session_id"] === "string" ? policy["origin_session_id"] : "";
-  const job = await jobs.create({
-    name,
-    schedule: "*/5 * * * *",
-    prompt: cameraSemanticMonitorPrompt(policy.policy_id),
-    deliver: "local",
-    origin: { platform: "morvane_agent", chat_id, chat_name: "" },
-  });
-  await jobs.pause(job.id);
-  const input = cameraMonitoringPolicyInput(policy, { schedule_ref: job.id });
-  const stored = await client.updateCameraPolicy(cameraId, policy.policy_id, input);
-  onPolicy(stored);
-  return stored;
+  const job = await createTask(
+    client,
+    agentId,
+    {
+      name,
+      schedule: "*/5 * * * *",
+      prompt: cameraSemanticMonitorPrompt(id),
+      deliver: "local",
+      origin: { platform: "morvane_agent", chat_id, chat_name: "" },
+    },
+    { isMade: isTaskOf(policy), mayExist: true },
+  );
+  try {
+    await turnTask(client, agentId, job.id, "pause");
+    const input = cameraMonitoringPolicyInput(policy, { schedule_ref: job.id });
+    const stored = await settled(
+      () => client.updateCameraPolicy(cameraId, id, input),
+      async () =>
+        (await client.listCameraPolicies(cameraId)).find((one) => one.policy_id === id && one.schedule_ref === job.id),
+    );
+    onPolicy(stored);
+    return stored;
+  } catch (error) {
+    // Else it would look for ever, for nobody. What may belong to the watch by now is found again by the next try.
+    if (!isUnclear(error)) await removeTask(client, agentId, job.id).catch(() => {});
+    throw error;
+  }
 }
 
 /**
@@ -127,12 +151,22 @@ export async function deleteCameraWatch(
     if (stored.enabled) throw new Error("camera_monitoring_stop_unconfirmed");
     onPolicy(stored);
   }
-  if (policy.schedule_ref) {
-    const jobs = createCronJobsClient(client, policy.agent_id);
-    await jobs.pause(policy.schedule_ref).catch(unlessMissing);
-    await jobs.remove(policy.schedule_ref).catch(unlessMissing);
+  const jobs = createCronJobsClient(client, policy.agent_id);
+  // An agent that is gone has no tasks either.
+  const all = (await jobs.list(true).catch(unlessMissing)) ?? [];
+  for (const { id } of all.filter(isTaskOf(policy))) {
+    await jobs.pause(id).catch(unlessMissing);
+    await removeTask(client, policy.agent_id, id);
   }
   if (isCurrent()) await client.deleteCameraPolicy(cameraId, policy.policy_id).catch(unlessMissing);
+}
+
+/** What looks through a camera goes before the camera, or it would go on without anybody who could end it. */
+export async function removeCamera(client: LocalServerClient, cameraId: string): Promise<void> {
+  const place = { client, cameraId, onPolicy: () => {} };
+  const watches = (await client.listCameraPolicies(cameraId).catch(unlessMissing)) ?? [];
+  for (const policy of watches) await deleteCameraWatch(place, policy, () => true);
+  await client.deleteHardwareCamera(cameraId).catch(unlessMissing);
 }
 
 export type NewWatch = {
@@ -161,9 +195,11 @@ export async function createCameraWatch(
     critical: false,
     retention_days: retentionDays,
   };
-  const made = await client.createCameraPolicy(
-    cameraId,
-    cameraMonitoringPolicyInput(wished, { zone_calibration: zone }),
+  const input = cameraMonitoringPolicyInput(wished, { zone_calibration: zone });
+  const made = await madeOnce(
+    () => client.createCameraPolicy(cameraId, input),
+    () => client.listCameraPolicies(cameraId),
+    { idOf: ({ policy_id }) => policy_id, isIt: (one) => one.agent_id === agentId && one["subject_kind"] === subject },
   );
   onPolicy(made);
   if (!cameraZoneCalibrationMatches(zone, made["zone_calibration"]))

@@ -4,6 +4,7 @@ import {
   listHardwareConnectorCatalog,
   type HardwareConnectorCatalog,
 } from "./catalogue.ts";
+import { madeOnce } from "../local-server/settled.ts";
 
 const MOST_ADAPTERS = 16;
 // oxlint-disable-next-line no-control-regex
@@ -165,7 +166,10 @@ export async function createProtocolConnection(
   input: ProtocolConnectionInput,
 ): Promise<ProtocolConnection> {
   const checked = validateProtocolConnectionInput(input, await adapterOf(client, input.adapter_id));
-  return client.createProtocolConnection(checked);
+  return madeOnce(() => client.createProtocolConnection(checked), client.listProtocolConnections, {
+    idOf: ({ connection_id }) => connection_id,
+    isIt: ({ display_name }) => display_name === checked.display_name,
+  });
 }
 
 /** An empty secret leaves the one that the device keeps. */

@@ -44,7 +44,12 @@ export async function nextCLIAuthAttemptToken(): Promise<CLIAuthAttemptToken> {
   const locks = navigator.locks as LockManager | null | undefined;
   if (!locks) throw new CLIAuthFenceStorageError();
   try {
-    return await locks.request(LOCK, async () => allocate());
+    return await locks.request(LOCK, async () => {
+      const next = allocate();
+      // A number that was forgotten would be drawn again, and the device wouldn't take it.
+      await storage.onDisk();
+      return next;
+    });
   } catch (error) {
     throw error instanceof CLIAuthFenceStorageError ? error : new CLIAuthFenceStorageError();
   }

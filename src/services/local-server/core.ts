@@ -1,11 +1,12 @@
 import { replacementContractObserved } from "#shared/device-contracts.ts";
 import { DEVELOPMENT_DEVICE_TOKEN, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
+import { credentialFor } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import { raceLocalServerRequestWithAbort } from "./abort.ts";
 import { dataOf, failureIn, transportError } from "./answer.ts";
 import { chatSocketAddress } from "./chat-socket-address.ts";
-import { getCloudForwardAuthToken } from "./auth/cloud-forward-token.ts";
+import { type CloudAudience, getCloudForwardAuthToken } from "./auth/cloud-forward-token.ts";
 import { baseUrlOf, type ClientAddress, liveBaseUrl, routed } from "./device-address.ts";
 import { dropToken, isPresenceProven, keepToken, usableToken } from "./auth/device-tokens.ts";
 import { beginRequestLine } from "./diagnostic-line.ts";
@@ -167,7 +168,12 @@ export function createLocalServerCore(
       followEvents(client, { method, path, body }, options),
     ensureAuth,
     getAuthToken: (): string | undefined => usableToken(deviceSn),
-    getCloudForwardAuthToken,
+    /**
+     * With this the device calls the cloud in the user's name; it goes along in the header "X-Cloud-Authorization".
+     * Undefined when the account has none.
+     */
+    getCloudForwardAuthToken: async (forceRefresh?: boolean, audience?: CloudAudience) =>
+      credentialFor(deviceSn, await getCloudForwardAuthToken(forceRefresh, audience)),
     normalizeNasPath,
     /** For the pictures that the device's records name. */
     resolveAgentAvatarUrl: files.resolveMediaThumbnailUrl,

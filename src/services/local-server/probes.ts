@@ -1,7 +1,11 @@
-import { constant, isRecord, readJson, record, text, wholeList } from "#shared/readers.ts";
+import { IDENTITY_PATH, identityQuestion, isProven } from "#shared/device-proof.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
+import { constant, isRecord, optional, readJson, record, text, wholeList } from "#shared/readers.ts";
+import { identityKeyOf } from "#src/services/account/index.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { dataOf } from "./answer.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
+import { OtherDeviceError } from "./errors.ts";
 
 const PROBE_MS = 3000;
 
@@ -42,13 +46,20 @@ export function capabilitiesIn(health: unknown, { allowLegacyHealth, strict }: C
   return read.capabilities;
 }
 
-const identity = record({ device_sn: text(256) });
+const identity = record({ device_sn: text(256), proof: optional(text(256)) });
 
-/** Who answers at the client's address; an empty serial number when it doesn't say. */
+/**
+ * Who answers at the client's address; an empty serial number when it doesn't say. Whoever only repeats the number of a
+ * device that can prove more is another one. The ways of the host have been proven there.
+ */
 export async function fetchIdentity(
   client: ClientAddress,
   { timeoutMs = PROBE_MS }: ProbeOptions = {},
 ): Promise<{ sn: string }> {
-  const result = await localHttp({ ...routed(client, "/api/v1/device/info"), timeoutMs, maxBytes: 65_536 });
-  return { sn: identity(dataOf(result))?.device_sn ?? "" };
+  const key = client.managed ? undefined : identityKeyOf(client.deviceSn);
+  const { path, question } = identityQuestion(snKey(client.deviceSn), client.baseUrl);
+  const result = await localHttp({ ...routed(client, key ? path : IDENTITY_PATH), timeoutMs, maxBytes: 65_536 });
+  const { device_sn: sn = "", proof } = identity(dataOf(result)) ?? {};
+  if (key && snMatches(sn, client.deviceSn) && !(await isProven(question, key, proof))) throw new OtherDeviceError(sn);
+  return { sn };
 }

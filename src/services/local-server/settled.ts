@@ -14,3 +14,13 @@ export async function settled<T>(change: () => Promise<T>, find: () => Promise<T
     return found;
   }
 }
+
+/** Makes something new, once. After a lost answer it is the one that wasn't in the list before. */
+export async function madeOnce<T>(
+  make: () => Promise<T>,
+  list: () => Promise<readonly T[]>,
+  { idOf, isIt }: { idOf: (one: T) => unknown; isIt: (one: T) => boolean },
+): Promise<T> {
+  const before = new Set((await list()).map(idOf));
+  return settled(make, async () => (await list()).find((one) => isIt(one) && !before.has(idOf(one))));
+}

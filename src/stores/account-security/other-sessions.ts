@@ -9,7 +9,7 @@ import {
   tokenStorage,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
-import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../auth/index.ts";
 
 /** How the end of the account's other sign-ins stands. */
@@ -21,7 +21,10 @@ const KEY = STORAGE_KEYS.accountSessionsToEnd;
 const owed = record({ epoch: filledText(32) });
 
 /** Noted before the password changes: whoever closes the window at once must not leave a thief signed in. */
-export const oweOthersEnding = (): void => void writeOwnedRecord(KEY, { epoch: getSessionEpoch() });
+export function oweOthersEnding(): Promise<void> {
+  writeOwnedRecord(KEY, { epoch: getSessionEpoch() });
+  return storage.onDisk();
+}
 export const forgetOthersEnding = (): void => deleteOwnedRecord(KEY);
 
 let ending: Promise<void> | undefined;

@@ -13,8 +13,8 @@ export class PasswordChange extends ProvenChange {
   readonly apply = (password: string): Promise<void> =>
     this.run("change", "fallback", async (show) => {
       const flow = this.flowId;
-      oweOthersEnding();
       try {
+        await oweOthersEnding();
         await this.settle(
           () => passwordCalls.apply(flow, password),
           () => isPasswordNow(password),

@@ -45,9 +45,9 @@ test("while the device is at one, nobody begins another, and a killed window lea
   // Another page of the same account was killed between order and answer.
   const [operationId = ""] = house.agentHomes.creations.keys();
   const left = { ...gardener, deviceSn: house.sn, ownerSub: tokenStorage.getUserSub() ?? "" };
-  setPendingAgentCreation({ ...left, operationId });
+  await setPendingAgentCreation({ ...left, operationId });
   expect(await lookAfterCreations(client)).toEqual({ state: "made", agentId: id, ...gardener });
-  setPendingAgentCreation({ ...left, operationId: "never arrived" });
+  await setPendingAgentCreation({ ...left, operationId: "never arrived" });
   expect(await lookAfterCreations(client)).toEqual({ state: "lost", ...gardener });
   expect(markers()).toBe(0);
 });

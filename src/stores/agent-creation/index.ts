@@ -91,10 +91,14 @@ export async function makeAgent(client: LocalServerClient, { name, description }
     const [ownerSub, epoch] = [ownerOf(), getSessionEpoch()];
     tokenStorage.setPendingOwnerSub(ownerSub, epoch);
     const operationId = crypto.randomUUID();
-    return order(
-      client,
-      setPendingAgentCreation({ deviceSn: client.deviceSn, operationId, ownerSub, name, description }),
-    );
+    const pending = await setPendingAgentCreation({
+      deviceSn: client.deviceSn,
+      operationId,
+      ownerSub,
+      name,
+      description,
+    });
+    return order(client, pending);
   });
   if (!made) throw new AgentCreationBusyError(pendingOn(client).at(-1)?.name ?? "");
   noteMadeAgent(made);

@@ -28,9 +28,14 @@ export const listPendingAgentCreations = (deviceSn: string, ownerSub: string): P
     .filter((one) => snKey(one.deviceSn) === snKey(deviceSn) && one.ownerSub === ownerSub)
     .toSorted((one, other) => one.createdAt - other.createdAt);
 
-export function setPendingAgentCreation(pending: Omit<PendingAgentCreation, "version" | "createdAt">) {
+/** Settles when it is surely kept. What can't be kept isn't asked for either. */
+export async function setPendingAgentCreation(pending: Omit<PendingAgentCreation, "version" | "createdAt">) {
   const written: PendingAgentCreation = { ...pending, version: VERSION, createdAt: Date.now() };
   storage.setObject(keyOf(written), written);
+  await storage.onDisk().catch((error: unknown) => {
+    clearPendingAgentCreation(written);
+    throw error;
+  });
   return written;
 }
 

@@ -13,7 +13,7 @@ import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { withoutDay } from "./memory-log.ts";
-import { type Section, type SectionChange, withChange } from "./sections.ts";
+import { isSameText, type Section, type SectionChange, withChange } from "./sections.ts";
 
 /** One agent of one device: others have the same ids. */
 export type AgentPlace = { deviceSn: string; agentId: string };
@@ -72,6 +72,14 @@ export const loadAgentConfigs = (place: AgentPlace): Promise<void> =>
 const inTurn = <T>(place: AgentPlace, change: () => Promise<T>) =>
   inTurnAmongWindows(`agent-texts ${agentKey(place)}`, change);
 
+/**
+ * Only whole texts can be written. Another computer that has read one before this change would write it without, so it is
+ * looked at once more, and the change made again in what stands there then.
+ */
+const MOST_WRITES = 3;
+const isSameList = (one: readonly Section[], other: readonly Section[]) =>
+  one.length === other.length && one.every((section, at) => isSameText(section, other[at]!));
+
 /** The sections that the agent keeps about the user, or those of its own memory. */
 export type SectionList = "user" | "memory";
 
@@ -83,19 +91,26 @@ export const changeSections = (
 ): Promise<readonly Section[]> =>
   inTurn(place, async () => {
     const client = clientOf(place);
-    const before = await client.getAgentProfile(place.agentId);
-    keep("profiles", place, { value: before });
-    const wanted = withChange(before[list], change);
-    if (wanted === before[list]) return wanted;
-    const profile = await settled(
-      () => client.patchAgentProfile(place.agentId, { [list]: wanted }),
-      async () => {
-        const now = await client.getAgentProfile(place.agentId);
-        return withChange(now[list], change) === now[list] ? now : undefined;
-      },
-    );
-    keep("profiles", place, { value: profile });
-    return profile[list];
+    const read = async () => {
+      const profile = await client.getAgentProfile(place.agentId);
+      keep("profiles", place, { value: profile });
+      return profile[list];
+    };
+    let now = await read();
+    for (let writes = 0; writes < MOST_WRITES; writes++) {
+      const wanted = withChange(now, change);
+      if (wanted === now) break;
+      const profile = await settled(
+        () => client.patchAgentProfile(place.agentId, { [list]: wanted }),
+        async () => {
+          const found = await client.getAgentProfile(place.agentId);
+          return withChange(found[list], change) === found[list] ? found : undefined;
+        },
+      );
+      now = await read();
+      if (isSameList(now, profile[list])) break;
+    }
+    return now;
   });
 
 const lineEnds = /\r\n/g;
@@ -114,15 +129,18 @@ const changeFile = (place: AgentPlace, key: string, change: (now: string) => str
         throw error;
       }
     };
-    const before = await read();
-    const wanted = change(before);
-    if (wanted !== before) {
+    let now = await read();
+    for (let writes = 0; writes < MOST_WRITES; writes++) {
+      const wanted = change(now);
+      if (wanted === now) break;
       const write = () => client.upsertAgentConfig(place.agentId, key, wanted).then(() => true);
       await settled(write, async () => (await read()) === wanted || undefined);
+      now = await read();
+      if (now === wanted) break;
     }
     const known = useAgentTexts.getState().files[agentKey(place)]?.value;
-    if (known) keep("files", place, { value: { ...known, [key]: wanted } });
-    return wanted;
+    if (known) keep("files", place, { value: { ...known, [key]: now } });
+    return now;
   });
 
 /** Saves what the user has made of the text `was`, together with what the agent has written in it meanwhile. */

@@ -50,6 +50,12 @@ export function clearAccountHere(): Promise<void> {
 }
 
 export async function signOut({ reload = true } = {}): Promise<void> {
+  const account = tokenStorage.getUserSub();
+  // Before anything goes: what is cut off now is brought to its end by the next start.
+  if (account !== undefined)
+    await Promise.resolve(desktop()?.accountSession?.leave?.(account)).catch((error: unknown) =>
+      console.error("[auth] a sign-out that is cut off may leave something:", error),
+    );
   const refreshToken = tokenStorage.getRefreshToken();
   const cleared = clearAccountHere();
   if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
@@ -71,7 +77,7 @@ export async function signOut({ reload = true } = {}): Promise<void> {
 
 const within = (milliseconds: number, work: Promise<void>) => Promise.race([work, pause(milliseconds)]);
 
-const isExplicitSignOut = () => sessionStorage.getItem(EXPLICIT) !== null;
+export const isExplicitSignOut = () => sessionStorage.getItem(EXPLICIT) !== null;
 
 /** True once after the user signed out on purpose. */
 export function consumeExplicitSignOut(): boolean {

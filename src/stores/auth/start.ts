@@ -11,7 +11,7 @@ import {
 } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { otherWindows } from "./other-windows.ts";
-import { clearAccountHere } from "./sign-out.ts";
+import { clearAccountHere, isExplicitSignOut, signOut } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
 import { keepHostInformed } from "./tell-host.ts";
 
@@ -73,4 +73,19 @@ export function initAuthStore(): () => void {
   tellHost();
   if (tokenStorage.hasSession()) login();
   return () => life.end();
+}
+
+/**
+ * For a page that starts: ends a sign-out that was cut off, before anything of the account shows. All who take part have to
+ * be there by then.
+ */
+export async function finishSignOut(bringAll: () => Promise<void>): Promise<void> {
+  const sub = isExplicitSignOut() ? undefined : desktop()?.accountSession?.cutOff?.();
+  if (!sub) return;
+  await bringAll();
+  // Its texts are found by its name, which may have gone already.
+  useAuthStore.setState({ userInfo: { sub, preferred_username: "", name: "", nickname: "", email: "" } });
+  await signOut({ reload: false }).catch((error: unknown) => console.error("[auth] the sign-out isn't whole:", error));
+  await signOutSteps.run("reload");
+  await new Promise(() => {});
 }

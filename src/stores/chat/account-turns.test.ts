@@ -90,12 +90,11 @@ test("tasks report in any order, and an ended one stays ended", () => {
 });
 
 test("a newer batch takes the place of the old one, an older one doesn't", () => {
-  delegations().markSeen("s", "t2");
   delegations().applyStatusEvent(task(0, "running", { kind: "team" }), 10);
   delegations().applyStatusEvent(task(1, "running", { turn_id: "t0" }), 9);
-  expect([batch()?.turnId, batch()?.seen]).toEqual(["t1", false]);
+  expect(batch()?.turnId).toBe("t1");
   delegations().applyStatusEvent(task(1, "running", { turn_id: "t2" }), 11);
-  expect(batch()).toMatchObject({ turnId: "t2", seen: true });
+  expect(batch()?.turnId).toBe("t2");
   expect([statuses(), batch()?.kind]).toEqual([["1 running"], undefined]);
 });
 

@@ -1,3 +1,5 @@
+import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
+
 /** Composers of chats that don't exist yet need keys of their own; drafts and attachments are kept under them. */
 const LANDING = "new-chat:";
 
@@ -7,6 +9,15 @@ const LANDING = "new-chat:";
  */
 export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string, place?: string): string {
   return LANDING + JSON.stringify([accountSub, deviceSn, agentId, ...(place ? [place] : [])]);
+}
+
+/** Whom one writes to in a composer; undefined where its key doesn't tell. */
+export function agentOfComposer(composer: string): string | undefined {
+  // What leaves a composer is kept beside it, under a longer name.
+  if (composer.includes("\n")) return undefined;
+  if (!composer.startsWith(LANDING)) return agentIdFromSessionId(composer) ?? undefined;
+  const [, , agentId] = JSON.parse(composer.slice(LANDING.length)) as string[];
+  return agentId;
 }
 
 /** Stands for an agent's next chat where settings are kept by conversation. */

@@ -1,6 +1,5 @@
 import { create } from "zustand";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { boundedId } from "#shared/chat-protocol.ts";
 import { list } from "#shared/readers.ts";
 import {
   delegationEntry,
@@ -34,8 +33,6 @@ export type DelegationState = {
   tasks: ReadonlyMap<number, DelegationTask>;
   /** Time of the newest frame, by the device's clock. */
   updatedAt?: number;
-  /** The user has seen the summary of the batch. */
-  seen: boolean;
 };
 
 export function isDelegationBatchTerminal({ tasks, taskCount }: DelegationState): boolean {
@@ -48,7 +45,6 @@ export function isDelegationBatchTerminal({ tasks, taskCount }: DelegationState)
 
 // Frames come late, out of order, and after the user has put the batch away.
 const clearedFenceBySession = new BoundedMap<string, number>();
-const summarizedTurnBySession = new BoundedMap<string, string>();
 /** When the last frame of each task arrived, by this page's clock, with which the device's times can't be compared. */
 const arrivalsBySession = new BoundedMap<string, Map<number, number>>();
 
@@ -58,7 +54,6 @@ type DelegationStateStore = {
   applyTaskStatusPoll: (sessionId: string, tasks: unknown) => void;
   /** The device's own list of the session's batches, asked for at `snapshotStartedAt` by this page's clock. */
   applySnapshot: (entries: unknown, snapshotStartedAt: number, sessionId: string) => void;
-  markSeen: (sessionId: string, turnId?: string) => void;
   clearSession: (sessionId: string) => void;
   reset: () => void;
 };
@@ -71,9 +66,6 @@ const defined = <T extends object>(record: T) =>
 /** An ended task stays ended, whatever is said of it later. */
 const statusAfter = (known: string | undefined, said: string | undefined) =>
   isDelegationTaskTerminal(known) ? known : (said ?? known);
-
-const isSeen = (sessionId: string, turnId: string | undefined) =>
-  turnId !== undefined && summarizedTurnBySession.get(sessionId) === turnId;
 
 export const useDelegationStateStore = create<DelegationStateStore>((set, get) => {
   const store = (projection: DelegationState) =>
@@ -111,7 +103,6 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
         sessionId,
         taskCount: Math.max(taskCount, tasks.size),
         tasks,
-        seen: isSeen(sessionId, turnId),
         ...defined({ turnId, kind, updatedAt }),
       });
       const arrivals = isNewBatch ? undefined : arrivalsBySession.get(sessionId);
@@ -168,17 +159,9 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
         sessionId,
         taskCount: Math.max(latest.taskCount, tasks.size),
         tasks,
-        seen: isSeen(sessionId, turnId),
         ...defined({ turnId, kind: latest.kind }),
         ...(times.length > 0 && { updatedAt: Math.max(...times) }),
       });
-    },
-
-    markSeen(sessionId, turnId) {
-      if (!boundedId(sessionId)) return;
-      if (turnId && boundedId(turnId, 160)) summarizedTurnBySession.set(sessionId, turnId);
-      const projection = get().delegationsBySession.get(sessionId);
-      if (projection && (!turnId || turnId === projection.turnId)) store({ ...projection, seen: true });
     },
 
     clearSession(sessionId) {
@@ -191,7 +174,7 @@ export const useDelegationStateStore = create<DelegationStateStore>((set, get) =
     },
 
     reset() {
-      for (const memory of [clearedFenceBySession, summarizedTurnBySession, arrivalsBySession]) memory.clear();
+      for (const memory of [clearedFenceBySession, arrivalsBySession]) memory.clear();
       set({ delegationsBySession: new Map() });
     },
   };

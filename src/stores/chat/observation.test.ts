@@ -1,22 +1,16 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import {
-  attachTurnObserver,
-  clearAllTurnObservers,
-  notifyTurnObserver,
-  observedTurnOutputs,
-  registerPendingTurnObserver,
-  takePendingTurnObserver,
-} from "./observers.ts";
+import { attachTurnObserver, notifyTurnObserver, registerPendingTurnObserver, takeTurnObserver } from "./observers.ts";
 import { findReplyRetryInput } from "./reply-retry.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
 import { turnFeedback as chat } from "./turn-feedback.ts";
+import { forgetTurns } from "./turn-record.ts";
+import { pendingTurnId } from "./turns.ts";
 
 afterEach(() => {
-  clearAllTurnObservers();
-  observedTurnOutputs.clear();
+  forgetTurns();
   vi.restoreAllMocks();
   vi.useRealTimers();
   useChatStore.setState(emptyChatState());
@@ -42,7 +36,7 @@ test.each([
     notifyTurnObserver(one);
   }
   expect([seen, onClosed.mock.calls]).toEqual([["text.delta", end.type], [[reason]]]);
-  expect([[...observedTurnOutputs.keys()], warn.mock.calls.length]).toEqual([["t"], 2]);
+  expect(warn).toHaveBeenCalledTimes(2);
 });
 
 test("whoever is replaced, crowded out, uninterested or reset is told that it stopped", () => {
@@ -54,7 +48,7 @@ test("whoever is replaced, crowded out, uninterested or reset is told that it st
   const interest = new AbortController();
   registerPendingTurnObserver("m", observer("first"));
   registerPendingTurnObserver("m", observer("second"));
-  attachTurnObserver("t", takePendingTurnObserver("m"));
+  attachTurnObserver("t", takeTurnObserver(pendingTurnId("m")));
   attachTurnObserver("t", observer("third", interest.signal));
   interest.abort();
   attachTurnObserver("t", observer("late", interest.signal));
@@ -62,7 +56,7 @@ test("whoever is replaced, crowded out, uninterested or reset is told that it st
 
   for (let turn = 0; turn <= 256; turn++) attachTurnObserver(`t${turn}`, observer(`t${turn}`));
   expect(told.splice(0)).toEqual(["t0 stopped"]);
-  clearAllTurnObservers();
+  forgetTurns();
   expect(told).toHaveLength(256);
 });
 

@@ -1,17 +1,15 @@
 import { cleanupChatUxLatencyProbe } from "#src/services/chat-latency/index.ts";
 import { chatFlows } from "./flows.ts";
 import { useDelegationStateStore } from "./delegation-state.ts";
-import { forgetEndedTurns } from "./endings/ended-turns.ts";
-import { forgetTurnActivity } from "./endings/silent-turns.ts";
+import { forgetResumedSessions } from "./endings/silent-turns.ts";
 import { forgetTakenReplies } from "./events/replies.ts";
 import { useGoalStateStore } from "./goal-state.ts";
 import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
-import { clearAllTurnObservers } from "./observers.ts";
 import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
+import { forgetTurns } from "./turn-record.ts";
 import { useTurnStateStore } from "./turn-state.ts";
-import { turnToUserMsg } from "./turns.ts";
 import { useChatDisclosureStore } from "./view-state/disclosure.ts";
 import { clearChatScrollMemory } from "./view-state/scroll-memory.ts";
 
@@ -21,12 +19,11 @@ function scrub(): void {
   clearChatScrollMemory();
   useChatDisclosureStore.getState().reset();
   chatFlows.clearPooledNewSessions();
-  forgetTurns();
+  letGoOfTurns();
   useTurnStateStore.getState().reset();
   useGoalStateStore.getState().reset();
   useDelegationStateStore.getState().reset();
-  forgetEndedTurns();
-  forgetTurnActivity();
+  forgetResumedSessions();
   forgetTakenReplies();
   clearAllKeptReclaimedTurns();
   queuesLeftBehind.clear();
@@ -34,16 +31,14 @@ function scrub(): void {
 }
 
 /** What only counts while the page follows turns over a socket. */
-function forgetTurns(): void {
+function letGoOfTurns(): void {
   cleanupChatUxLatencyProbe();
   chatFlows.clearAllTimers();
   chatFlows.clearAllStreamRecovering();
   chatFlows.clearAllTurnCancelling();
   chatFlows.clearAllStreamingFlush();
   chatFlows.rejectAgentTurnWaiters();
-  chatFlows.forgetFrames();
-  clearAllTurnObservers();
-  turnToUserMsg.clear();
+  forgetTurns();
 }
 
 export const resetFlows = { scrub };

@@ -10,6 +10,14 @@ export type HistoryLoadFailure = {
   unavailable?: boolean;
 };
 
+/** A chat that another client has deleted while it was shown here. */
+export type DeletedChat = {
+  /** Whose next chat gets what was written there. */
+  next: string;
+  /** Its agent was deleted with it. */
+  agentId?: string;
+};
+
 /** What the device lets one do in a conversation. What is absent isn't supported. */
 export type ConversationCapabilities = { multipleQuotes?: boolean; steer?: boolean; steerLifecycle?: boolean };
 
@@ -83,6 +91,8 @@ export type ChatState = {
   lastConversationIdByAgent: By<string>;
   /** Deleted in this window; no list brings them back. */
   locallyDeletedSessionIds: readonly string[];
+  /** By composer. The page stays with them, and with what was written there, until the user goes on. */
+  deletedInSight: By<DeletedChat>;
   /** Conversations that the page has to lead away from, at most 64, the oldest first. */
   sessionRouteRecoveryIds: readonly string[];
   creatingNewSession: boolean;
@@ -147,6 +157,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   sessionsFetchedAtByAgent: {},
   lastConversationIdByAgent: {},
   locallyDeletedSessionIds: [],
+  deletedInSight: {},
   sessionRouteRecoveryIds: [],
   creatingNewSession: false,
   blankChats: 0,

@@ -22,7 +22,6 @@ const FLOWS = [
   "respondCronAction",
 
   "createSession",
-  "createNewConversation",
   "removeConversation",
   "deleteChatSession",
   "takeUnsentAlong",

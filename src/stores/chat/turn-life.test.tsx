@@ -6,6 +6,7 @@ import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
+import { shown, timeless } from "#test/timeline/shown.ts";
 import { t } from "#src/i18n/chat.ts";
 import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
@@ -13,6 +14,7 @@ import { showNoticesWith } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
+import { deriveSessionLiveStatus } from "./converters/live-status.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
@@ -139,6 +141,39 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   await until(() => isIdle() && replyIn()?.content === "You said: three");
   expect([texts("chat.send"), chatFlows.getChatConnectionBinding().sessionId]).toEqual([["tides", "two", "three"], B]);
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
+});
+
+test.each<[string, boolean, Step[], string | undefined]>([
+  ["is over", false, [], undefined],
+  ["is over, on a device that tells a text once", true, [], undefined],
+  ["has failed", true, [{ fail: { code: "provider_timeout" } }], "error"],
+])("of a turn that %s while another chat is shown, the history alone stays", async (_, omit, end, tone) => {
+  const { begin, world } = await page([{ say: "High tide at 14:10.", omit, hold: "mid" }, ...end]);
+  await begin();
+  await until(() => Object.values(chat().streamingByMsgId).join() === "High t");
+  chat().setActiveConversation(B);
+  await until(() => chatFlows.getChatConnectionBinding().sessionId === B && chatFlows.getChatClient().isConnected());
+  world.holds.release("mid");
+  await until(() => isIdle() && !deriveSessionLiveStatus(messagesOf(), undefined).working);
+  expect([chat().streamingByMsgId, deriveSessionLiveStatus(messagesOf(), undefined).statusTone]).toEqual([{}, tone]);
+  const left = timeless(shown(messagesOf()));
+  useChatStore.setState({ messagesByConv: {}, historyDeltaCursorByConv: {} });
+  await chat().loadChatSessionHistory("main", A);
+  expect(left).toEqual(timeless(shown(messagesOf())));
+});
+
+test("an answer that broke off with the power of its device is over when that is back, and what waits leaves", async () => {
+  const { begin, device, texts } = await page([{ say: "High tide" }, ...slow]);
+  await begin();
+  await send("two");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.power.cut();
+  await until(() => !chatFlows.getChatClient().isConnected());
+  await vi.advanceTimersByTimeAsync(5000);
+  device.power.back();
+  for (let second = 0; second < 60 && !isIdle(); second++) await vi.advanceTimersByTimeAsync(1000);
+  expect([isIdle(), texts("chat.send")]).toEqual([true, ["tides", "two"]]);
+  expect(messagesOf()[1]).toMatchObject({ content: "High tide", aborted: true });
 });
 
 test("a turn out of sight that began right after the device had listed those that run goes on to its end", async () => {

@@ -1,18 +1,12 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
 import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+import { type TurnOwner, turnRecord } from "./turn-record.ts";
 
-/**
- * The message with which this page started a turn. `goesBack` after Stop: should the turn end without an answer, its
- * message belongs in the composer again.
- */
-export type TurnOwner = { convId: string; agentId: string; msgId: string; goesBack?: boolean };
-
-/** By turn; "pending-" and the message's id as long as the turn has no name. */
-export const turnToUserMsg = new BoundedMap<string, TurnOwner>();
+/** The message with which this page started the turn. */
+export const ownerOfTurn = (turnId: string | null | undefined): TurnOwner | undefined => turnRecord(turnId).owner;
 
 export const pendingTurnId = (userMsgId: string): string => PENDING_TURN_PREFIX + userMsgId;
 export const isPendingTurn = (turnId: string): boolean => turnId.startsWith(PENDING_TURN_PREFIX);

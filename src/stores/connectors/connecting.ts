@@ -5,6 +5,7 @@ import {
   connectorStatus,
   deriveConnectorAccountRowState,
 } from "#src/services/connectors/account-state.ts";
+import type { ChatConnectorAuthorization } from "#src/services/connectors/chat-link.ts";
 import {
   deleteConnectorAccount,
   FeishuUpgradeNeeded,
@@ -31,7 +32,7 @@ import {
   currentConnectorWebFreshnessIdentity,
   onConnectorIdentityChange,
 } from "./identity.ts";
-import { forgetAccountsOnDevice } from "./runtime-cleanup.ts";
+import { expectToForget, forgetAccountsOnDevice } from "./runtime-cleanup.ts";
 
 /** How far the user has come with connecting an account of a service. What has failed stays until another try. */
 export type Connecting = { intent: ConnectorAuthorizationIntent } & (
@@ -71,6 +72,9 @@ const REASONS: Record<string, FailureReason> = {
   connector_authorization_unavailable: "unavailable",
   connector_authorization_busy: "busy",
   connector_authorization_url_invalid: "unsafe",
+  connector_authorization_expired: "expired",
+  connector_authorization_not_pending: "expired",
+  connector_authorization_state_repeated: "expired",
 };
 
 export const failureReasonOf = (state: "failed" | "timed_out", errorCode: string | undefined): FailureReason =>
@@ -81,6 +85,8 @@ export type ConnectingPhase = "waiting" | "busy" | "done" | "failed" | "cancelle
 
 export type ConnectOptions = {
   requestedScopes?: readonly string[];
+  /** The attempt to go on with, which an agent has begun. */
+  resumed?: ChatConnectorAuthorization;
   onPhase?: (phase: ConnectingPhase) => void;
   /** The account is there, perhaps long after everybody has stopped waiting. */
   onConnected?: (account: ConnectorAccount) => Promise<unknown>;
@@ -93,7 +99,7 @@ export type ConnectOptions = {
 export function connectAccount(
   provider: ConnectorProvider,
   intent: ConnectorAuthorizationIntent,
-  { requestedScopes = [], onPhase = () => {}, onConnected }: ConnectOptions = {},
+  { requestedScopes = [], resumed, onPhase = () => {}, onConnected }: ConnectOptions = {},
 ): void {
   const { id } = provider;
   const target = connectorCatalogConfirmationTargetForAuthorization(provider, intent);
@@ -129,6 +135,7 @@ export function connectAccount(
     provider,
     intent,
     requestedScopes,
+    resumed,
     onStateChange: (state, { errorCode, account }) => {
       if (!isStill()) return onPhase("cancelled");
       if (state === "opening" || state === "waiting_callback") onPhase("waiting");
@@ -197,6 +204,8 @@ export async function leaveAccount(
     connectorConfirmationManager.cancel(operationKeyOf(provider.id));
     await cancelConnectorAuthorizationAndSession(operationKeyOf(provider.id));
     if (!isStill()) return false;
+    await expectToForget().catch((error: unknown) => console.warn("[connectors]", error));
+    if (!isStill()) return false;
     const isDone = await (
       how === "revoke" ? revokeConnectorAccount(account.id) : deleteConnectorAccount(account.id)
     ).then(
@@ -208,7 +217,8 @@ export async function leaveAccount(
     if (!isStill()) return false;
     const now = catalogue?.data?.flatMap(({ connections }) => connections).find(({ id }) => id === account.id);
     const isGone = catalogue?.status === "fresh" && (!now || (how === "revoke" && connectorStatus(now) === "revoked"));
-    if (isDone || isGone) forgetAccountsOnDevice();
+    // As long as nobody knows, the device forgets what it got: for an account that is still there it gets it again.
+    if (isDone || isGone || catalogue?.status !== "fresh") forgetAccountsOnDevice();
     return isDone || isGone;
   } finally {
     if (isStill()) useConnecting.setState({ leaving: {} });

@@ -2,11 +2,18 @@ import { list, text } from "#shared/readers.ts";
 import { clearConnectorAccountRuntimeState } from "#src/services/local-server/domains/custom-connectors.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
-import { STORAGE_KEYS } from "#src/utils/storage/keys.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 const KEY = STORAGE_KEYS.connectorAccountsToForget;
 const serialNumbers = list(text(64), 64);
 const waiting = (): string[] => serialNumbers(readOwnedRecord(KEY)) ?? [];
+
+/** Before an account is disconnected: whoever ends the application right then must not leave it on the device. */
+export async function expectToForget(): Promise<void> {
+  const { targetSn } = useConnectionStore.getState();
+  if (targetSn) writeOwnedRecord(KEY, [...new Set([...waiting(), targetSn])]);
+  await storage.onDisk();
+}
 
 /** The device may still hold what it got for an account that is gone. One that is away is told when it is back. */
 export function forgetAccountsOnDevice(): void {

@@ -11,7 +11,8 @@ export type ContextLibraryPreferences = {
   viewMode: "list" | "grid";
   sortMode: (typeof SORT_MODES)[number];
   sortDirection: "asc" | "desc";
-  chatOpen: boolean;
+  /** Null until the user has opened or closed it. */
+  chatOpen: boolean | null;
   treeOpen: boolean;
 };
 
@@ -21,7 +22,7 @@ export const DEFAULT_CONTEXT_LIBRARY_PREFERENCES: ContextLibraryPreferences = {
   viewMode: "list",
   sortMode: "name",
   sortDirection: "asc",
-  chatOpen: false,
+  chatOpen: null,
   treeOpen: true,
 };
 
@@ -35,7 +36,7 @@ export function normalizeExpanded(value: unknown): string[] {
 
 export function normalizeContextLibraryPreferences(value: unknown): ContextLibraryPreferences {
   const kept = isRecord(value) ? value : {};
-  const { sortMode, chatOpen, treeOpen } = DEFAULT_CONTEXT_LIBRARY_PREFERENCES;
+  const { sortMode, treeOpen } = DEFAULT_CONTEXT_LIBRARY_PREFERENCES;
   const flag = (name: string, fallback: boolean) => (typeof kept[name] === "boolean" ? kept[name] : fallback);
   return {
     selectedPath: typeof kept["selectedPath"] === "string" && kept["selectedPath"] ? kept["selectedPath"] : null,
@@ -43,7 +44,7 @@ export function normalizeContextLibraryPreferences(value: unknown): ContextLibra
     viewMode: kept["viewMode"] === "grid" ? "grid" : "list",
     sortMode: SORT_MODES.find((mode) => mode === kept["sortMode"]) ?? sortMode,
     sortDirection: kept["sortDirection"] === "asc" ? "asc" : "desc",
-    chatOpen: flag("chatOpen", chatOpen),
+    chatOpen: typeof kept["chatOpen"] === "boolean" ? kept["chatOpen"] : null,
     treeOpen: flag("treeOpen", treeOpen),
   };
 }

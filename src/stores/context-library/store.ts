@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { canRead, treeLoading } from "./loading.ts";
 import {
@@ -26,6 +27,9 @@ const without = (paths: TreeData["expanded"], isGone: (path: string) => boolean)
   Object.fromEntries(Object.entries(paths).filter(([path]) => !isGone(path)));
 const asSet = (paths: readonly string[]): TreeData["expanded"] =>
   Object.fromEntries(paths.map((path) => [path, true as const]));
+
+/** Every view of the device's files hears here of a folder that has changed. */
+export const folderChanged = new Listeners<[path: string]>();
 
 /** The library's tree: which folders are open, what they hold, and what is chosen in them. One for the whole page. */
 export const useContextTreeStore = create<ContextTree>((set, get) => {
@@ -89,6 +93,7 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
     fetchPage: (path, index, replace, how) => void loading.fetchPage(path, index, replace, how),
     ensureLoaded: (path) => load(path),
     invalidate(path) {
+      folderChanged.tell(path);
       const { client, nodes, expanded } = get();
       if (client && expanded[path] && nodes.get(path)?.loadedOnce && canRead(get(), path)) {
         // What was on its way may be older than the change.

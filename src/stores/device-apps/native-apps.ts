@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import type { NativeApp, NativeAppChanges } from "#src/services/local-server/domains/installed-apps.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { getRegion, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
@@ -72,28 +73,50 @@ export function load(client: LocalServerClient, entry: Entry, mode: "normal" | "
   return running;
 }
 
-/** Changes the album on the device, and shows at once what the device has made of it. */
-async function change(work: (client: LocalServerClient) => Promise<NativeApp>): Promise<void> {
+/** Changes the album on the device, and shows at once what the device has made of it. `isSo` knows it after a lost answer. */
+async function change(
+  work: (client: LocalServerClient) => Promise<NativeApp>,
+  isSo: (album: NativeApp) => boolean,
+): Promise<void> {
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("the device isn't connected");
   const entry = entryFor(keyOf(client.deviceSn));
   try {
-    const photos = await work(client);
+    const photos = await settled(
+      () => work(client),
+      async () => (await client.listNativeApps()).find((app) => app.id === ALBUM && isSo(app)),
+    );
     entry.revision++;
     entry.state = { ...(entry.state ?? NO_NATIVE_APPS), photos };
     entry.changed.tell();
   } catch (error) {
-    // It may have happened although no answer came.
+    // Nobody knows yet what is there now.
     void load(client, entry, "force");
     throw error;
   }
 }
 
 export const albumActions = {
-  install: () => change(async (client) => client.installNativeApp(ALBUM)),
-  uninstall: () => change(async (client) => client.uninstallNativeApp(ALBUM)),
-  update: (changes: NativeAppChanges) => change(async (client) => client.updateNativeApp(ALBUM, changes)),
-  pin: (pinned: boolean) => change(async (client) => client.setNativeAppPinned(ALBUM, pinned)),
+  install: () =>
+    change(
+      async (client) => client.installNativeApp(ALBUM),
+      (album) => album.installed,
+    ),
+  uninstall: () =>
+    change(
+      async (client) => client.uninstallNativeApp(ALBUM),
+      (album) => !album.installed,
+    ),
+  update: (changes: NativeAppChanges) =>
+    change(
+      async (client) => client.updateNativeApp(ALBUM, changes),
+      (album) => Object.entries(changes).every(([field, value]) => album[field as keyof NativeAppChanges] === value),
+    ),
+  pin: (pinned: boolean) =>
+    change(
+      async (client) => client.setNativeAppPinned(ALBUM, pinned),
+      (album) => album.pinned === pinned,
+    ),
 };
 
 /** What the connected device knows of the album; undefined until it has said so. */

@@ -3,9 +3,10 @@ import { create } from "zustand";
 import { t } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { isMissingRouteError } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { isNasAppErrorCode } from "./app-instances.ts";
+import { findAppInstance, isNasAppErrorCode } from "./app-instances.ts";
 import { patchNasApp, useNasAppCatalog } from "./catalog.ts";
 import {
   applyLocalSidebarAppPin,
@@ -59,7 +60,13 @@ export async function setAppPinned(app: DeviceApp, pinned: boolean): Promise<voi
   };
   if (keepsNoPins(deviceSn)) return onThisComputer();
   try {
-    const { is_pinned, pinned_at } = await client.setNasAppPinned(app.name, pinned);
+    const { is_pinned, pinned_at } = await settled(
+      () => client.setNasAppPinned(app.name, pinned),
+      async () => {
+        const now = findAppInstance(await client.listNasApps(), app);
+        return now?.is_pinned === pinned ? now : undefined;
+      },
+    );
     patchNasApp(deviceSn, app, { is_pinned, pinned_at });
     if (!arePinsMoved(deviceSn)) applyLocalSidebarAppPin(deviceSn, app, pinned);
   } catch (error) {

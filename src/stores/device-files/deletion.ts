@@ -1,8 +1,9 @@
 import { finite, openRecord, or, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
-import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
@@ -85,7 +86,7 @@ export async function runStreamDelete(
     if (done) layer.applyProgress(done.deleted_files, done.deleted_size, done.current_path);
   };
   try {
-    await refuseKeptFolders(client, paths);
+    await refuseForbidden(client, "delete", paths);
     const answer = await client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress });
     const told = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
     const { deleted_files: deleted, skipped_files: skipped } = told;
@@ -96,7 +97,11 @@ export async function runStreamDelete(
       setTimeout(layer.close, CLOSE_AFTER_SUCCESS_MS);
     } else layer.close();
     if (skipped > 0) tellUser("warning", t("content:deleteProgress.skipped", { count: skipped, deleted }));
-    else if (!isShown) tellUser("success", successText ?? t("content:deleteProgress.deletedCount", { count: deleted }));
+    else if (!isShown) {
+      // An empty folder holds no files, and is gone all the same.
+      const count = deleted > 0 && t("content:deleteProgress.deletedCount", { count: deleted });
+      tellUser("success", successText ?? (count || t("content:deleteProgress.deleted")));
+    }
     return { status: "success", result: told };
   } catch (error) {
     if (stop.signal.aborted) return { status: "cancelled" };
@@ -109,6 +114,7 @@ export async function runStreamDelete(
     return { status: "error", error };
   } finally {
     clearTimeout(timer);
+    clearStorageBreakdownCache(client.deviceSn);
     deletionEnded.tell(client.deviceSn);
   }
 }

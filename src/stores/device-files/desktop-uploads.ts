@@ -9,7 +9,7 @@ import {
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { pathName } from "#src/utils/device-files/paths.ts";
+import { joinDevicePath, pathName } from "#src/utils/device-files/paths.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { isInvalidMediaUploadError, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 import { notifyFileOpError } from "./file-operations.ts";
@@ -20,19 +20,21 @@ export type UploadSource = { path: string; name: string; size: number; isDirecto
 
 /**
  * Hands files and folders to the task center, which moves them whatever becomes of the page. The user is asked about names
- * that are taken. `onUploaded` is called once they are on the device. True when something was queued.
+ * that are taken. `onUploaded` is called once they are on the device, with the paths of those that kept their names. True when something was
+ * queued.
  */
 export async function uploadDroppedSources(
   client: LocalServerClient,
   dir: string,
   sources: readonly UploadSource[],
-  onUploaded: () => void,
+  onUploaded: (paths: readonly string[]) => void,
   { validateMedia = false } = {},
 ): Promise<boolean> {
   if (!desktopTasksAvailable() || sources.length === 0) return false;
   try {
     const { accessToken, baseUrl, deviceSn } = await prepareFileTransferContext(client);
-    const policies = await resolveFileConflictPolicy(client, dir, sources);
+    const free = new Set<string>();
+    const policies = await resolveFileConflictPolicy(client, dir, sources, free);
     if (!policies) return false;
     const tasks: CenterTask[] = [];
     // A task has one answer for all of its files, and the user's one holds only for the names that the question showed.
@@ -50,7 +52,9 @@ export async function uploadDroppedSources(
       const task = await useTaskCenterStore.getState().enqueueUpload(request, accessToken);
       if (task) tasks.push(task);
     }
-    if (tasks.length > 0) trackDesktopUploadTasks(tasks, onUploaded);
+    const isSure = ({ name }: UploadSource, at: number) => policies[at] === "overwrite" || free.has(name);
+    const paths = sources.filter(isSure).map(({ name }) => joinDevicePath(dir, name));
+    if (tasks.length > 0) trackDesktopUploadTasks(tasks, () => onUploaded([...new Set(paths)]));
     return tasks.length > 0;
   } catch (error) {
     const key = taskCenterErrorToastKey(error);
@@ -66,12 +70,15 @@ export async function uploadViaDesktopPicker(
   client: LocalServerClient,
   dir: string,
   mode: "files" | "folder",
-  onUploaded: () => void,
+  onUploaded: (paths: readonly string[]) => void,
 ): Promise<boolean> {
   const dialogs = desktop()?.dialogs;
   const choose = mode === "folder" ? dialogs?.selectUploadFolder : dialogs?.selectUploadFiles;
   if (!choose || !desktopTasksAvailable()) return false;
-  const { canceled, paths } = await choose();
+  const { canceled, paths } = await choose().catch((error: unknown) => {
+    notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
+    return { canceled: true, paths: [] };
+  });
   if (canceled) return false;
   // Whoever moves them measures them.
   const sources = paths.map((path) => ({ path, name: pathName(path), size: 0, isDirectory: mode === "folder" }));

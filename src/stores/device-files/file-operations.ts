@@ -2,7 +2,7 @@ import type { NasFileItem } from "#shared/device-files.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import { humanizeFileError, isNotFound, NAME_TAKEN } from "#src/services/device-files/file-errors.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
-import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { canAllLeave, refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
 import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
@@ -50,6 +50,27 @@ export async function runClipboardOp(
   return { kind: "done", ok, mode, sourceDirs: [...new Set(paths.map(dirnameTaskPath))] };
 }
 
+/**
+ * What was dragged into a folder moves there, as in a file manager. What lies where nothing can be taken away, on a disk
+ * for example, stays there, and all of it is copied.
+ */
+export async function dropInto(
+  client: LocalServerClient,
+  items: readonly NasFileItem[],
+  targetDir: string,
+): Promise<ClipboardOutcome> {
+  try {
+    const canLeave = await canAllLeave(
+      client,
+      items.map(({ path }) => path),
+    );
+    return await runClipboardOp(client, { mode: canLeave ? "move" : "copy", items }, targetDir);
+  } catch (error) {
+    notifyFileOpError(error, t("content:fileOps.failed", displayOf(items)));
+    return { kind: "noop" };
+  }
+}
+
 /** What was cut can be pasted once, what was copied as often as one likes. What failed stays to be tried again. */
 export async function pasteClipboardInto(client: LocalServerClient, targetDir: string): Promise<ClipboardOutcome> {
   const { clipboard, setClipboard } = useFileClipboardStore.getState();
@@ -73,6 +94,7 @@ export async function isTaken(client: Pick<LocalServerClient, "getFileDetail">, 
 
 /** Makes a folder whose name was free. It is there also when only the answer got lost. */
 async function makeFolder(client: LocalServerClient, dir: string, name: string): Promise<void> {
+  await refuseForbidden(client, "put", [dir]);
   await client.createFolder(dir, name).catch(async (error: unknown) => {
     const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
     if (!isLost || !(await isTaken(client, joinDevicePath(dir, name)))) throw error;
@@ -114,7 +136,7 @@ export async function createNamedFolder(client: LocalServerClient, dir: string, 
 /** Gives an entry another name. Nothing that has the name already is replaced, whatever the device would do. */
 export async function renameEntry(client: LocalServerClient, path: string, name: string): Promise<string> {
   const next = joinDevicePath(dirnameTaskPath(path), name);
-  await refuseKeptFolders(client, [path]);
+  await refuseForbidden(client, "take", [path]);
   if (await isTaken(client, next)) throw new LocalServerError(NAME_TAKEN, "the name is taken");
   await client.renameFile(path, name).catch(async (error: unknown) => {
     const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;

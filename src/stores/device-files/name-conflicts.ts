@@ -52,12 +52,14 @@ export type Incoming = { name: string; isDirectory?: boolean | undefined };
 /**
  * Finds the names that are taken in the folder, and asks about these once. The answer has a policy for each entry, for
  * "overwrite" holds for nothing that the question didn't show: a name that is taken meanwhile, the second of two entries
- * with one name, or a file where a folder stands keeps both. Null when the user wants nothing of it.
+ * with one name, or a file where a folder stands keeps both. Null when the user wants nothing of it. `free` gets the names
+ * that nothing had.
  */
 export async function resolveFileConflictPolicy(
   client: Pick<LocalServerClient, "getFileDetail">,
   targetDir: string,
   entries: readonly Incoming[],
+  free = new Set<string>(),
 ): Promise<SameNamePolicy[] | null> {
   const there = new Map<string, "file" | "folder" | "free">();
   const repeated = new Set<number>();
@@ -77,6 +79,7 @@ export async function resolveFileConflictPolicy(
   for (const [at, { name }] of entries.entries()) {
     if (seen.has(name)) repeated.add(at);
     if (seen.has(name) || there.get(name) !== "free") taken.add(name);
+    else free.add(name);
     seen.add(name);
   }
   if (taken.size === 0) return entries.map(() => "keep_both");

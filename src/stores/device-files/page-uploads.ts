@@ -39,16 +39,16 @@ async function bring(
   file: File,
   options: UploadOptions,
   wasFree: boolean,
-): Promise<void> {
+): Promise<string> {
   for (;;) {
     try {
-      await currentClientOf(client).uploadFile(dir, file, options);
-      return;
+      return (await currentClientOf(client).uploadFile(dir, file, options)).path;
     } catch (error) {
       if (!(error instanceof LocalTransportError)) throw error;
       const isBack = await outageEnds(client);
       const mayBeThere = error.requestMayHaveReachedServer;
-      if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree))) return;
+      if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree)))
+        return joinDevicePath(dir, file.name);
       if (!isBack || (mayBeThere && !wasFree)) throw error;
     }
   }
@@ -56,12 +56,13 @@ async function bring(
 
 /**
  * Uploads files one after the other through the page. The user is asked about names that are taken, and hears of each
- * file that didn't get there. True when at least one did.
+ * file that didn't get there. True when at least one did; `onUploaded` gets the paths of those.
  */
 export async function uploadBrowserFiles(
   client: LocalServerClient,
   dir: string,
   files: readonly File[],
+  onUploaded?: (paths: readonly string[]) => void,
 ): Promise<boolean> {
   if (files.length === 0) return false;
   let policies: Awaited<ReturnType<typeof resolveFileConflictPolicy>>;
@@ -74,7 +75,7 @@ export async function uploadBrowserFiles(
   if (!policies) return false;
   const { addTransferItem, updateTransferItem } = useWorkspaceStore.getState();
   const seen = new Set<string>();
-  let count = 0;
+  const paths: string[] = [];
   for (const [at, file] of files.entries()) {
     const policy = policies[at] ?? "keep_both";
     if (policy === "skip") continue;
@@ -100,7 +101,7 @@ export async function uploadBrowserFiles(
     try {
       const onUploadProgress = (part: number) => updateTransferItem(id, { progress: Math.round(part * 100) });
       const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress };
-      await bring(client, dir, file, options, wasFree);
+      paths.push(await bring(client, dir, file, options, wasFree));
     } catch (error) {
       const told = describeUploadError(error);
       updateTransferItem(id, { status: "failed", ...told });
@@ -108,9 +109,9 @@ export async function uploadBrowserFiles(
       continue;
     }
     updateTransferItem(id, { status: "completed", progress: 100 });
-    count++;
   }
-  return count > 0;
+  if (paths.length > 0) onUploaded?.(paths);
+  return paths.length > 0;
 }
 
 /** A connection that was made anew meanwhile leads to the same device. */

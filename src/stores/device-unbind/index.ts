@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { forgetIdentity } from "#src/services/account/index.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { forgetDeviceLog } from "#src/services/client-log/stored-log.ts";
 import {
@@ -143,6 +144,7 @@ async function forgetHere(marker: DeviceUnbindMarker): Promise<void> {
     forgetPlannerGrantsForDevice(sn);
     clearDeviceConnectionCache(sn);
     forgetDeviceName(sn);
+    forgetIdentity(sn);
   }
   // It takes the page to another device, and lets go of what the old one had left there.
   await useRelayStore.getState().refreshDevices();

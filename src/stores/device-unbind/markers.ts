@@ -45,10 +45,12 @@ export function requireOwner({ owner_scope }: Pick<DeviceUnbindMarker, "owner_sc
   if (!owner_scope || tokenStorage.getUserSub() !== owner_scope) throw new Error("DEVICE_UNBIND_OWNER_REQUIRED");
 }
 
+/** Settles when it would outlive everything: only then the request leaves that it tells of. */
 export async function saveMarker(given: DeviceUnbindMarker): Promise<DeviceUnbindMarker> {
   requireOwner(given);
   const saved = { ...given, updated_at: Date.now() };
   await change((markers) => [saved, ...markers.filter((one) => !isSame(one, saved))]);
+  await storage.onDisk();
   return saved;
 }
 

@@ -64,7 +64,7 @@ function dialogOf(purchase: Purchase, terms: Awaited<ReturnType<typeof termsOf>>
       if (quote.state === "paid") return { says: "done", press: () => {} };
       if (isOrderOver(quote) || isQuoteOver(quote)) return { says: "over", press: run.retry };
       if (quote.state !== "quoted") return { says: "waits", press: run.retry, order: quote.paymentUrl && quote.id };
-      return { says: "price", press: run.pay };
+      return { says: "price", press: () => run.pay(quote) };
     };
     return { show, isBusy: () => run.store.getState().busy, close: end };
   }

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { filledText, finite, list, optional, or, record, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { madeOnce } from "#src/services/local-server/settled.ts";
 import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
 import { keptLanding } from "./kept-landing.ts";
@@ -171,7 +172,11 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       let id: number | undefined;
       await change(
         client,
-        (device) => device.createAlbum(title.trim()),
+        (device) =>
+          madeOnce(() => device.createAlbum(title.trim()), device.listAlbums, {
+            idOf: ({ id }) => id,
+            isIt: (one) => one.title === title.trim(),
+          }),
         (row) => {
           set(({ albums }) => ({ albums: [toPhotoAlbum(row, client), ...albums] }));
           ({ id } = row);

@@ -124,9 +124,9 @@ async function reconcile(): Promise<void> {
   const { snapshot } = usePortableMemoryStore.getState();
   const { phase, result } = useConnectionStore.getState();
   const isReady =
-    snapshot?.enabled === true &&
+    snapshot !== null &&
+    ((snapshot.enabled && !snapshot.privacy) || snapshot.deletionsOwed === true) &&
     snapshot.accountId === account() &&
-    !snapshot.privacy &&
     phase === "connected" &&
     result?.deviceSn === snapshot.backupTargetSn &&
     activeTransport() !== null;
@@ -134,7 +134,7 @@ async function reconcile(): Promise<void> {
     ready = "";
     return;
   }
-  const scope = `${snapshot.accountId} ${snapshot.backupTargetSn}`;
+  const scope = `${snapshot.accountId} ${snapshot.backupTargetSn} ${snapshot.deletionsOwed}`;
   const isOther = scope !== ready || readyConnection !== result;
   if (isAsking || snapshot.syncing) return;
   ready = scope;

@@ -11,16 +11,20 @@ import {
   getRecentLanEndpoint,
   setCachedPeerId,
 } from "#src/services/devices/index.ts";
+import { expectIdentity, identityKeyOf } from "#src/services/account/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /** What the host has to know to find the ways to a device; nothing for a serial number that it couldn't take. */
 function published(binding: DeviceBinding): BoundDevice[] {
-  const { device_sn, lan_ip, local_server_port, cloud_host, cloud_port, peer_id } = binding;
+  const { device_sn, lan_ip, local_server_port, cloud_host, cloud_port, peer_id, identity_key } = binding;
   const sn = canonicalSn(device_sn);
   if (!sn) return [];
+  expectIdentity(sn, identity_key);
+  const identityKey = identityKeyOf(sn);
+  const proof = identityKey ? { identityKey } : {};
   if (isCloudHostDeviceBinding(binding)) {
     const addresses = cloud_host && cloud_port ? [{ host: cloud_host, port: cloud_port }] : [];
-    return [{ sn, shape: "cloud", addresses, peerId: null }];
+    return [{ sn, shape: "cloud", addresses, peerId: null, ...proof }];
   }
   if (peer_id) setCachedPeerId(sn, peer_id);
   const recent = getRecentLanEndpoint(sn);
@@ -29,7 +33,7 @@ function published(binding: DeviceBinding): BoundDevice[] {
     lan_ip && { host: lan_ip, port: local_server_port || DEVICE_API_PORT },
     recent && { host: recent.ip, port: recent.port ?? DEVICE_API_PORT },
   ].filter((address) => typeof address === "object");
-  return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null }];
+  return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null, ...proof }];
 }
 
 const LOOK_UP_AGAIN_MS = 5 * 60_000;
@@ -44,9 +48,9 @@ export function syncDesktopBindings(
   bindings: readonly DeviceBinding[],
   { epoch, revision, isNewest }: { epoch: number; revision: number; isNewest: () => boolean },
 ): void {
+  const devices = bindings.flatMap(published);
   const { syncBindings, setPeerId } = desktop()?.deviceConnections ?? {};
   if (!syncBindings) return;
-  const devices = bindings.flatMap(published);
   syncBindings(epoch, revision, devices).catch((error: unknown) =>
     console.warn("[relay] device list synchronization failed", error),
   );

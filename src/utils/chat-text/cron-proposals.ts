@@ -116,6 +116,16 @@ export function parseCronActionPreview(
   };
 }
 
+/** All that a reply proposes, and whether something of it can't be read. */
+export function proposedTasks(content: string): { tasks: CronTask[]; isIncomplete: boolean } {
+  const blocks = fencedBlocks(content, CRON_ACTION_FENCE);
+  const tasks = blocks.flatMap(({ body }) =>
+    body.length > MAX_CRON_ACTION_PREVIEW_BYTES ? [] : (readJson(body, task) ?? []),
+  );
+  const isOpen = openBlock(content, CRON_ACTION_FENCE, blocks.at(-1)?.end) !== undefined;
+  return { tasks, isIncomplete: isOpen || tasks.length < blocks.length };
+}
+
 /** The text without such proposals, readable or not. */
 export function stripCronActionPreview(content: string): string {
   if (!content.includes(`\`\`\`${CRON_ACTION_FENCE}`)) return content;

@@ -5,6 +5,7 @@ import {
   getRecentLanEndpoint,
   type ManualHint,
 } from "#src/services/devices/index.ts";
+import { expectIdentity, identityKeyOf } from "#src/services/account/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import type { ConnectionResult } from "./connection-result.ts";
@@ -85,6 +86,7 @@ export class ConnectionManager {
     { binding, manualHint = getManualHint(deviceSn) }: Known = {},
   ): Promise<ConnectionEndpoint> {
     const { lan_ip, local_server_port: localServerPort, cloud_host, cloud_port: cloudPort } = binding ?? {};
+    expectIdentity(deviceSn, binding?.identity_key);
     const recent = getRecentLanEndpoint(deviceSn);
     const addresses = [
       manualHint && { ...manualHint, source: "manual" },
@@ -102,7 +104,8 @@ export class ConnectionManager {
       (endpoint, address) => (address ? withLanCandidate(endpoint, address) : endpoint),
       bare,
     );
-    return mergeDiscoveredLanEndpoint(known, await discoverLanDevices());
+    // Anybody answers there to a number. Only a device that can prove more is believed.
+    return identityKeyOf(deviceSn) ? mergeDiscoveredLanEndpoint(known, await discoverLanDevices()) : known;
   }
 
   /** Whether the device is there and takes the account. Fails when nobody wants to know any more. */

@@ -1,4 +1,8 @@
+import { changeOf, onDisk, restoreLost } from "./kept-twice.ts";
+
 export { STORAGE_KEYS } from "./keys.ts";
+
+restoreLost();
 
 export type StoredObject = { kind: "absent" } | { kind: "ok"; value: unknown } | { kind: "corrupt" };
 
@@ -8,13 +12,18 @@ function jsonOf(key: string, value: unknown): string {
   return text;
 }
 
+function write(key: string, text: string): void {
+  localStorage.setItem(key, text);
+  changeOf(key);
+}
+
 /**
  * Small persistent state of the pages: text under text keys, shared by all windows. Damaged JSON is reported and
  * stays; every other failure (no storage, quota, a value without a JSON form) reaches the caller.
  */
 export const storage = {
   getString: (key: string): string | null => localStorage.getItem(key),
-  setString: (key: string, text: string): void => localStorage.setItem(key, text),
+  setString: write,
 
   /** For features that treat any unusable value as nothing stored. */
   getObject(key: string): unknown {
@@ -34,7 +43,7 @@ export const storage = {
   },
 
   setObject(key: string, value: unknown): void {
-    localStorage.setItem(key, jsonOf(key, value));
+    write(key, jsonOf(key, value));
   },
 
   /**
@@ -47,7 +56,7 @@ export const storage = {
       if (value === undefined) storage.delete(key);
       else {
         const text = typeof value === "string" ? value : jsonOf(key, value);
-        if (text !== localStorage.getItem(key)) localStorage.setItem(key, text);
+        if (text !== localStorage.getItem(key)) write(key, text);
       }
       return true;
     } catch (error) {
@@ -58,8 +67,13 @@ export const storage = {
 
   keys: (): string[] => Object.keys(localStorage),
   contains: (key: string): boolean => localStorage.getItem(key) !== null,
-  delete: (key: string): void => localStorage.removeItem(key),
-  deleteMany: (keys: readonly string[]): void => keys.forEach((key) => localStorage.removeItem(key)),
+  delete(key: string): void {
+    if (localStorage.getItem(key) === null) return;
+    localStorage.removeItem(key);
+    changeOf(key);
+  },
+  deleteMany: (keys: readonly string[]): void => keys.forEach((key) => storage.delete(key)),
+  onDisk,
   /** Every key of every feature and account. */
   clearAll: (): void => localStorage.clear(),
 };

@@ -19,6 +19,7 @@ export const STORAGE_KEYS = {
   lastBinding: "morvane_last_binding",
   deviceLanHints: "morvane_device_lan_hints",
   recentLanEndpoints: "morvane_recent_lan_endpoints",
+  deviceIdentityKeys: "morvane_device_identity_keys",
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",
@@ -31,6 +32,7 @@ export const STORAGE_KEYS = {
   contextChatWidth: "morvane_context_chat_width",
   contextChats: "morvane_context_chats",
   rightWorkspaces: "morvane_right_workspaces",
+  rightWorkspaceTrial: "morvane_right_workspace_trial",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   notificationPreferences: "morvane_notification_preferences",
   improvementPlan: "morvane_improvement_plan",
@@ -70,7 +72,7 @@ export const STORAGE_KEYS = {
   chatScrollMemory: "morvane_chat_scroll_memory",
   composerModes: "morvane_composer_modes",
   sentModes: "morvane_sent_modes",
-  textsEdition: "morvane_texts_edition",
+  storageEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",
   agentImportInflight: "morvane_agent_import_inflight",
@@ -102,7 +104,6 @@ export const STORAGE_KEYS = {
   agentOfficeDesks: "morvane:agent-office:desk-assignments:v1",
   deviceUpgrades: "morvane_device_upgrades",
   dismissedFirmware: "morvane_dismissed_firmware",
-  agentOfficeSeen: "morvane:agent-office:seen:v1",
   /** Followed by account, device and folder. */
   snapshotFailures: "morvane_snapshot_failures:",
   /** Followed by the serial number of the device. */

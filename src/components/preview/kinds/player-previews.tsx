@@ -1,7 +1,7 @@
 import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { servedAddress } from "#shared/own-schemes.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "../file-type-icon.tsx";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";

@@ -5,11 +5,12 @@ import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-
 import {
   postMediaPreviewEvent,
   subscribeMediaPreviewEvents,
-} from "#src/components/workspace/content/media-preview/media-preview-events.ts";
-import { MediaPreview } from "#src/components/workspace/content/media-preview/media-preview.tsx";
-import { joinRuns, listSequence } from "#src/components/workspace/content/media-preview/media-sequence.ts";
-import { FileQuestions } from "#src/components/workspace/content/questions/file-questions.tsx";
-import { useFavoriteMarks } from "#src/components/workspace/content/use-favorite-marks.ts";
+  MediaPreview,
+  joinRuns,
+  listSequence,
+  useFavoriteMarks,
+} from "#src/components/workspace/photos/index.ts";
+import { FileQuestions } from "#src/components/workspace/file-questions/file-questions.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWayToDevice } from "./use-way-to-device.ts";

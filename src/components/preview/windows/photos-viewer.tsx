@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { PhotoAlbumPanel, type PhotoViewMode } from "#src/components/workspace/content/photo-album-panel.tsx";
-import { FileQuestions } from "#src/components/workspace/content/questions/file-questions.tsx";
+import { PhotoAlbumPanel, type PhotoViewMode } from "#src/components/workspace/photos/index.ts";
+import { FileQuestions } from "#src/components/workspace/file-questions/file-questions.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useWayToDevice } from "./use-way-to-device.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";

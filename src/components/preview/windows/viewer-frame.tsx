@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
-import { desktop } from "#src/utils/desktop.ts";
+import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 
 type ViewerFrameProps = {
   title: string;
@@ -16,7 +16,7 @@ export function ViewerFrame({ title, heading, actions, children }: ViewerFramePr
     document.title = title;
   }, [title]);
   // The system draws its buttons over the page's left corner there.
-  const start = desktop()?.platform === "darwin" ? "pl-21" : "pl-5";
+  const start = leavesCornerToButtons() ? "pl-21" : "pl-5";
   return (
     <main className="flex h-dvh flex-col bg-surface">
       <header className={`window-drag flex h-14 shrink-0 items-center gap-1 border-b border-line pr-3 ${start}`}>

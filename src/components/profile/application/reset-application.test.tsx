@@ -22,7 +22,10 @@ test("a reset goes on without the cloud, and keeps the user's choices and unfini
   });
   const [cleared, removed] = (["clear", "removeItem"] as const).map((name) => vi.spyOn(Storage.prototype, name));
   await resetApplication();
-  expect([await atReload, warned.mock.calls.length]).toEqual([kept, 1]);
+  expect([await atReload, warned.mock.calls.length]).toEqual([
+    { ...kept, [STORAGE_KEYS.storageEdition]: expect.any(String) },
+    1,
+  ]);
   // Other windows look at any moment.
   expect([cleared?.mock.calls.length, removed?.mock.calls.flat().includes(STORAGE_KEYS.theme)]).toEqual([0, false]);
 });

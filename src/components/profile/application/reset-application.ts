@@ -12,6 +12,8 @@ const surviving: ReadonlySet<string> = new Set([
   STORAGE_KEYS.language,
   STORAGE_KEYS.agentImportInflight,
   STORAGE_KEYS.agentImportOrphans,
+  // Without it all of this would seem lost, and come back.
+  STORAGE_KEYS.storageEdition,
 ]);
 
 /** Signs out, forgets what this computer remembers and starts the page anew. */
@@ -25,5 +27,6 @@ export async function resetApplication(): Promise<void> {
   // What survives is never gone: another window that finds no theme would store its own.
   storage.deleteMany(storage.keys().filter((key) => !surviving.has(key)));
   if (revokes) storage.setString(PLANNER_GRANT_REVOKE_OUTBOX_KEY, revokes);
+  await storage.onDisk().catch(() => {});
   await signOutSteps.run("reload");
 }

@@ -1,10 +1,10 @@
 import { Plus } from "lucide-react";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
@@ -67,18 +67,20 @@ export function ConnectorsPage() {
   if (tab === "home") return <AtHomePage tabs={<ConnectionTabs tab={tab} onTab={setTab} />} />;
   if (isNamed && !catalogue?.data && !catalogue?.error) return <SkeletonText className="pt-3" />;
   return (
-    <ServiceList
-      catalogue={catalogue}
-      pages={pages}
-      usage={usage}
-      query={query}
-      from={from}
-      tab={tab}
-      onTab={setTab}
-      onQuery={setQuery}
-      onOpen={show}
-      onOpenOwn={setOwn}
-    />
+    <>
+      <ServiceTools isOwn={tab === "own"} pages={pages} query={query} onQuery={setQuery} onNew={setOwn} />
+      <ServiceList
+        catalogue={catalogue}
+        pages={pages}
+        usage={usage}
+        query={query}
+        from={from}
+        tab={tab}
+        onTab={setTab}
+        onOpen={show}
+        onOpenOwn={setOwn}
+      />
+    </>
   );
 }
 
@@ -109,6 +111,46 @@ function ConnectionTabs({ tab, onTab }: ConnectionTabsProps) {
   );
 }
 
+type ServiceToolsProps = {
+  isOwn: boolean;
+  pages: ReturnType<typeof useServicePages>;
+  query: string;
+  onQuery: (query: string) => void;
+  onNew: (target: OwnTarget) => void;
+};
+
+/** The search and what can be added, beside the page's title. */
+function ServiceTools({ isOwn, pages, query, onQuery, onNew }: ServiceToolsProps) {
+  const { t } = useTranslation(["connections", "profile"]);
+  const [total, setTotal] = useState<number>();
+  if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
+  const label = t(isOwn ? "own.search" : "services.search");
+  useSettingsPageHeader(t("profile:nav.connectors"));
+  return (
+    <SettingsHeaderActions>
+      <div className="flex items-center gap-2 max-[1150px]:mr-4">
+        <SearchField
+          value={query}
+          placeholder={!isOwn && total ? t("services.searchAll", { count: total }) : label}
+          ariaLabel={label}
+          className="w-56 max-md:w-32"
+          onValueChange={onQuery}
+        />
+        <Dropdown
+          placement="bottomRight"
+          items={NEW_KINDS.map((kind) => ({ key: kind, label: t(`own.new.${kind}`) }))}
+          onSelect={(kind) => onNew({ kind: kind as CustomKind })}
+        >
+          <Button variant="outline" size="sm">
+            <Plus aria-hidden className="size-3.5" />
+            {t("own.add")}
+          </Button>
+        </Dropdown>
+      </div>
+    </SettingsHeaderActions>
+  );
+}
+
 type ServiceListProps = {
   catalogue: ReturnType<typeof useConnectorCatalogue>;
   usage: AccountUsage;
@@ -118,13 +160,12 @@ type ServiceListProps = {
   from: string | undefined;
   tab: ConnectionsTab;
   onTab: (tab: ConnectionsTab) => void;
-  onQuery: (query: string) => void;
   onOpen: ReturnType<typeof useServiceTarget>["show"];
   onOpenOwn: (target: OwnTarget) => void;
 };
 
 function ServiceList(props: ServiceListProps) {
-  const { catalogue, pages, usage, query, from, tab, onTab, onQuery, onOpen, onOpenOwn } = props;
+  const { catalogue, pages, usage, query, from, tab, onTab, onOpen, onOpenOwn } = props;
   const { t } = useTranslation(["connections", "profile"]);
   const { gotoSection } = useSettingsNav();
   const list = useRef<HTMLDivElement>(null);
@@ -133,39 +174,6 @@ function ServiceList(props: ServiceListProps) {
     const name = CSS.escape(from);
     list.current?.querySelector<HTMLElement>(`[data-service="${name}"], [data-own-connection="${name}"]`)?.focus();
   }, [from]);
-  const [total, setTotal] = useState<number>();
-  if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
-  const isOwn = tab === "own";
-  const placeholder = isOwn
-    ? t("own.search")
-    : total
-      ? t("services.searchAll", { count: total })
-      : t("services.search");
-  const search = useMemo(
-    () => (
-      <div className="flex items-center gap-2 max-[1150px]:mr-4">
-        <SearchField
-          value={query}
-          placeholder={placeholder}
-          ariaLabel={t(isOwn ? "own.search" : "services.search")}
-          className="w-56 max-md:w-32"
-          onValueChange={onQuery}
-        />
-        <Dropdown
-          placement="bottomRight"
-          items={NEW_KINDS.map((kind) => ({ key: kind, label: t(`own.new.${kind}`) }))}
-          onSelect={(kind) => onOpenOwn({ kind: kind as CustomKind })}
-        >
-          <Button variant="outline" size="sm">
-            <Plus aria-hidden className="size-3.5" />
-            {t("own.add")}
-          </Button>
-        </Dropdown>
-      </div>
-    ),
-    [query, placeholder, isOwn, t, onQuery, onOpenOwn],
-  );
-  useSettingsPageHeader(t("profile:nav.connectors"), undefined, search);
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0);
@@ -175,7 +183,7 @@ function ServiceList(props: ServiceListProps) {
     else onOpen({ provider: id, connection });
   };
   const tabs = <ConnectionTabs tab={tab} onTab={onTab} />;
-  if (isOwn) {
+  if (tab === "own") {
     return (
       <SubViewLayout>
         <div ref={list}>

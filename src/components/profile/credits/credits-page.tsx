@@ -1,11 +1,11 @@
 import { Plus } from "lucide-react";
-import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { type Purchase, PurchaseDialog } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
-import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import type { CreditResource } from "#src/hooks/credits/use-credit-resource.ts";
@@ -182,26 +182,22 @@ function CreditsMainView({ onBuy }: ViewProps) {
   const { openSettings } = useSettingsNav();
   const pools = useCreditPools();
   const { plan, catalogue, orders, plans } = usePlans({ onBuy });
-  const label = t("buy");
-  const actions = useMemo(
-    () => (
-      <Button
-        variant="outline"
-        size="sm"
-        className="max-[1150px]:mr-4"
-        onClick={() => openSettings("credits", { creditsView: "booster" })}
-      >
-        <Plus />
-        {label}
-      </Button>
-    ),
-    [label, openSettings],
-  );
-  useSettingsPageHeader(t("profile:nav.credits"), undefined, actions);
+  useSettingsPageHeader(t("profile:nav.credits"));
   const again = () => void Promise.all([pools.reload(), plan.reload()]);
   const isStale = (pools.failed && pools.data) || (plan.failed && plan.data !== undefined);
   return (
     <SubViewLayout>
+      <SettingsHeaderActions>
+        <Button
+          variant="outline"
+          size="sm"
+          className="max-[1150px]:mr-4"
+          onClick={() => openSettings("credits", { creditsView: "booster" })}
+        >
+          <Plus />
+          {t("buy")}
+        </Button>
+      </SettingsHeaderActions>
       {isStale && (
         <p role="status" className="-mb-3 flex items-center gap-2 text-footnote text-warning">
           {t("stale")}

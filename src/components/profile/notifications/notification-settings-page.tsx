@@ -8,7 +8,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
@@ -119,9 +119,14 @@ function ClearMessages() {
           </AlertDialogHeader>
           <AlertDialogFooter>
             <AlertDialogCancel disabled={clearing}>{t("notifications.settings.clearKeep")}</AlertDialogCancel>
-            <Button variant="destructive" size="dialog" busy={clearing} onClick={() => void confirmClearMessages()}>
+            <AgreeButton
+              variant="destructive"
+              size="dialog"
+              busy={clearing}
+              onClick={() => void confirmClearMessages()}
+            >
               {t("notifications.settings.clearAction")}
-            </Button>
+            </AgreeButton>
           </AlertDialogFooter>
         </AlertDialogContent>
       </AlertDialog>

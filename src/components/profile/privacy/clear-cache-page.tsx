@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
@@ -42,15 +43,14 @@ function CacheActionRow(props: CacheActionRowProps) {
       </div>
       <div className="flex shrink-0 items-center gap-3">
         {value && <span className="text-small text-secondary tabular-nums">{value}</span>}
-        <button
-          type="button"
+        <PlainButton
           aria-label={t("actionOn", { action: actionLabel, name: title })}
           disabled={disabled}
           className="h-[30px] min-w-15 cursor-pointer rounded-control bg-fill px-3 text-footnote font-medium transition-colors hover:bg-fill-active disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:bg-fill"
           onClick={onAction}
         >
           {actionLabel}
-        </button>
+        </PlainButton>
       </div>
     </div>
   );

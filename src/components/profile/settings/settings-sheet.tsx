@@ -8,6 +8,7 @@ import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import {
   ProfileShellHeaderContext,
   SettingsExitGuardContext,
+  SettingsHeaderRoomContext,
   type SettingsPageHeader,
   SettingsPageHeaderContext,
 } from "#src/components/ui/settings/page-header.ts";
@@ -36,6 +37,7 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
   const [places] = useState<Places>(() => new Map());
   const noDeviceBound = useRelayStore(({ devices }) => devices.length === 0);
   const [registered, setRegistered] = useState<SettingsPageHeader>();
+  const [room, setRoom] = useState<HTMLElement | null>(null);
   const register = useCallback((header: SettingsPageHeader) => {
     setRegistered(header);
     return () => setRegistered((current) => (current === header ? undefined : current));
@@ -72,7 +74,7 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
           </Button>
         )}
         <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-2")}>{title}</h2>
-        {registered?.actions}
+        <div ref={setRoom} className="contents" />
       </header>
       <Button
         variant="ghost"
@@ -87,11 +89,13 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
       </Button>
       <ProfileShellHeaderContext value={true}>
         <SettingsPageHeaderContext value={register}>
-          <CatchBoundary getResetKey={() => key} errorComponent={BrokenPage} onCatch={captureRouteCrash}>
-            <PlaceKeeper key={key} places={places} name={key}>
-              <SectionPage section={section} />
-            </PlaceKeeper>
-          </CatchBoundary>
+          <SettingsHeaderRoomContext value={room}>
+            <CatchBoundary getResetKey={() => key} errorComponent={BrokenPage} onCatch={captureRouteCrash}>
+              <PlaceKeeper key={key} places={places} name={key}>
+                <SectionPage section={section} />
+              </PlaceKeeper>
+            </CatchBoundary>
+          </SettingsHeaderRoomContext>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>

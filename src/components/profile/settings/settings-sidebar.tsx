@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
+import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
@@ -25,7 +26,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
       className={cn(
         "flex shrink-0 flex-col overflow-y-auto pb-2",
         expanded ? "w-66 px-3" : "w-14 px-2",
-        page && desktop()?.platform === "darwin" ? "pt-14" : "pt-5",
+        page && leavesCornerToButtons() ? "pt-14" : "pt-5",
       )}
     >
       {expanded && <SidebarAccountCard />}

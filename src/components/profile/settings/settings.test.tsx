@@ -1,7 +1,13 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
-import { use } from "react";
+import userEvent from "@testing-library/user-event";
+import { use, useState } from "react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import {
+  SettingsExitGuardContext,
+  SettingsHeaderActions,
+  useSettingsPageHeader,
+} from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { parseWorkspaceSearch } from "#src/utils/settings/search.ts";
@@ -122,12 +128,20 @@ test("a page gives the dialog its title, its way back and what can be done with 
   const done: string[] = [];
   let drawn = 0;
   let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
+  function Search() {
+    const [words, setWords] = useState("ding");
+    return <SearchField ariaLabel="Search" value={words} onValueChange={setWords} />;
+  }
   settingsPages.help = function Named() {
     drawn++;
     report = use(SettingsExitGuardContext) ?? report;
-    const save = <button onClick={() => done.push("saved")}>Save</button>;
-    useSettingsPageHeader("A name", () => done.push("went back"), save);
-    return "Named";
+    useSettingsPageHeader("A name", () => done.push("went back"));
+    return (
+      <SettingsHeaderActions>
+        <Search />
+        <button onClick={() => done.push("saved")}>Save</button>
+      </SettingsHeaderActions>
+    );
   };
   onTestFinished(() => {
     delete settingsPages.help;
@@ -136,6 +150,10 @@ test("a page gives the dialog its title, its way back and what can be done with 
   await screen.findByRole("heading", { name: "A name" });
   for (const name of ["Save", "Back"]) fireEvent.click(screen.getByRole("button", { name }));
   await waitFor(() => expect([drawn, done]).toEqual([1, ["saved", "went back"]]));
+  // A value that came late would send the caret to the end.
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Search" });
+  await userEvent.type(field, "ding", { initialSelectionStart: 0, initialSelectionEnd: 0 });
+  expect([field.value, field.selectionStart]).toEqual(["dingding", 4]);
   act(() => report({ dirty: true, locked: false }));
   for (const answer of ["Keep editing", "Leave"]) {
     fireEvent.click(screen.getByRole("button", { name: "Back" }));

@@ -8,8 +8,8 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
-import { RecycleBinView } from "#src/components/workspace/content/recycle/recycle-bin-view.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { RecycleBinView, useShownPlace } from "#src/components/workspace/files/index.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -48,6 +48,8 @@ export function StorageCategoryPage() {
 function Category({ client, category }: { client: LocalServerClient; category: string }) {
   const { t } = useTranslation("content");
   const files = useStorageCategory(client, category);
+  const { spaces } = useNasSpaces({ client });
+  const shownPlace = useShownPlace(spaces);
   const [preview, setPreview] = useState<StorageRow>();
   const [isOpen, setOpen] = useState(false);
   const { items, hasLoaded, error, chosen } = files;
@@ -89,7 +91,7 @@ function Category({ client, category }: { client: LocalServerClient; category: s
                 <span dir="auto" className="block truncate text-small">
                   {name}
                 </span>
-                <span className="block truncate text-caption text-tertiary">{row.path}</span>
+                <span className="block truncate text-caption text-tertiary">{shownPlace(row.path)}</span>
               </button>
               <span className="shrink-0 text-small text-secondary tabular-nums">{formatBytes(row.size)}</span>
               <IconTooltipButton

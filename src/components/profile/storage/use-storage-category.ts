@@ -3,8 +3,9 @@ import { FileType } from "#shared/device-files.ts";
 import { finite, openRecord, or, type ReadBy, text } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
-import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { refuseForbidden } from "#src/services/device-files/place-rights.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { type PendingDeletion, withoutPending } from "./pending-deletion.ts";
 
@@ -98,7 +99,7 @@ export function useStorageCategory(client: LocalServerClient | undefined, catego
     const stands = now.current.client === client && now.current.chosen === chosen;
     if (isSure && stands) {
       try {
-        await refuseKeptFolders(client, paths);
+        await refuseForbidden(client, "delete", paths);
         const told = deleted(await client.deleteFile(paths, { behavior: "trash" }));
         const isWhole = told?.deleted_files === paths.length && told.skipped_files === 0;
         const expectedTotal = Math.max(0, listed.total - paths.length);
@@ -108,6 +109,7 @@ export function useStorageCategory(client: LocalServerClient | undefined, catego
         console.warn("[device-storage-category] delete failed:", failure);
         setError(t("content:storageCategory.deleteFailed"));
       }
+      clearStorageBreakdownCache(client.deviceSn);
     }
     setDeleting(false);
   };

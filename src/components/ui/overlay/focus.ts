@@ -38,6 +38,15 @@ export function focusableElements(container: Element): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((stop) => isShown(stop, container));
 }
 
+const FIELD_SELECTOR = "textarea,input:not([type]),input:is([type='text'],[type='search'],[type='email'],[type='url'])";
+
+/** The field that a dialog begins with; none where something else comes before it. */
+export function firstField(dialog: Element): Element | undefined {
+  const stops = [...dialog.querySelectorAll(FOCUSABLE_SELECTOR)];
+  const first = stops.find((stop) => isShown(stop, dialog));
+  return first?.matches(`:is(${FIELD_SELECTOR}):not(:read-only)`) ? first : undefined;
+}
+
 /** Keeps Tab and Shift+Tab inside `container`. */
 export function trapTabKey(event: KeyboardEvent, container: HTMLElement | null): void {
   if (!container) return;
@@ -58,13 +67,17 @@ export function trapTabKey(event: KeyboardEvent, container: HTMLElement | null):
   }
 }
 
+/** Some dialogs stay in the page while they are closed, others while the page that they belong to is out of sight. */
+const isOpen = (overlay: Element): boolean =>
+  overlay.getAttribute("data-state") !== "closed" && !overlay.closest("[aria-hidden='true'],[inert]");
+
+/** Whether any dialog is open in the part of the page that is in use. */
+export const isDialogOpen = (): boolean => [...document.querySelectorAll(DIALOG_SELECTOR)].some(isOpen);
+
 /** Whether another dialog or menu that isn't part of `panel` is open. */
 export function hasPortalledOverlayAbove(panel: Element): boolean {
   return [...document.querySelectorAll(`[data-dropdown-popup],${DIALOG_SELECTOR}`)].some(
-    (overlay) =>
-      !panel.contains(overlay) &&
-      overlay.getAttribute("data-state") !== "closed" &&
-      !overlay.closest("[aria-hidden='true'],[inert]"),
+    (overlay) => !panel.contains(overlay) && isOpen(overlay),
   );
 }
 

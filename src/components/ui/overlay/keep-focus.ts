@@ -7,7 +7,7 @@ const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTO
 const LOADING_MS = 1000;
 
 /**
- * Who presses a button that goes, or can't be used any more, goes on where the part of the page says by
+ * Who presses a button that goes goes on where the part of the page says by
  * `data-focus-home`, else at the nearest control.
  */
 export function keepFocus(): () => void {
@@ -30,9 +30,9 @@ export function keepFocus(): () => void {
     frame = requestAnimationFrame(() => (frame = requestAnimationFrame(goOn)));
   };
   const onKey = (event: KeyboardEvent) => {
-    if (!event.repeat) pressed = event.target;
+    if (event.type === "keydown" && !event.repeat) pressed = event.target;
     if (event.key !== "Enter" || event.target === pressed) return;
-    // The key is still held down, and was meant for what had the focus before.
+    // It was meant for what had the focus before: the key is still held down, or has just closed or opened something.
     event.preventDefault();
     event.stopPropagation();
   };
@@ -40,7 +40,9 @@ export function keepFocus(): () => void {
   const { signal } = listeners;
   document.addEventListener("focusin", onEnter, { signal });
   document.addEventListener("focusout", onLeave, { signal });
-  document.addEventListener("keydown", onKey, { signal, capture: true });
+  for (const type of ["keydown", "keypress"] as const) {
+    window.addEventListener(type, onKey, { signal, capture: true });
+  }
   return () => {
     listeners.abort();
     cancelAnimationFrame(frame);

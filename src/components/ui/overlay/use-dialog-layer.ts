@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { isComposing } from "#src/utils/composing.ts";
-import { DIALOG_SELECTOR, trapTabKey } from "./focus.ts";
+import { DIALOG_SELECTOR, firstField, takeFocus, trapTabKey } from "./focus.ts";
 import { isTopOverlay } from "./overlay-stack.ts";
 import { rememberOrigin, restoreFocus, setOrigin } from "./restore-focus.ts";
+import { useMayOpen } from "./use-overlay-z-index.ts";
 
 type AutoFocus = ((event: Event) => void) | undefined;
 
@@ -26,7 +27,7 @@ const isCancelled = (handler: AutoFocus): boolean => {
   return event.defaultPrevented;
 };
 
-/** The one rule for everything modal: focus comes in, Tab stays in, Escape closes the topmost, focus goes back. */
+/** The one rule for everything modal: focus comes in, to the field that it begins with, Tab stays in, Escape closes the topmost, focus goes back. */
 export function useDialogLayer(
   dialog: RefObject<HTMLElement | null>,
   { open, z, onClose, keyboard = true, returnFocus, onOpenAutoFocus, onCloseAutoFocus }: DialogLayerOptions,
@@ -40,7 +41,7 @@ export function useDialogLayer(
     if (!element || !origin.current) return;
     setOrigin(element, origin.current);
     if (isCancelled(onOpenAutoFocus) || element.contains(document.activeElement)) return;
-    element.focus({ preventScroll: true });
+    if (!takeFocus(firstField(element))) element.focus({ preventScroll: true });
   });
   const leave = useEffectEvent((element: HTMLElement | null) => {
     const from = origin.current;
@@ -51,9 +52,10 @@ export function useDialogLayer(
       restoreFocus(element, from, returnFocus);
     });
   });
+  const mayOpen = useMayOpen(open);
   useLayoutEffect(() => {
-    if (open) origin.current = rememberOrigin();
-  }, [open]);
+    if (mayOpen) origin.current = rememberOrigin();
+  }, [mayOpen]);
   useLayoutEffect(() => {
     if (!open || z === undefined) return;
     const element = dialog.current;

@@ -2,6 +2,7 @@ import { ChevronRight } from "lucide-react";
 import type { AriaRole, ReactNode } from "react";
 import { Button, type ButtonProps } from "../button.tsx";
 import { cn } from "../class-names.ts";
+import { PlainButton } from "../plain-button.tsx";
 
 /** A group of settings: a small title and a card whose rows start on the page's own left edge. */
 export const InfoPanel = ({
@@ -58,8 +59,7 @@ export const SettingsNavigationRow = ({
   ...props
 }: NavigationRowProps) => (
   <div className={divided}>
-    <button
-      type="button"
+    <PlainButton
       disabled={disabled}
       className={cn(
         "-mx-2 my-0.5 flex w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 py-1.5 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill disabled:pointer-events-none disabled:opacity-50",
@@ -76,7 +76,7 @@ export const SettingsNavigationRow = ({
       </span>
       {props.value && <span className="max-w-1/2 min-w-0 truncate text-secondary">{props.value}</span>}
       <ChevronRight aria-hidden className="shrink-0 text-rest" />
-    </button>
+    </PlainButton>
   </div>
 );
 

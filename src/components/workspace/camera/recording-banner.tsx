@@ -1,6 +1,7 @@
 import { CircleAlert, CircleDot } from "lucide-react";
 import { useEffect, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { type HardwareCameraRecording, stopCameraRecording } from "#src/services/hardware/camera-recordings.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
@@ -73,14 +74,13 @@ function Recording({ client, recording, name }: RecordingProps) {
     <span className="flex items-center gap-1.5">
       <CircleDot aria-hidden className="size-3.5 text-error" />
       <bdi>{t("atHome.recording.running", { name })}</bdi>
-      <button
-        type="button"
+      <PlainButton
         disabled={isBusy}
         className="cursor-pointer rounded-sm px-1.5 py-0.5 font-medium text-accent hover:bg-fill disabled:opacity-50"
         onClick={() => void stop()}
       >
         {t("atHome.recording.stop")}
-      </button>
+      </PlainButton>
     </span>
   );
 }

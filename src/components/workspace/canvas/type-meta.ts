@@ -1,5 +1,5 @@
 import { FileType } from "#shared/device-files.ts";
-import { getFileTypeConfig } from "#src/components/workspace/content/file-type-icon.tsx";
+import { getFileTypeConfig } from "#src/components/preview/file-type-icon.tsx";
 
 const TYPE_META = {
   document: { ...getFileTypeConfig(FileType.Document), labelKey: "artifact.document" },

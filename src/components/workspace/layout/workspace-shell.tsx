@@ -13,8 +13,6 @@ import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
-import { useTrayRequests } from "./handoffs/use-tray-requests.ts";
-import { useWorkspaceShortcuts } from "./handoffs/use-workspace-shortcuts.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
@@ -92,8 +90,6 @@ function DeviceLookup({ children }: { children: ReactNode }) {
 
 /** What listens for the whole workspace. By itself, so that what it hears draws nothing else anew. */
 function Handoffs() {
-  useTrayRequests();
-  useWorkspaceShortcuts();
   const rest = useRest();
   return (
     rest && (
@@ -108,6 +104,7 @@ function Handoffs() {
           <>
             <rest.NoticeLinks />
             <rest.FirstTalk />
+            <rest.OfficeWarmUp />
           </>
         )}
         <rest.BrowserHostRuntimeProvider />

@@ -3,7 +3,7 @@ import { Virtualizer } from "virtua";
 import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/transfer.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";

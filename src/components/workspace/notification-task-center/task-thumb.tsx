@@ -2,7 +2,7 @@ import { FileType } from "#shared/device-files.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";

@@ -2,10 +2,10 @@ import { Check, ChevronRight, Folder, FolderPlus, LoaderCircle } from "lucide-re
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useTranslation } from "#src/i18n/content.ts";
-import { isComposing } from "#src/utils/composing.ts";
 import type { useFolders } from "./use-folders.ts";
 
 export type FolderCrumb = { name: string; path: string };
@@ -140,11 +140,9 @@ export function NewFolderRow(props: NewFolderRowProps) {
           value={value}
           onChange={(event) => onChange(event.target.value)}
           onKeyDown={(event) => {
-            if (isComposing(event.nativeEvent) || (event.key !== "Enter" && event.key !== "Escape")) return;
-            event.preventDefault();
-            event.stopPropagation();
-            if (event.key === "Enter") onSubmit();
-            else onCancel();
+            const ending = endingKey(event);
+            if (ending === "keep") onSubmit();
+            if (ending === "drop") onCancel();
           }}
         />
         <Button size="sm" variant="outline" busy={busy} disabled={value.trim() === ""} onClick={onSubmit}>

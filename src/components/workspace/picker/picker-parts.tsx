@@ -7,7 +7,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { FileTypeIcon } from "../content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { FACETS, type PickerCategory, type PickerFacetId } from "./picker-roots.ts";
 import { PICKER_LIMIT } from "./use-picker-selection.ts";
 

@@ -51,7 +51,7 @@ export function useRightWorkspaceController({ agentId, conversationId }: ChatOfW
       closeBrowser: () => change((state) => closeTool(state, "browser")),
       showConnectors: () => change((state) => activate(state, { type: "connectors" })),
       closeConnectors: () => change((state) => closeTool(state, "connectors")),
-      clearBrowserTarget: () => change(clearBrowserTarget),
+      clearBrowserTarget: (hasPage?: boolean) => change((state) => clearBrowserTarget(state, hasPage)),
       /** Puts everything aside, or brings it back; where nothing stands yet, the results come. */
       toggle: () =>
         change((state) => {

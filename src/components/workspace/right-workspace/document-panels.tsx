@@ -1,5 +1,5 @@
 import { AppWindow } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
 import { openNativeFilePreview } from "#src/components/preview/native-preview.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -8,6 +8,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { RightWorkspaceController } from "./controller.ts";
 import { panelId, tabId } from "./document-tabs.tsx";
+import { beginTrial } from "./trial.ts";
 import { useMadeAt } from "./use-made-at.ts";
 
 type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeView" | "saveReadingPosition"> & {
@@ -18,6 +19,7 @@ type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeV
 function OnceShown({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   const [wasShown, setShown] = useState(isShown);
   if (isShown && !wasShown) setShown(true);
+  useEffect(() => (wasShown ? beginTrial() : undefined), [wasShown]);
   return wasShown && children;
 }
 

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { WorkspaceDocument, WorkspaceView } from "./workspace-state.ts";
 

@@ -3,6 +3,7 @@ import { filledText, list, record } from "#shared/readers.ts";
 import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { hasRightWorkspace } from "./forget-workspaces.ts";
+import { diedOverDocument } from "./trial.ts";
 import { type RightWorkspaceState, storedWorkspace } from "./workspace-state.ts";
 
 /** What stands beside each chat, by chat. */
@@ -18,7 +19,10 @@ const stored = record({
 export function readWorkspaces(deviceSn: string): Workspaces {
   const read = hasRightWorkspace() ? stored(readOwnedRecord(STORAGE_KEYS.rightWorkspaces)) : undefined;
   if (!read || !snMatches(read.deviceSn, deviceSn)) return new Map();
-  return new Map(read.chats.map(({ chat, workspace }) => [chat, workspace]));
+  const isPutAside = diedOverDocument();
+  return new Map(
+    read.chats.map(({ chat, workspace }) => [chat, isPutAside ? { ...workspace, hidden: true } : workspace]),
+  );
 }
 
 export function writeWorkspaces(deviceSn: string, workspaces: Workspaces): void {

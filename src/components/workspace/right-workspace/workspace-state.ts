@@ -148,10 +148,10 @@ export function closeTool(state: RightWorkspaceState, type: Tool): RightWorkspac
   return state.activeView?.type === type ? { ...left, activeView: lastDocument(left) ?? otherTool(left) } : left;
 }
 
-/** The agent goes on by itself: its tab isn't the user's to look at any more. */
-export function clearBrowserTarget(state: RightWorkspaceState): RightWorkspaceState {
-  if (!state.browserTarget && !state.browserVisible) return state;
-  const { browserTarget: _gone, ...left } = closeTool(state, "browser");
+/** The agent goes on by itself: its tab isn't the user's to look at any more. A page that it has open here stays. */
+export function clearBrowserTarget(state: RightWorkspaceState, hasPage = false): RightWorkspaceState {
+  if (!state.browserTarget && (hasPage || !state.browserVisible)) return state;
+  const { browserTarget: _gone, ...left } = hasPage ? state : closeTool(state, "browser");
   return left;
 }
 

@@ -14,8 +14,8 @@ import { useTranslation } from "#src/i18n/snapshot.ts";
 import type { Snapshot, SnapshotApi, SnapshotNode } from "#src/services/local-server/domains/snapshots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { fileTypeLabel } from "#src/utils/device-files/kind-label.ts";
-import { FileTypeIcon } from "../content/file-type-icon.tsx";
-import { FileDetailDrawer } from "../context-library/details/file-detail-drawer.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { FileDetailDrawer } from "#src/components/workspace/files/index.ts";
 import { formatSnapshotBytes } from "./labels.ts";
 import { snapshotClient, snapshotEntryToNasFileItem } from "./snapshot-client.ts";
 

@@ -20,7 +20,7 @@ import { selectIsConnected, selectRefusal, useConnectionStore } from "#src/store
 import { useDevicesUnknown } from "#src/stores/relay/devices-unknown.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { useAgentDeletedRedirect } from "./agent-deleted.ts";
+import { useAgentDeletedRedirect, useAgentOfPage } from "./agent-deleted.ts";
 import { useChatNavigation } from "./navigation.ts";
 import { useConversationRecovery } from "./recovery.ts";
 import { useSelection } from "./selection.ts";
@@ -46,7 +46,8 @@ export function ChatLayout() {
   useLayoutEffect(() => {
     latestNeighbour.current = neighbour;
   }, [neighbour]);
-  const agent = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
+  const listed = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
+  const agent = useAgentOfPage(agentId, listed);
   useSelection(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
   useAgentDeletedRedirect(agentId);
@@ -64,6 +65,10 @@ export function ChatLayout() {
       void openConversation(openedAgentId, id);
     },
     [openedAgentId, openConversation],
+  );
+  const onGoOn = useCallback(
+    (next: string) => void openConversation(next, null, { replace: true }),
+    [openConversation],
   );
   useEffect(() => {
     if (hasNoDevice && agentId) leave();
@@ -130,6 +135,7 @@ export function ChatLayout() {
               header={agentId && header}
               reserveHeaderSpace
               onMessageAccepted={onMessageAccepted}
+              onGoOn={onGoOn}
               onConversationAccepted={onConversationAccepted}
             />
           </ModuleFrame>

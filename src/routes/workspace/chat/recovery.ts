@@ -1,6 +1,9 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { captureDraftScope, getDraft } from "#src/stores/chat/drafts/index.ts";
+import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";
@@ -13,6 +16,7 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useShallow((state) => {
       const isGone =
         conversationId !== null &&
+        state.deletedInSight[conversationId] === undefined &&
         ((agentIdFromSessionId(conversationId) ?? agentId) !== agentId ||
           state.historyFailureWindowOverflow ||
           state.locallyDeletedSessionIds.includes(conversationId) ||
@@ -39,13 +43,17 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     const isDeleted =
       state.locallyDeletedSessionIds.includes(conversationId) ||
       state.historyLoadFailureByConv[conversationId]?.unavailable;
-    const next = historyFailureWindowOverflow
-      ? null
-      : recoverConversationAfterGone(
-          conversationsByAgent[agentId] ?? [],
-          conversationId,
-          lastConversationIdByAgent[agentId],
-        );
+    // Who was writing there goes on writing where the words are now, and in no other chat.
+    const { sub } = currentChatPrincipal() ?? {};
+    const isWriting = getDraft(newAgentDraftKey(sub ?? "", captureDraftScope().deviceSn, agentId)).trim() !== "";
+    const next =
+      historyFailureWindowOverflow || (isDeleted && isWriting)
+        ? null
+        : recoverConversationAfterGone(
+            conversationsByAgent[agentId] ?? [],
+            conversationId,
+            lastConversationIdByAgent[agentId],
+          );
     useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
       sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== conversationId),
     }));

@@ -16,6 +16,7 @@ import {
   readConnectorAuthorizationStatus,
   reauthorizeConnector,
 } from "../cloud-api.ts";
+import { type ChatConnectorAuthorization, placeOf, prepareChatConnectorAuthorization } from "../chat-link.ts";
 import type { ConnectorAuthorization, ConnectorAuthorizationStatus, ConnectorProvider } from "../records.ts";
 import { openAuthorization, openBlankWindow, openConnectorAuthorizationInBrowser } from "./open-address.ts";
 import { startWebSession, type WebSession } from "./web-session.ts";
@@ -105,6 +106,8 @@ type Start = {
   requestedScopes?: readonly string[];
   /** Begins an attempt that belongs to no service of the catalogue. */
   begin?: (signal: AbortSignal) => Promise<ConnectorAuthorization>;
+  /** Goes on with an attempt that somebody else has begun, and who may still need it. */
+  resumed?: ChatConnectorAuthorization | undefined;
   onStateChange: OnAuthorizationState;
 };
 
@@ -117,9 +120,11 @@ export async function startConnectorAuthorization({
   intent,
   requestedScopes = [],
   begin,
+  resumed,
   onStateChange,
 }: Start): Promise<void> {
   const key = operationKeyOf(provider.id);
+  if (resumed && active.get(key)?.authorization?.state === resumed.state) return;
   const isWindow = connectorAuthorizationRoute(provider) === "desktop_web_session";
   const popup = desktop() || isWindow ? undefined : openBlankWindow();
   const before = active.get(key);
@@ -143,17 +148,27 @@ export async function startConnectorAuthorization({
   try {
     if (isWindow) await openWebSession(entry, provider.id, intent);
     else {
-      const ask = begin ?? ((signal: AbortSignal) => beginWithProvider(provider.id, intent, requestedScopes, signal));
+      const resume = resumed && ((signal: AbortSignal) => goOnWith(resumed, signal));
+      const ask =
+        resume ?? begin ?? ((signal: AbortSignal) => beginWithProvider(provider.id, intent, requestedScopes, signal));
       await openInBrowser(entry, ask);
     }
   } catch (error) {
     popup?.close();
+    if (resumed) entry.authorization = undefined;
     void cancelAtCloud(entry);
     // Somebody has ended it already, and told so.
     if (!isCurrent(entry)) return;
     finish(entry, "failed", { errorCode: (error as { code?: string }).code });
     throw error;
   }
+}
+
+async function goOnWith(resumed: ChatConnectorAuthorization, signal: AbortSignal): Promise<ConnectorAuthorization> {
+  const { state } = resumed;
+  if (ended.has(state)) throw new Error("connector_authorization_state_repeated");
+  const status = await readConnectorAuthorizationStatus({ state, ...placeOf(state) }, signal);
+  return prepareChatConnectorAuthorization(resumed, status).authorization;
 }
 
 const beginWithProvider = (
@@ -172,7 +187,9 @@ async function openInBrowser(entry: Entry, begin: NonNullable<Start["begin"]>): 
   entry.authorization = authorization;
   signal.throwIfAborted();
   if (ended.has(authorization.state)) throw new Error("connector_authorization_state_repeated");
-  await openAuthorization(authorization, entry.popup);
+  // An attempt that has come to its end meanwhile has no page any more.
+  if (authorization.authorize_url) await openAuthorization(authorization, entry.popup);
+  else entry.popup?.close();
   signal.throwIfAborted();
   entry.onStateChange("waiting_callback", {});
   void followUntilEnd(entry, authorization);

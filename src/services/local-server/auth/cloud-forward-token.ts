@@ -10,10 +10,7 @@ import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/se
 /** "agent" for the AI services, "vorn" for the account and its devices. */
 export type CloudAudience = "agent" | "vorn";
 
-/**
- * The account's cloud token for a device that has to call the cloud in the user's name; sent along in the header
- * "X-Cloud-Authorization". Undefined when the account has none.
- */
+/** The account's token. What a device gets of it is for `credentialFor` to say. */
 export async function getCloudForwardAuthToken(
   forceRefresh = false,
   audience: CloudAudience = "agent",

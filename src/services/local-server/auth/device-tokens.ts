@@ -1,5 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { snKey, snMatches } from "#shared/device-serial.ts";
+import { forgetIdentities } from "#src/services/account/index.ts";
 import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
@@ -70,4 +71,7 @@ export function clearLocalServerTokens(deviceSn?: string): void {
     else kept.delete(snKey(deviceSn));
   }
 }
-signOutSteps.fill("clearDeviceTokens", () => clearLocalServerTokens());
+signOutSteps.fill("clearDeviceTokens", () => {
+  clearLocalServerTokens();
+  forgetIdentities();
+});

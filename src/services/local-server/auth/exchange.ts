@@ -1,7 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
-import { AuthProxyError } from "#src/services/account/index.ts";
+import { AuthProxyError, credentialFor, identityKeyOf } from "#src/services/account/index.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
@@ -90,13 +90,16 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
 }
 
 /**
- * A token that has ended, or that is refused, may also mean that the address belongs to another device by now. The
- * account's token would let that one in, and the page would go on there as if nothing had happened.
+ * A token that has ended, or that is refused, may also mean that the address belongs to another device by now. That one
+ * could use what it gets at the right one, and the page would go on there as if nothing had happened.
  */
 async function requireSameDevice(client: ClientAddress): Promise<void> {
   // Whoever connects for the first time has just asked.
   if (!gaveToken(client.deviceSn)) return;
-  const { sn } = await fetchIdentity(client).catch(() => ({ sn: "" }));
+  const { sn } = await fetchIdentity(client).catch((error: unknown) => {
+    if (error instanceof OtherDeviceError || (!client.managed && identityKeyOf(client.deviceSn))) throw error;
+    return { sn: "" };
+  });
   if (sn && !snMatches(sn, client.deviceSn)) throw new OtherDeviceError(sn);
 }
 
@@ -141,7 +144,10 @@ async function ask(client: ClientAddress, options: ExchangeOptions, token: strin
   const result = await localHttp({
     ...routed(client, PATH),
     method: "POST",
-    headers: { "Content-Type": "application/json", ...cloudAuthorization(token) },
+    headers: {
+      "Content-Type": "application/json",
+      ...cloudAuthorization(await credentialFor(client.deviceSn, token)),
+    },
     body: JSON.stringify({ ...clientDeviceMetadata(), app_instance_id: getAppInstanceId(), presence_only }),
     timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
     maxBytes: 65_536,

@@ -33,6 +33,8 @@ export type FileSearch = {
   keyword?: string | undefined;
   paths?: readonly string[] | undefined;
   types?: readonly number[] | undefined;
+  /** By their names. */
+  tags?: readonly string[] | undefined;
   is_all?: boolean | undefined;
   sources?: readonly ("name" | "ocr" | "doc" | "dir")[] | undefined;
   size?: number | undefined;

@@ -1,13 +1,40 @@
 import { i18n } from "#src/i18n/index.ts";
 import type { Language } from "#src/i18n/languages.ts";
 
-/** How programs wrote text before UTF-8. Tables that a bank or an office program saves still come like that. */
-const OLDER: Partial<Record<Language, string>> = {
-  "zh-CN": "gb18030",
-  "zh-TW": "big5",
-  ja: "shift_jis",
-  ko: "euc-kr",
-};
+/** Whether every character of it is one. The last one may be cut. */
+function isWritten(bytes: Uint8Array, encoding: string): boolean {
+  try {
+    new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * How programs wrote text before UTF-8. Tables that a bank or an office program saves still come like that. Chinese and
+ * Japanese are told by their bytes, whatever the user speaks; Korean ones look like Chinese.
+ */
+function olderEncodingOf(bytes: Uint8Array): string {
+  let [pairs, western, low, kana] = [0, 0, 0, 0];
+  for (let at = 0; at < bytes.length; at++) {
+    const [before = 0, lead = 0, trail = 0] = [bytes[at - 1], bytes[at], bytes[at + 1]];
+    if (lead < 0x80) continue;
+    pairs++;
+    // A single letter with an accent stands within a word, or before a blank.
+    const isInWord = (before >= 0x41 && before <= 0x5a) || (before >= 0x61 && before <= 0x7a);
+    const endsPair = at >= 2 && bytes[at - 2]! >= 0x80;
+    if (trail < 0x40 || (isInWord && !endsPair)) western++;
+    else if (trail < 0x80) low++;
+    if (lead === 0x82 || lead === 0x83) kana++;
+    if (trail >= 0x40) at++;
+  }
+  if (western * 2 > pairs) return "windows-1252";
+  if (kana * 4 > pairs) return "shift_jis";
+  if ((i18n.language as Language) === "ja" && isWritten(bytes, "shift_jis")) return "shift_jis";
+  if (low * 7 > pairs) return "big5";
+  return (i18n.language as Language) === "ko" ? "euc-kr" : "gb18030";
+}
 
 /** Two bytes for each character, as Windows writes what it calls "Unicode". A mark at the beginning says so. */
 export function wideEncodingOf([first, second]: Uint8Array): "utf-16le" | "utf-16be" | undefined {
@@ -35,7 +62,7 @@ export function encodingOf(bytes: Uint8Array): string {
     for (const char of new TextDecoder().decode(bytes))
       if (char === "\uFFFD") unreadable++;
       else if (char > "\x7f") readable++;
-    return unreadable > readable ? (OLDER[i18n.language as Language] ?? "windows-1252") : "utf-8";
+    return unreadable > readable ? olderEncodingOf(bytes) : "utf-8";
   }
 }
 

@@ -6,7 +6,7 @@ const MEETING_AUDIO_INPUT_RETRY_DELAYS_MS = [500, 1000, 2000, 4000];
 const LOOK_MS = 1500;
 const SYSTEM_AUDIO_RETRY_DELAYS_MS = [1000, 2000, 5000, 15_000];
 
-export type InputNotice = "waiting" | "switched" | "systemAudioLost";
+export type InputNotice = "waiting" | "switched" | "systemAudioLost" | "systemSilent";
 type Following = {
   capture: MeetingAudioCapture;
   notify: (notice: InputNotice) => void;
@@ -53,6 +53,10 @@ export function followMeetingAudioInputs({
     notify("switched");
     return true;
   };
+  const watchSystem = () => {
+    watch("system", system.request);
+    void capture.isSharedSoundSilent().then((isSilent) => isSilent && notify("systemSilent"));
+  };
   const attachSystem = async (): Promise<boolean> => {
     try {
       await capture.attachSystemAudio();
@@ -65,7 +69,7 @@ export function followMeetingAudioInputs({
       return false;
     }
     systemLost = false;
-    watch("system", system.request);
+    watchSystem();
     changed();
     return true;
   };
@@ -92,7 +96,7 @@ export function followMeetingAudioInputs({
   });
 
   watch("microphone", microphone.request);
-  if (capture.inputs.system) watch("system", system.request);
+  if (capture.inputs.system) watchSystem();
   else if (hasSystemAudio) system.request();
   void capture.microphones().then((now) => {
     known = now.state;

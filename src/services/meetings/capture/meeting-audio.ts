@@ -2,6 +2,7 @@ import { SHARED_SOUND } from "#shared/meeting-sound.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
+import { staysSilent } from "./stays-silent.ts";
 
 /** What is said must stay what was said: no filter takes a quiet voice for noise. */
 const plain = { echoCancellation: false, noiseSuppression: false, autoGainControl: true };
@@ -109,6 +110,21 @@ export class MeetingAudioCapture {
   /** The user is being asked for the sound of the computer, and may take their time. */
   get isAsking(): boolean {
     return this.#isAsking;
+  }
+
+  /** Whether the sound that the user shares is nothing but silence for some seconds. */
+  async isSharedSoundSilent(): Promise<boolean> {
+    const lane = this.#lanes.system;
+    if (!lane || !this.#shared) return false;
+    // It holds more than passes between two looks.
+    const analyser = new AnalyserNode(this.#context, { fftSize: 32_768 });
+    const wave = new Float32Array(analyser.fftSize);
+    lane.nodes.at(-1)?.connect(analyser);
+    const isSilent = () => {
+      analyser.getFloatTimeDomainData(wave);
+      return wave.every((sample) => sample === 0);
+    };
+    return staysSilent(isSilent, () => this.#stopped || this.#lanes.system !== lane);
   }
 
   /** An input that is gone mustn't go on under another name: systems give its place to whatever is left. */

@@ -44,6 +44,17 @@ export const refreshOpenHistory = oneAtATime(async (sessionId) => {
     });
 });
 
+/**
+ * What a turn has left behind in a chat out of sight shows in its row: that it has failed, for instance. Whoever opens
+ * the chat later gets the rest then.
+ */
+export function refreshEndedChat(sessionId: string, hasFailed: boolean): void {
+  const { activeConversationId, messagesByConv } = useChatStore.getState();
+  if (activeConversationId === sessionId) refreshOpenHistory(sessionId);
+  else if (hasFailed || messagesByConv[sessionId]) refreshHistoryOutOfSight(sessionId);
+}
+const refreshHistoryOutOfSight = oneAtATime((sessionId) => chatFlows.loadIncrementalHistory(sessionId));
+
 let agentsTimer: ReturnType<typeof setTimeout> | undefined;
 /** An agent that is being installed is told of several times. */
 export function scheduleAgentsRefresh(): void {

@@ -1,23 +1,25 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { boundedId, type ChatEvent, ENDED_TURN_MEMORY_MS } from "#shared/chat-protocol.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { admitHistory } from "../history/admission.ts";
+import { type EndReason, noteTurn, type Turn, turnRecord } from "../turn-record.ts";
 import { useTurnStateStore } from "../turn-state.ts";
-import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
 import { refreshOpenHistory } from "./refreshes.ts";
 
 /** Whose a frame is. Frames leave out what an earlier one has said, also when the turn has ended since. */
 
-type EndedTurn = { sessionId: string; agentId: string | undefined; until: number };
-const endedTurns = new BoundedMap<string, EndedTurn>();
-
-export function rememberEndedTurnScope(turnId: string, sessionId: string, agentId: string | undefined): void {
-  endedTurns.set(turnId, { sessionId, agentId, until: Date.now() + ENDED_TURN_MEMORY_MS });
+export function rememberEndedTurnScope(
+  turnId: string,
+  sessionId: string,
+  agentId: string | undefined,
+  reason: EndReason,
+): void {
+  noteTurn(turnId, { endedIn: { sessionId, agentId, reason, until: Date.now() + ENDED_TURN_MEMORY_MS } });
 }
 
-function endedTurnScope(turnId: string | undefined): EndedTurn | undefined {
-  const ended = turnId === undefined ? undefined : endedTurns.get(turnId);
-  return ended && ended.until > Date.now() ? ended : undefined;
+function endedTurnScope(turnId: string | undefined): Turn["endedIn"] {
+  const { endedIn } = turnRecord(turnId);
+  return endedIn && endedIn.until > Date.now() ? endedIn : undefined;
 }
 
 /** Whether any socket of this page has said that the turn is over. */
@@ -37,7 +39,7 @@ export const sessionOf = (event: ChatEvent): string | undefined =>
 export function agentIdForSession(sessionId: string, turnId?: string): string | undefined {
   const known = useTurnStateStore.getState().agentBySession.get(sessionId) ?? agentIdForConversation(sessionId);
   if (known || turnId === undefined) return known ?? undefined;
-  const starter = turnToUserMsg.get(turnId);
+  const starter = ownerOfTurn(turnId);
   const ended = endedTurnScope(turnId);
   const owners = new Set([
     ...(starter?.convId === sessionId ? [starter.agentId] : []),

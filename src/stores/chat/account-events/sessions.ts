@@ -6,7 +6,7 @@ import { isScheduledReport } from "../converters/history-row.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";
-import { acceptDeletion } from "../sessions/deletion.ts";
+import { acceptDeletion, passOnTexts } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
@@ -76,6 +76,7 @@ export function onAgentDeleted({ data }: ChatEvent): void {
   const agentId = boundedId(data["agent_id"]);
   if (agentId) {
     const { replacementAgentId } = markAgentDeletedByRemote(agentId);
+    if (replacementAgentId) passOnTexts(agentId, replacementAgentId);
     useChatStore.setState(({ conversationsByAgent }) => ({
       conversationsByAgent: without(conversationsByAgent, agentId),
     }));

@@ -1,14 +1,21 @@
 import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
-import { forgetTurn } from "../endings/forget-turn.ts";
+import { endUnheardTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
+import { noteTurn, turnRecord } from "../turn-record.ts";
 import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
-import { getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
-import { isListed, refreshOpenHistory, refreshSessionsForAgent, refreshUnlisted } from "./refreshes.ts";
+import { getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
+import {
+  isListed,
+  refreshEndedChat,
+  refreshOpenHistory,
+  refreshSessionsForAgent,
+  refreshUnlisted,
+} from "./refreshes.ts";
 import {
   admitsAccountHistoryEvent,
   agentIdForSession,
@@ -79,7 +86,8 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   }
   const agentId = agentIdForSession(sessionId, turnId) ?? boundedId(data["agent_id"]);
   if (!admitsAccountHistoryEvent(sessionId, event, agentId)) return undefined;
-  rememberEndedTurnScope(turnId, sessionId, agentId);
+  const reason = hasFailed ? "error" : data["reason"] === "interrupt" ? "interrupt" : "stop";
+  rememberEndedTurnScope(turnId, sessionId, agentId, reason);
   // What ended had begun.
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
   if (agentId) chatFlows.settleFocusedResumeForEndedTurn(agentId, sessionId, turnId);
@@ -91,7 +99,7 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   if (!isLocal) {
     // The page took another turn for the one that runs, and won't hear of this one's end in any other way. An error can
     // also say that the device hasn't taken the message, which then leaves again.
-    if (!hasFailed && turnToUserMsg.has(turnId)) forgetTurn(sessionId, turnId);
+    if (!hasFailed && ownerOfTurn(turnId)) endUnheardTurn(sessionId, turnId);
     if (!wasBlocked) chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: !hasFailed });
     chatFlows.drainNextQueued(sessionId);
   }
@@ -101,8 +109,8 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
       const ended = { eventId: `${turnId}:terminal`, sourceId: turnId, agentId, sessionId };
       void notifyDesktopAgentTurn({ ...ended, kind: "agent.task.done", outcome });
     }
-    if (isLocal) checkLocalTurnSoon(turnId, sessionId);
-    else if (!hasWholeAnswer(sessionId, turnId)) refreshOpenHistory(sessionId);
+    if (isLocal && !releaseUnfollowed(turnId, sessionId)) checkLocalTurnSoon(turnId, sessionId);
+    if (!isLocal && !hasWholeAnswer(sessionId, turnId)) refreshEndedChat(sessionId, hasFailed);
   }
   return { sessionId, agentId };
 }
@@ -114,13 +122,15 @@ const hasWholeAnswer = (sessionId: string, turnId: string): boolean =>
       (message) => message.role === "agent" && message.turnId === turnId && isTerminal(message),
     ) ?? false;
 
-const checks = new Map<string, ReturnType<typeof setTimeout>>();
+/** Out of sight there may be no other socket that would say so. */
+const releaseUnfollowed = (turnId: string, sessionId: string): boolean =>
+  !chatFlows.hasChatSocket(sessionId) && chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId);
 
 /** The account's socket says that a turn is over. The chat's own should say so, too; if it doesn't, it has missed it. */
 function checkLocalTurnSoon(turnId: string, sessionId: string): void {
-  if (checks.has(turnId)) return;
+  if (turnRecord(turnId).check) return;
   const check = () => {
-    checks.delete(turnId);
+    noteTurn(turnId, { check: undefined });
     // A list of running turns may have been older than the turn, of which the device has told since.
     if (getTurnIdForConv(sessionId) !== turnId || useTurnStateStore.getState().turnIdToSession.has(turnId)) return;
     const agentId = agentIdForSession(sessionId, turnId);
@@ -130,7 +140,7 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
     else chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId);
     refreshSessionsForAgent(agentId);
   };
-  checks.set(turnId, setTimeout(check, SELF_CHECK_MS));
+  noteTurn(turnId, { check: setTimeout(check, SELF_CHECK_MS) });
 }
 
 /** Some devices name what they have nothing to say of. */

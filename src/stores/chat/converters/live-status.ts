@@ -27,6 +27,8 @@ export function liveStatusFromPhase(info: PhaseInfo | null | undefined): Session
       return working(t("chat:status.replying"));
     case "compressing":
       return working(t("chat:turnStatus.compactingContext"));
+    case "clarify":
+      return working(t("chat:session.asks"));
     default:
       return working(t("chat:status.thinking"));
   }
@@ -44,6 +46,7 @@ export function deriveSessionLiveStatus(
     ({ role, aborted, agentStatus }) =>
       role === "agent" && !aborted && (agentStatus === "thinking" || agentStatus === "streaming"),
   );
+  if (host?.awaitingApproval ?? host?.awaitingClarify) return working(t("chat:session.asks"));
   if (host?.agentStatus === "thinking" || (!host && localTurnActive)) return working(t("chat:status.thinking"));
   if (host) {
     const row = lastRow(host);

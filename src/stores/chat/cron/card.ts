@@ -23,17 +23,19 @@ const KEY = STORAGE_KEYS.cronAnswers;
 const MOST_REMEMBERED = 500;
 const stored = dictionary(oneOf("confirmed", "cancelled"));
 const readAnswers = () => stored(storage.getObject(KEY)) ?? {};
-const placeOf = (convId: string, { turnId, id }: Pick<Message, "turnId" | "id">) => `${convId} ${turnId ?? id}`;
+const placeOf = (convId: string, { turnId, id }: Pick<Message, "turnId" | "id">, nth: number) =>
+  [convId, turnId ?? id, ...(nth > 0 ? [nth] : [])].join(" ");
 
-export function cronAnswerOf(convId: string, message: Message): Answer | undefined {
-  const status = message.cronTask?.["status"];
+/** What the user has said to a task of the reply; `nth` is its place among several. */
+export function cronAnswerOf(convId: string, message: Message, nth = 0): Answer | undefined {
+  const status = nth === 0 ? message.cronTask?.["status"] : undefined;
   if (status === "confirmed" || status === "cancelled") return status;
-  return readAnswers()[placeOf(convId, message)];
+  return readAnswers()[placeOf(convId, message, nth)];
 }
 
-function remember(convId: string, message: Message | undefined, answer: Answer): void {
+function remember(convId: string, message: Message | undefined, nth: number, answer: Answer): void {
   if (!message) return;
-  const all = Object.entries({ ...readAnswers(), [placeOf(convId, message)]: answer });
+  const all = Object.entries({ ...readAnswers(), [placeOf(convId, message, nth)]: answer });
   storage.keep(KEY, Object.fromEntries(all.slice(-MOST_REMEMBERED)));
 }
 
@@ -43,19 +45,21 @@ export async function respondCronAction(
   messageId: string,
   card: NonNullable<Message["cronTask"]>,
   choice: string,
+  nth = 0,
 ): Promise<void> {
   const message = useChatStore.getState().messagesByConv[convId]?.find(({ id }) => id === messageId);
   if (choice !== "cancel") await carryOut(convId, card as CronTask, message?.createdAt);
   else if (card["mode"] !== "edit" && card["mode"] !== "delete")
     (await plannedTask()).clearScheduledShortcutIntent(convId);
   const status = choice === "cancel" ? "cancelled" : "confirmed";
-  remember(convId, message, status);
+  remember(convId, message, nth, status);
   useChatStore.setState((state) =>
     messagePatch(
       state,
       convId,
       ({ id }) => id === messageId,
-      (shown) => (shown.cronTask?.["status"] === status ? shown : { ...shown, cronTask: { ...card, status } }),
+      // The message is there for one card only; the others are drawn anew by it.
+      (shown) => (nth === 0 ? { ...shown, cronTask: { ...card, status } } : { ...shown }),
     ),
   );
 }
@@ -101,8 +105,13 @@ export async function isCronActionDone(
   }
 }
 
+const modeOf = oneOf("create", "edit", "delete");
+
 async function carryOut(convId: string, task: CronTask, proposedAt: string | undefined): Promise<void> {
-  const { mode = "create", deliver, repeat, jobId } = task;
+  const { deliver, repeat, jobId } = task;
+  const mode = modeOf(task.mode ?? "create");
+  // What a newer agent wants with a task isn't guessed.
+  if (!mode) throw impossible();
   const agentId = agentIdForConversation(convId);
   const client = getCurrentLocalServerClient();
   if (!agentId || !client || (mode !== "delete" && !deliver) || (mode !== "create" && !jobId)) throw impossible();

@@ -4,7 +4,8 @@ import { until } from "#test/support/until.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
-import { turnPatch, turnToUserMsg } from "../turns.ts";
+import { noteTurn } from "../turn-record.ts";
+import { turnPatch } from "../turns.ts";
 
 const SESSION = "morvane:u1:main:s1";
 const JOBS = "/api/v1/agent/agents/main/cron/jobs";
@@ -46,7 +47,7 @@ test("reports wait for the end of the running turn and then stand behind it, in 
 
 test("a report waits also for another client's turn that holds up a message from here", async () => {
   await open();
-  turnToUserMsg.set("mine", { convId: SESSION, agentId: "main", msgId: "m1" });
+  noteTurn("mine", { owner: { convId: SESSION, agentId: "main", msgId: "m1" } });
   expect(chatFlows.settleTurnLoser("mine", SESSION, "theirs", "queued")).toBe(true);
   const data = { msg_id: 99, kind: "cron", role: "assistant", content: "Rain." };
   chatFlows.applyChatEvent({ type: "message.appended", data }, { sessionId: SESSION, by: "server" });

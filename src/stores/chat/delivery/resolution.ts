@@ -1,23 +1,15 @@
 import { boundedId } from "#shared/chat-protocol.ts";
-import { forgetRecentlyEndedTurn } from "../endings/ended-turns.ts";
-import { forgetTurn } from "../endings/forget-turn.ts";
+import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
-import { attachTurnObserver, registerPendingTurnObserver, takeActiveTurnObserver } from "../observers.ts";
 import { tryQueueAgain } from "../queue/try-again.ts";
 import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
-import { mapChanged, withChanges } from "../timeline/changes.ts";
+import { withChanges } from "../timeline/changes.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import {
-  agentIdForConversation,
-  isUserMessage,
-  messagePatch,
-  messagesPatch,
-  releaseTurnFromSession,
-  turnPatch,
-  turnToUserMsg,
-} from "../turns.ts";
+import { renameTurn } from "../rename-turn.ts";
+import { turnRecord } from "../turn-record.ts";
+import { agentIdForConversation, isUserMessage, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 import {
   blockForTurn,
   hasBlockerRoom,
@@ -27,12 +19,7 @@ import {
 } from "./blockers.ts";
 import { noteFirstChatSendAccepted } from "./first-send.ts";
 import { withoutPreparedReply } from "./prepared-reply.ts";
-import {
-  acknowledgeDeliveryReceipt,
-  clearDeliveryReceipt,
-  getDeliveryReceipt,
-  rekeyDeliveryReceipt,
-} from "./receipts.ts";
+import { acknowledgeDeliveryReceipt, clearDeliveryReceipt, getDeliveryReceipt } from "./receipts.ts";
 import { failPendingDelivery, handlePendingDeliveryIdleResumeAck, onDeliveryReceiptTimeout } from "./unproven.ts";
 
 /** What ends the time in which nobody knows whether the device has a message. */
@@ -57,7 +44,7 @@ function confirmPendingDelivery(turnId: string, scope?: { agentId?: string; sess
 function sentIn(sessionId: string, turnId: string): { userMsgId: string; agentMsgId?: string } | undefined {
   if (!boundedId(sessionId) || !boundedId(turnId)) return undefined;
   const receipt = getDeliveryReceipt(turnId);
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   const isForeign = (receipt?.sessionId ?? sessionId) !== sessionId || (owner?.convId ?? sessionId) !== sessionId;
   const userMsgId = receipt?.userMsgId ?? owner?.msgId;
   if (isForeign || userMsgId === undefined) return undefined;
@@ -75,7 +62,6 @@ function settleTurnLoser(
   if (!sent || (activeTurnId !== undefined && (!boundedId(activeTurnId) || !hasBlockerRoom(sessionId)))) return false;
   const { userMsgId } = sent;
   clearDeliveryReceipt(loserTurnId);
-  turnFeedback.clearTurnFeedback(loserTurnId);
   if (activeTurnId !== undefined) blockForTurn(sessionId, activeTurnId);
   useChatStore.setState((state) => {
     const withoutReply = {
@@ -84,7 +70,6 @@ function settleTurnLoser(
     };
     return {
       ...withoutReply,
-      ...releaseTurnFromSession(state, sessionId, loserTurnId),
       ...messagePatch(withoutReply, sessionId, isUserMessage(userMsgId), (message) =>
         withChanges(message, { userStatus: outcome, turnId: undefined }),
       ),
@@ -95,8 +80,9 @@ function settleTurnLoser(
     };
   });
   if (outcome === "failed") chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
-  else registerPendingTurnObserver(userMsgId, takeActiveTurnObserver(loserTurnId));
-  forgetTurn(sessionId, loserTurnId, "error");
+  if (outcome === "failed") endTurn(sessionId, loserTurnId, "error");
+  else endUnsentTurn(sessionId, loserTurnId, userMsgId);
+  chatFlows.flushPendingCronMessages(sessionId);
   const agentId = agentIdForConversation(sessionId);
   if (activeTurnId !== undefined && agentId !== null) chatFlows.followWinner(agentId, sessionId, activeTurnId);
   // Nobody tells when a turn without a name has ended.
@@ -116,28 +102,12 @@ function adoptDuplicateSendTurn(
   const { userMsgId } = sent;
   const message = useChatStore.getState().messagesByConv[sessionId]?.findLast(isUserMessage(userMsgId));
   const knownId = getDeliveryReceipt(retryTurnId)?.clientMsgId ?? message?.clientMsgId ?? userMsgId;
-  const owner = turnToUserMsg.get(originalTurnId);
+  const owner = ownerOfTurn(originalTurnId);
   const isOthers = owner !== undefined && (owner.convId !== sessionId || owner.msgId !== userMsgId);
-  const agentId = turnToUserMsg.get(retryTurnId)?.agentId ?? agentIdForConversation(sessionId);
+  const agentId = ownerOfTurn(retryTurnId)?.agentId ?? agentIdForConversation(sessionId);
   if (isOthers || (clientMsgId ?? knownId) !== knownId || agentId === null) return false;
-  if (getDeliveryReceipt(retryTurnId) && !rekeyDeliveryReceipt(retryTurnId, originalTurnId)) return false;
-
-  turnFeedback.rekeyTurnFeedback(retryTurnId, originalTurnId, sessionId);
-  attachTurnObserver(originalTurnId, takeActiveTurnObserver(retryTurnId));
-  turnToUserMsg.delete(retryTurnId);
-  turnToUserMsg.set(originalTurnId, { convId: sessionId, agentId, msgId: userMsgId });
-  // Its first copy may have counted as lost.
-  forgetRecentlyEndedTurn(originalTurnId);
-  useChatStore.setState((state) => ({
-    ...(state.turnIdBySession.get(sessionId) === retryTurnId && turnPatch(state, sessionId, originalTurnId)),
-    ...messagesPatch(state, sessionId, (messages) =>
-      mapChanged(messages, (one) =>
-        one.turnId === retryTurnId || isUserMessage(userMsgId)(one)
-          ? withChanges(one, { turnId: originalTurnId })
-          : one,
-      ),
-    ),
-  }));
+  if (getDeliveryReceipt(retryTurnId) && getDeliveryReceipt(originalTurnId)) return false;
+  renameTurn({ convId: sessionId, agentId, msgId: userMsgId }, retryTurnId, originalTurnId);
   return true;
 }
 
@@ -147,8 +117,7 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
   if (!sent) return false;
   const { userMsgId, agentMsgId } = sent;
   clearDeliveryReceipt(turnId);
-  turnFeedback.clearTurnFeedback(turnId);
-  chatFlows.markTurnEnded(turnId);
+  const { owner } = turnRecord(turnId);
   useChatStore.setState((state) => {
     const read = {
       ...state,
@@ -160,7 +129,6 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
     };
     return {
       ...read,
-      ...releaseTurnFromSession(state, sessionId, turnId),
       ...messagesPatch(read, sessionId, (messages) => {
         const host = messages.findLast(
           ({ id, role, turnId: own }) => role === "agent" && (id === agentMsgId || own === turnId),
@@ -172,7 +140,9 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
     };
   });
   noteFirstChatSendAccepted(sessionId, userMsgId);
-  forgetTurn(sessionId, turnId);
+  endTurn(sessionId, turnId, "completed");
+  if (owner) void chatFlows.resolveAgentTurnFromHistory(sessionId, turnId, owner.msgId);
+  chatFlows.flushPendingCronMessages(sessionId);
   chatFlows.drainNextQueued(sessionId);
   return true;
 }

@@ -1,20 +1,12 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
-import { forgetTurn } from "../endings/forget-turn.ts";
+import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { chatFlows } from "../flows.ts";
-import { detachActiveTurnObserver, registerPendingTurnObserver, takeActiveTurnObserver } from "../observers.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import {
-  getTurnIdForConv,
-  isPendingTurn,
-  isUserMessage,
-  messagePatch,
-  releaseTurnFromSession,
-  turnToUserMsg,
-} from "../turns.ts";
+import { getTurnIdForConv, isPendingTurn, isUserMessage, messagePatch, ownerOfTurn } from "../turns.ts";
 import { releaseIdleSession } from "./blockers.ts";
 import { withoutPreparedReply } from "./prepared-reply.ts";
 import {
@@ -95,30 +87,27 @@ export function failPendingDelivery(key: string): boolean {
   if (!receipt) return false;
   if (receipt.command) return settleUnprovenReply(receipt);
   const { turnId, convId, userMsgId } = receipt;
-  turnFeedback.clearTurnFeedback(turnId);
   if (getTurnIdForConv(convId) !== turnId) return settleUnprovenBeside(receipt);
 
   useChatStore.setState((state) => {
     const failed = { ...state, ...failedQueuePatch(state, convId, userMsgId) };
-    return { ...failed, ...withoutPreparedReply(failed, receipt), ...releaseTurnFromSession(state, convId, turnId) };
+    return { ...failed, ...withoutPreparedReply(failed, receipt) };
   });
   chatFlows.rejectFailedAgentTurns(convId);
-  chatFlows.markTurnEnded(turnId);
-  forgetTurn(convId, turnId, "error");
+  endTurn(convId, turnId, "error");
+  chatFlows.flushPendingCronMessages(convId);
   return true;
 }
 
 /** The conversation has gone on without the message. */
 function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
   const { turnId, convId, userMsgId } = receipt;
-  const isOwner = turnToUserMsg.get(turnId)?.msgId === userMsgId;
+  const isOwner = ownerOfTurn(turnId)?.msgId === userMsgId;
   const running = getTurnIdForConv(convId);
   if (isOwner && (running === null || isPendingTurn(running)) && chatFlows.requeueRejectedReply(userMsgId)) {
-    turnToUserMsg.delete(turnId);
-    registerPendingTurnObserver(userMsgId, takeActiveTurnObserver(turnId));
+    endUnsentTurn(convId, turnId, userMsgId);
     return true;
   }
-  if (isOwner) turnToUserMsg.delete(turnId);
   // Without its owner only a message that is still on its way can't have got through.
   const unproven: unknown[] = isOwner ? ["sending", "sent"] : ["sending"];
   useChatStore.setState((state) => {
@@ -130,7 +119,7 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
   });
   chatFlows.rejectFailedAgentTurns(convId);
   const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
-  detachActiveTurnObserver(turnId, message?.userStatus === "failed" ? "error" : "completed");
+  endTurn(convId, turnId, message?.userStatus === "failed" ? "error" : "completed");
   void chatFlows.resolveAgentTurnFromHistory(convId, turnId, userMsgId);
   return isOwner;
 }

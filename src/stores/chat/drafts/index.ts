@@ -122,6 +122,9 @@ export function syncDraftScope(scope = captureDraftScope()): void {
 
 const lastChangeOf = (composer: string) => shared.now.changes[placeOf(scopeKey(captureDraftScope()) ?? "", composer)];
 
+/** The window in which a draft was changed last. */
+export const writerOf = (composer: string): string | undefined => lastChangeOf(composer)?.by;
+
 /** Whether the last change of a draft was made in another window. */
 export function isFromOtherWindow(composer: string): boolean {
   const change = lastChangeOf(composer);

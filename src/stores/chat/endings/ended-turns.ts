@@ -1,20 +1,15 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import { ENDED_TURN_MEMORY_MS } from "#shared/chat-protocol.ts";
+import { noteTurn, turnRecord, turnRecords } from "../turn-record.ts";
 
-/** Turns that ended a moment ago, with the time until which that counts. Late frames don't bring them back. */
-const recentlyEndedTurns = new BoundedMap<string, number>();
+export const rememberEndedTurn = (turnId: string): void =>
+  noteTurn(turnId, { endedUntil: Date.now() + ENDED_TURN_MEMORY_MS });
 
-export function rememberEndedTurn(turnId: string): void {
-  if (turnId) recentlyEndedTurns.set(turnId, Date.now() + ENDED_TURN_MEMORY_MS);
-}
-
+/** Whether the turn ended a moment ago. Late frames don't bring it back. */
 export const isTurnRecentlyEnded = (turnId: string, now = Date.now()): boolean =>
-  (recentlyEndedTurns.get(turnId) ?? 0) > now;
+  (turnRecord(turnId).endedUntil ?? 0) > now;
 
 export const recentlyEndedTurnIds = (): ReadonlySet<string> =>
-  new Set([...recentlyEndedTurns.keys()].filter((turnId) => isTurnRecentlyEnded(turnId)));
+  new Set([...turnRecords().keys()].filter((turnId) => isTurnRecentlyEnded(turnId)));
 
 /** The turn runs after all, or stood in a transcript that is gone. */
-export const forgetRecentlyEndedTurn = (turnId: string): void => void recentlyEndedTurns.delete(turnId);
-
-export const forgetEndedTurns = (): void => recentlyEndedTurns.clear();
+export const forgetRecentlyEndedTurn = (turnId: string): void => noteTurn(turnId, { endedUntil: undefined });

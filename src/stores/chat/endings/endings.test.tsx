@@ -6,7 +6,8 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { turnPatch, turnToUserMsg } from "../turns.ts";
+import { noteTurn } from "../turn-record.ts";
+import { turnPatch } from "../turns.ts";
 import { isTurnCancelling, subscribeTurnCancelling } from "./cancelling.ts";
 import { lookupRetractedTurn, rememberRetractedTurn, removeRetractedSnapshotMessages } from "./retracted-turns.ts";
 
@@ -38,7 +39,7 @@ test("after Stop a turn ends here if the device doesn't end it, and the button k
   vi.advanceTimersByTime(1);
   expect(bailout).toHaveBeenCalledOnce();
   chatFlows.markTurnCancelling("t2", bailout);
-  for (const turnId of ["t1", "t2"]) chatFlows.markTurnEnded(turnId);
+  for (const turnId of ["t1", "t2"]) chatFlows.endTurn(A, turnId, "completed");
   vi.advanceTimersByTime(60_000);
   expect([isTurnCancelling("t1"), changed.mock.calls.length, bailout.mock.calls.length]).toEqual([false, 4, 1]);
   stop();
@@ -64,7 +65,7 @@ test("a message that is taken back before the answer began stands in the compose
   await chat().loadChatSessionHistory("main", A);
   const [question] = chat().messagesByConv[A] ?? [];
   const turnId = question?.turnId ?? "";
-  turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId: question?.id ?? "" });
+  noteTurn(turnId, { owner: { convId: A, agentId: "main", msgId: question?.id ?? "" } });
   const [sent, chosenSince] = ["chart.pdf", "boots.txt"].map((name) => ({ type: "file", name, url: "" }));
   useChatStore.setState({
     messagesByConv: { [A]: [{ ...question!, attachments: [sent!] }] },

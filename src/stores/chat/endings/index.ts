@@ -1,15 +1,13 @@
-import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
+import { clearAllChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
-import { observedTurnOutputs } from "../observers.ts";
 import { forgetRetries } from "../queue/try-again.ts";
 import { useChatStore } from "../store.ts";
-import { turnFeedback } from "../turn-feedback.ts";
-import { releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
+import { forgetTurns } from "../turn-record.ts";
 import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";
-import { forgetRecentlyEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";
-import { forgetTurn } from "./forget-turn.ts";
+import { endTurn, endUnheardTurn } from "./end-turn.ts";
+import { isTurnRecentlyEnded } from "./ended-turns.ts";
 import { clearAllStreamRecovering, clearStreamRecovering, markStreamRecoveringIfHidden } from "./recovering.ts";
 import { clearAllRetractedTurns, forgetRetractedTurnsOf } from "./retracted-turns.ts";
 import {
@@ -18,16 +16,6 @@ import {
   reclaimStaleTurnForConv,
   reclaimStaleTurnIfTimedOut,
 } from "./silent-turns.ts";
-
-/** A turn is over, whoever told so. */
-function markTurnEnded(turnId: string): void {
-  clearChatSendAckEvidence(turnId);
-  clearTurnCancelling(turnId);
-  observedTurnOutputs.delete(turnId);
-  // Else the next turn's first sign would show below this one's question.
-  turnFeedback.clearTurnFeedback(turnId);
-  rememberEndedTurn(turnId);
-}
 
 /**
  * A turn of a conversation that isn't shown has ended: what waits behind it goes on. One whose message nobody has
@@ -38,9 +26,7 @@ function releaseBackgroundTurnTerminal(sessionId: string, turnId: string, primar
   const isOut = activeConversationId !== sessionId && !primarySocketOwnsSession;
   if (!isOut || isTurnRecentlyEnded(turnId) || turnIdBySession.get(sessionId) !== turnId) return false;
   if (getDeliveryReceipt(turnId)) return false;
-  chatFlows.markTurnEnded(turnId);
-  useChatStore.setState((state) => releaseTurnFromSession(state, sessionId, turnId));
-  forgetTurn(sessionId, turnId);
+  endUnheardTurn(sessionId, turnId);
   chatFlows.drainNextQueued(sessionId);
   return true;
 }
@@ -65,15 +51,14 @@ function clearHistoryGenerationArtifactsForSession(
   chatFlows.clearCronFlushState(convId);
   forgetRetractedTurnsOf(convId);
   for (const turnId of turnIds) {
-    turnToUserMsg.delete(turnId);
     clearTurnCancelling(turnId);
-    forgetRecentlyEndedTurn(turnId);
     clearDeliveryReceipt(turnId);
   }
+  forgetTurns(turnIds);
 }
 
 export const endingFlows = {
-  markTurnEnded,
+  endTurn,
   markTurnCancelling,
   clearTurnCancelling,
   clearAllTurnCancelling,

@@ -4,7 +4,7 @@ import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import type { Message } from "../timeline/records.ts";
-import { messageHasVisibleSnapshotOutput } from "./visible-output.ts";
+import { hasOutput } from "../timeline/reply-parts.ts";
 
 /**
  * A turn that the user took back before it had said anything. The device still has its rows; no stored page brings
@@ -133,7 +133,7 @@ type Found = { rows: Message[]; matched?: string; answered?: true };
 /** An answer that came after all stays, and with it what it answers. */
 function rowsOfRetracted(turn: RetractedTurn, messages: readonly Message[]): Found {
   const own = messages.filter(({ turnId }) => turnId === turn.turnId);
-  const isAnswer = (message: Message) => message.role === "agent" && messageHasVisibleSnapshotOutput(message);
+  const isAnswer = (message: Message) => message.role === "agent" && hasOutput(message);
   if (own.some(isAnswer)) return { rows: [], answered: true };
   if (own.length > 0) {
     const user = own.find((message) => message.role === "user" && placeInHistory(message) !== undefined);

@@ -5,22 +5,22 @@ import { rememberKeptReclaimedTurn, settleKeptReclaimedTurn } from "../history/r
 import { failedQueuePatch } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
-import { getTurnIdForConv, isPendingTurn, messagesPatch, releaseTurnFromSession } from "../turns.ts";
+import { noteTurn, turnRecord } from "../turn-record.ts";
+import { getTurnIdForConv, isPendingTurn, messagesPatch } from "../turns.ts";
+import { endTurn } from "./end-turn.ts";
 import { isTurnRecentlyEnded } from "./ended-turns.ts";
-import { forgetTurn } from "./forget-turn.ts";
 
 /** A turn of which nothing has been heard for so long doesn't hold its conversation any more. */
 const LONGEST_SILENCE_MS = 900_000;
 
-const lastActivityAt = new BoundedMap<string, number>();
 const resumedAt = new BoundedMap<string, number>();
 
 /** The turn has shown a sign of life. */
 export function markTurnActivity(turnId: string, now = Date.now()): void {
-  if (turnId && !isTurnRecentlyEnded(turnId, now)) lastActivityAt.set(turnId, now);
+  if (turnId && !isTurnRecentlyEnded(turnId, now)) noteTurn(turnId, { heardAt: now });
 }
 
-export const lastTurnActivity = (turnId: string): number | undefined => lastActivityAt.get(turnId);
+export const lastTurnActivity = (turnId: string): number | undefined => turnRecord(turnId).heardAt;
 
 /** The conversation's turn was asked for again, so its silence counts from now. */
 export function markSessionResumed(convId: string, now = Date.now()): void {
@@ -30,7 +30,7 @@ export function markSessionResumed(convId: string, now = Date.now()): void {
 /** Lets go of a turn that has been silent for too long, unless it waits for the user. Says whether it did. */
 export function reclaimStaleTurnIfTimedOut(convId: string, now = Date.now()): boolean {
   const turnId = getTurnIdForConv(convId);
-  const activity = turnId === null ? undefined : lastActivityAt.get(turnId);
+  const activity = turnRecord(turnId).heardAt;
   if (turnId === null || activity === undefined || isPendingTurn(turnId) || waitsForUser(convId, turnId)) return false;
   const silentMs = now - Math.max(activity, resumedAt.get(convId) ?? 0);
   if (silentMs < LONGEST_SILENCE_MS || !reclaimStaleTurnForConv(convId)) return false;
@@ -52,23 +52,20 @@ export function reclaimStaleTurnForConv(convId: string): boolean {
   const turnId = getTurnIdForConv(convId);
   if (turnId === null) return false;
   chatFlows.flushStreamBuffersNow();
-  rememberKeptReclaimedTurn(convId, turnId, lastActivityAt.get(turnId));
+  rememberKeptReclaimedTurn(convId, turnId, lastTurnActivity(turnId));
   useChatStore.setState((state) => {
     const failed = { ...state, ...failedQueuePatch(state, convId) };
     return {
       ...failed,
       ...messagesPatch(failed, convId, (messages) => settleKeptReclaimedTurn(convId, turnId, messages)),
-      ...releaseTurnFromSession(state, convId, turnId),
     };
   });
   chatFlows.rejectFailedAgentTurns(convId);
-  lastActivityAt.delete(turnId);
-  chatFlows.markTurnEnded(turnId);
-  forgetTurn(convId, turnId);
+  const { owner } = turnRecord(turnId);
+  endTurn(convId, turnId, "completed");
+  if (owner) void chatFlows.resolveAgentTurnFromHistory(convId, turnId, owner.msgId);
+  chatFlows.flushPendingCronMessages(convId);
   return true;
 }
 
-export function forgetTurnActivity(): void {
-  lastActivityAt.clear();
-  resumedAt.clear();
-}
+export const forgetResumedSessions = (): void => resumedAt.clear();

@@ -4,17 +4,15 @@ import { t } from "#src/i18n/chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";
-import { clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
-import { turnFeedback } from "../turn-feedback.ts";
-import { getTurnIdForConv, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, ownerOfTurn } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
-import { endTurn } from "./turn-end.ts";
+import { settleEndedTurn } from "./turn-end.ts";
 import { applyToReply } from "./turn-frames.ts";
 
 /** The device refused what it was sent, or a turn has failed. */
@@ -33,10 +31,10 @@ export const applyError: Apply = (event, origin) => {
   } else if (!refuseMessage(turnId, data) && !isTurnRecentlyEnded(turnId)) {
     notifyTurnObserver(event);
     const reply = replyOfTurn(origin.sessionId, turnId);
-    const isExpected = turnToUserMsg.has(turnId) || getTurnIdForConv(origin.sessionId) === turnId;
+    const isExpected = ownerOfTurn(turnId) !== undefined || getTurnIdForConv(origin.sessionId) === turnId;
     const isKnown = reply !== undefined || isExpected;
     if (isKnown) applyToReply(event, origin.sessionId, reply ?? newReply(turnId, event.ts));
-    endTurn(origin, turnId);
+    settleEndedTurn(origin, turnId);
     // Only the history knows whether there was such a turn, and what it said in frames that never came.
     void chatFlows.loadIncrementalHistory(origin.sessionId);
   }
@@ -49,9 +47,6 @@ export const applyError: Apply = (event, origin) => {
 export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
   const receipt = clearDeliveryReceipt(turnId);
   if (!receipt) return false;
-  // Sent again, the message has the same id in another turn. That would seem to contradict what was said of this one.
-  clearChatSendAckEvidence(turnId);
-  turnFeedback.clearTurnFeedback(turnId);
   // Its conversation was deleted while it was on its way, and the user has been told where its text is now.
   if (useChatStore.getState().locallyDeletedSessionIds.includes(receipt.convId)) return true;
   const [message, reason] = [data["message"], data["reason"]].map(someText);

@@ -3,7 +3,7 @@ import { boundedId, LIFECYCLE_TURN_ID_MAX_CHARS } from "#shared/chat-protocol.ts
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { reduce } from "../timeline/reduce.ts";
-import { agentIdForConversation, getTurnIdForConv, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, ownerOfTurn } from "../turns.ts";
 import { replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 
@@ -32,7 +32,7 @@ const followed = new BoundedMap<string, true>();
 
 /** The chat's socket brings the words only of turns that were started or asked for over it. */
 function followRound(sessionId: string, turnId: string): void {
-  const isKnown = followed.has(turnId) || turnToUserMsg.has(turnId) || getTurnIdForConv(sessionId) === turnId;
+  const isKnown = followed.has(turnId) || ownerOfTurn(turnId) !== undefined || getTurnIdForConv(sessionId) === turnId;
   const agentId = agentIdForConversation(sessionId);
   if (isKnown || !agentId || useChatStore.getState().activeConversationId !== sessionId) return;
   if (chatFlows.requestFocusedResumeFromLifecycle(agentId, sessionId, turnId)) followed.set(turnId, true);

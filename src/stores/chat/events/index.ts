@@ -5,10 +5,10 @@ import { applyCapabilities } from "./capabilities.ts";
 import { applyError } from "./errors.ts";
 import { applyGoalStatus } from "./goals.ts";
 import type { Apply, EventOrigin } from "./origin.ts";
-import { applyResumeAnswer } from "./resume.ts";
+import { applyResumeAnswer, resumeFlows } from "./resume.ts";
 import { applySendAck } from "./send-acks.ts";
 import { releaseCurrentTurnAndDrain } from "./turn-end.ts";
-import { applyTurnFrame, forgetFrames } from "./turn-frames.ts";
+import { applyTurnFrame } from "./turn-frames.ts";
 
 const frames: Partial<Record<ChatFrameType, Apply>> = {
   capabilities: applyCapabilities,
@@ -27,4 +27,4 @@ function applyChatEvent(event: ChatEvent, origin: EventOrigin): void {
   (frames[event.type] ?? applyTurnFrame)(event, origin);
 }
 
-export const eventFlows = { applyChatEvent, releaseCurrentTurnAndDrain, forgetFrames };
+export const eventFlows = { ...resumeFlows, applyChatEvent, releaseCurrentTurnAndDrain };

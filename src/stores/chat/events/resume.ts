@@ -8,17 +8,19 @@ import { takeUnheardStop } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { lastTurnActivity } from "../endings/silent-turns.ts";
 import { chatFlows } from "../flows.ts";
+import type { LoadOptions } from "../history/loads.ts";
 import { isTurnTriggerMessage } from "../reply-retry.ts";
 import { useChatStore } from "../store.ts";
 import type { ActiveTurnMeta } from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
+import { noteTurn, turnRecord } from "../turn-record.ts";
 import { useTurnStateStore } from "../turn-state.ts";
-import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
-import { endTurn } from "./turn-end.ts";
+import { settleEndedTurn } from "./turn-end.ts";
 import { applyToReply, enterTurn, expectReplay } from "./turn-frames.ts";
 
 const TAIL = { preserveActiveConversation: true, forceTail: true };
@@ -79,28 +81,42 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   void restoreTriggerUser(sessionId, turnId, data);
 }
 
-/** The turn ended while no socket followed it: what it said comes from the device's history. */
+/** The turn ended while no socket followed it. */
 async function settleMissedEnd(sessionId: string, turnId: string): Promise<void> {
-  const agentId = agentIdForConversation(sessionId);
   const lastActivity = lastTurnActivity(turnId);
-  const isLoaded = agentId !== null && (await chatFlows.loadChatSessionHistory(agentId, sessionId, TAIL));
   // What goes on after the answer began after it. Not every device says when it answered.
-  if (getTurnIdForConv(sessionId) !== turnId || lastTurnActivity(turnId) !== lastActivity) return;
-  // Had it come to its end, the history would say so.
-  const reason = isLoaded ? "interrupt" : "stop";
-  const end: ChatEvent = { type: "turn.end", turn_id: turnId, data: { reason } };
-  const reply = replyOfTurn(sessionId, turnId);
-  if (reply && isRunning(reply)) applyToReply(end, sessionId, reply);
-  endTurn({ sessionId, by: "local" }, turnId);
+  const isOver = () => getTurnIdForConv(sessionId) === turnId && lastTurnActivity(turnId) === lastActivity;
+  if (await learnEnd(sessionId, turnId, TAIL, isOver)) settleEndedTurn({ sessionId, by: "local" }, turnId);
 }
+
+/** What a turn came to that ended unheard is in the device's history. False when it isn't over after all. */
+async function learnEnd(convId: string, turnId: string, options: LoadOptions, isOver: () => boolean): Promise<boolean> {
+  const agentId = agentIdForConversation(convId);
+  const isLoaded = agentId !== null && (await chatFlows.loadChatSessionHistory(agentId, convId, options));
+  if (!isOver()) return false;
+  // Had it come to its end, the history would say so.
+  const reason = turnRecord(turnId).endedIn?.reason ?? (isLoaded ? "interrupt" : "stop");
+  const end: ChatEvent = { type: "turn.end", turn_id: turnId, data: { reason } };
+  const reply = replyOfTurn(convId, turnId);
+  if (reply && isRunning(reply)) applyToReply(end, convId, reply);
+  return true;
+}
+
+/** The same for a turn that the page has let go of. Whoever hasn't opened the conversation yet gets all of it then. */
+async function learnEndOfTurn(convId: string, turnId: string): Promise<void> {
+  if (!useChatStore.getState().messagesByConv[convId]) return;
+  await learnEnd(convId, turnId, { preserveActiveConversation: true }, () => getTurnIdForConv(convId) !== turnId);
+}
+
+export const resumeFlows = { learnEndOfTurn };
 
 /** Notes whose message started a turn that this page didn't start itself, when that is certain. */
 function bindTriggerUser(convId: string, turnId: string, agentId: string): boolean {
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   if (owner) return owner.convId === convId && owner.agentId === agentId;
   const [trigger, ...others] = triggersOf(convId, turnId);
   if (!trigger || others.length > 0) return false;
-  turnToUserMsg.set(turnId, { convId, agentId, msgId: trigger.id });
+  noteTurn(turnId, { owner: { convId, agentId, msgId: trigger.id } });
   return true;
 }
 

@@ -1,37 +1,26 @@
 import { markChatUxLatencyTerminal, recordChatUxAnswerReceived } from "#src/services/chat-latency/index.ts";
 import { chatFlows } from "../flows.ts";
-import { detachActiveTurnObserver } from "../observers.ts";
+import { endTurn } from "../endings/end-turn.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { useTurnStateStore } from "../turn-state.ts";
-import {
-  agentIdForConversation,
-  getTurnIdForConv,
-  isUserMessage,
-  messagePatch,
-  releaseTurnFromSession,
-  turnToUserMsg,
-} from "../turns.ts";
+import type { TurnCloseReason } from "../turn-record.ts";
+import { agentIdForConversation, getTurnIdForConv, isUserMessage, messagePatch, ownerOfTurn } from "../turns.ts";
 import { replyOfTurn } from "./hosts.ts";
 import type { EventOrigin } from "./origin.ts";
 
 /** The turn is over and its reply settled. */
-export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
+export function settleEndedTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   const reply = replyOfTurn(sessionId, turnId);
   const finalText = reply?.content ?? "";
   if (reply) chatFlows.clearStreamingFlush(reply.id);
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   if (finalText) markUserMessageRead(turnId);
   if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
-  turnToUserMsg.delete(turnId);
   const status = reply && isFailed(reply) ? "error" : "done";
   if (markChatUxLatencyTerminal(turnId, sessionId, status))
     turnFeedback.setTerminalPaintProjection(turnId, sessionId, status);
-  chatFlows.markTurnEnded(turnId);
-  // The page may have missed the frame with which those who follow the turn hear of its end.
-  detachActiveTurnObserver(turnId, reply && isFailed(reply) ? "error" : reply?.aborted ? "interrupted" : "completed");
   if (owner) chatFlows.resolveAgentTurnWithReply(owner.msgId, reply);
   // A message that the turn has taken up has no answer but this one.
   for (const row of reply ? rowsOf(reply) : [])
@@ -41,7 +30,9 @@ export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   chatFlows.markConversationActivity(agentId, sessionId, finalText);
   // The account's socket tells of titles, but it can be away.
   if (agentId && !isTitled(agentId, sessionId)) void chatFlows.fetchSessions(agentId);
-  releaseCurrentTurnAndDrain(sessionId, turnId, finalText);
+  // The page may have missed the frame with which those who follow the turn hear of its end.
+  const why = status === "error" ? status : reply?.aborted ? "interrupted" : "completed";
+  releaseCurrentTurnAndDrain(sessionId, turnId, finalText, why);
 }
 
 const isTitled = (agentId: string, sessionId: string): boolean =>
@@ -49,13 +40,15 @@ const isTitled = (agentId: string, sessionId: string): boolean =>
   false;
 
 /** A turn of the conversation is over: the conversation is free for what waits. */
-export function releaseCurrentTurnAndDrain(convId: string, turnId: string, finalText?: string): void {
+export function releaseCurrentTurnAndDrain(
+  convId: string,
+  turnId: string,
+  finalText?: string,
+  why: TurnCloseReason = "completed",
+): void {
   const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
   const wasRunning = getTurnIdForConv(convId) === turnId;
-  useChatStore.setState((state) => releaseTurnFromSession(state, convId, turnId));
-  if (wasRunning) chatFlows.clearStreamRecovering(convId);
-  // The queue asks there, too, and the account's own news of the end may come late or never.
-  useTurnStateStore.getState().clearSession(convId, turnId);
+  endTurn(convId, turnId, why);
   if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
   if (!chatFlows.drainNextQueued(convId) && wasRunning) chatFlows.syncChatConnectionToActiveSelection();
 }
@@ -63,7 +56,7 @@ export function releaseCurrentTurnAndDrain(convId: string, turnId: string, final
 /** The agent has answered, or begun to. */
 export function markUserMessageRead(turnId: string): void {
   recordChatUxAnswerReceived(turnId);
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   if (!owner) return;
   useChatStore.setState((state) =>
     messagePatch(state, owner.convId, isUserMessage(owner.msgId), (message) =>

@@ -1,9 +1,8 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import { liveBatch, liveDelta } from "../converters/live-frames-batch.ts";
 import { getDeliveryReceipt } from "../delivery/receipts.ts";
+import { endUnheardTurn } from "../endings/end-turn.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
-import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -14,26 +13,20 @@ import { reduce } from "../timeline/reduce.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
 import { findTurnHost } from "../timeline/turn-host.ts";
 import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
+import { noteTurn, turnRecord } from "../turn-record.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
-import { endTurn, markUserMessageRead } from "./turn-end.ts";
-
-/** The highest numbers of each turn's frames that came so far, and the `seq` that came last. */
-const reached = new BoundedMap<string, { seq: number; fanout: number; last: number }>();
-/** Turns that the device may not have told all of. */
-const incomplete = new BoundedMap<string, true>();
-/** Up to which number the frames of a turn come again, because the page asked for it. */
-const replays = new BoundedMap<string, number>();
+import { markUserMessageRead, settleEndedTurn } from "./turn-end.ts";
 
 /** Without the number that a turn has come to, nobody can tell whether all of its frames come. */
 export function expectReplay(turnId: string, upTo: number | undefined): void {
-  const told = unnumbered.get(turnId);
-  if (told) told.again = 0;
-  if (upTo !== undefined) replays.set(turnId, upTo);
-  else incomplete.set(turnId, true);
-  const before = reached.get(turnId);
-  if (before) reached.set(turnId, { ...before, last: -1 });
+  const { unnumbered, frames } = turnRecord(turnId);
+  noteTurn(turnId, {
+    ...(unnumbered && { unnumbered: { ...unnumbered, again: 0 } }),
+    ...(upTo === undefined ? { isIncomplete: true as const } : { replayedUpTo: upTo }),
+    ...(frames && { frames: { ...frames, last: -1 } }),
+  });
 }
 
 /** Frames that `seq` counts. Others may carry any number, or none. */
@@ -41,21 +34,18 @@ const STREAMED: ReadonlySet<ChatFrameType> = new Set(["text.delta", "reasoning.d
 /** Frames that take back or show what was said before them. */
 const TURNING: ReadonlySet<ChatFrameType> = new Set(["text.reset", "item.started"]);
 
-/** The frames of turns whose device numbers nothing, and how many of them have come again since the last opening. */
-const unnumbered = new BoundedMap<string, { frames: string[]; again: number }>();
-
 /**
  * Such a device, too, tells a turn again from its beginning, with the same frames in the same order. What they say stays
  * out; a question that they ask is still open.
  */
 function saysAgain(turnId: string, { type, data, seq, fanout_seq: fanout }: ChatEvent): boolean {
-  const before = reached.get(turnId);
+  const { frames: before, unnumbered } = turnRecord(turnId);
   const isNumbered = Math.max(seq ?? -1, fanout ?? -1, before?.seq ?? -1, before?.fanout ?? -1) >= 0;
   if (isNumbered || type === "turn.end") {
-    unnumbered.delete(turnId);
+    if (unnumbered) noteTurn(turnId, { unnumbered: undefined });
     return false;
   }
-  const turn = unnumbered.get(turnId) ?? { frames: [], again: Infinity };
+  const turn = unnumbered ?? { frames: [], again: Infinity };
   const frame = JSON.stringify([type, data]);
   if (turn.frames[turn.again] === frame) {
     turn.again++;
@@ -63,16 +53,18 @@ function saysAgain(turnId: string, { type, data, seq, fanout_seq: fanout }: Chat
   }
   turn.again = Infinity;
   turn.frames.push(frame);
-  unnumbered.set(turnId, turn);
+  if (!unnumbered) noteTurn(turnId, { unnumbered: turn });
   return false;
 }
 
 /** False for what a resumed stream brings a second time. */
 function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
-  const before = reached.get(turnId) ?? { seq: -1, fanout: -1, last: -1 };
+  const before = turnRecord(turnId).frames ?? { seq: -1, fanout: -1, last: -1 };
   const last = STREAMED.has(type) && seq >= 0 ? seq : before.last;
-  reached.set(turnId, { seq: Math.max(last, before.seq), fanout: Math.max(fanout, before.fanout), last });
-  if (fanout > Math.max(before.fanout, 0) + 1) incomplete.set(turnId, true);
+  noteTurn(turnId, {
+    frames: { seq: Math.max(last, before.seq), fanout: Math.max(fanout, before.fanout), last },
+    ...(fanout > Math.max(before.fanout, 0) + 1 && { isIncomplete: true as const }),
+  });
   if (fanout >= 0) return fanout > before.fanout;
   if (STREAMED.has(type)) return seq < 0 || seq > before.seq;
   // Among words that stay out as repetitions these would change the ones that came after them.
@@ -130,11 +122,12 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (event.type === "approval" || event.type === "clarify") {
     fetchForeignAnswer(sessionId, host);
     // Of several windows that answered at once the device tells only one.
-    incomplete.set(turnId, true);
+    noteTurn(turnId, { isIncomplete: true });
   }
-  if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
+  if (isEnd && !hasEnded) settleEndedTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
-  const isPartial = isEnd && (hasEnded || !isWhole || incomplete.has(turnId) || event.data["reason"] === "error");
+  const isPartial =
+    isEnd && (hasEnded || !isWhole || turnRecord(turnId).isIncomplete || event.data["reason"] === "error");
   // What stood there before the turn couldn't be loaded. Beside the new words it would seem to be gone.
   const failure = useChatStore.getState().historyLoadFailureByConv[sessionId];
   const standsAlone = failure !== undefined && !failure.unavailable;
@@ -192,18 +185,10 @@ function fetchForeignAnswer(convId: string, before: Message): void {
   if (!isOurs) void chatFlows.loadIncrementalHistory(convId);
 }
 
-/** The next page, account or device begins to count anew. */
-export function forgetFrames(): void {
-  reached.clear();
-  unnumbered.clear();
-  incomplete.clear();
-  replays.clear();
-}
-
 /** The frame comes after all words that were streamed before it. */
 export function applyToReply(event: ChatEvent, convId: string, host: Message): void {
   chatFlows.flushStreamBuffersNow();
-  const replayed = (event.fanout_seq ?? Infinity) <= (replays.get(host.turnId ?? "") ?? -1);
+  const replayed = (event.fanout_seq ?? Infinity) <= (turnRecord(host.turnId).replayedUpTo ?? -1);
   useChatStore.setState(({ messagesByConv, streamingByMsgId }) => {
     const messages = messagesByConv[convId] ?? [];
     const current = messages.findLast(({ id }) => id === host.id) ?? host;
@@ -225,9 +210,6 @@ export function enterTurn(convId: string, turnId: string): void {
   if (!running) return;
   // The device runs one turn at a time, so the other one has ended while nobody looked. But one whose message nobody has
   // proven may still be to come.
-  if (!getDeliveryReceipt(running)) {
-    chatFlows.markTurnEnded(running);
-    forgetTurn(convId, running);
-  }
-  void chatFlows.loadIncrementalHistory(convId);
+  if (getDeliveryReceipt(running)) void chatFlows.loadIncrementalHistory(convId);
+  else endUnheardTurn(convId, running);
 }

@@ -5,8 +5,9 @@ import {
   isSessionOwnershipMismatchError,
   markConversationUnavailable,
 } from "../sessions/availability.ts";
-import { takeUnsentAlong } from "../sessions/deletion.ts";
+import { acceptDeletion, takeUnsentAlong } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
+import { isInSight } from "../view-state/in-sight.ts";
 import { without } from "../without.ts";
 import {
   captureHistoryFailureFeedback,
@@ -84,8 +85,12 @@ export async function load<Answer>({
     if (isSessionOwnershipMismatchError(error)) clearRouteAfterOwnershipMismatch(convId);
     // A device says much the same of a turn that only it has forgotten.
     else if (kind !== "activities" && isSessionGoneError(error)) {
-      takeUnsentAlong(convId);
-      markConversationUnavailable(convId);
+      const isSeen = isInSight(convId) && useChatStore.getState().messagesByConv[convId] !== undefined;
+      if (isSeen) acceptDeletion(convId);
+      else {
+        takeUnsentAlong(convId);
+        markConversationUnavailable(convId);
+      }
       void chatFlows.fetchSessions(agentId);
     } else {
       console.warn(`[chat] loading history failed (${kind}):`, error);

@@ -7,7 +7,7 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
-import { getTurnIdForConv, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, ownerOfTurn } from "../turns.ts";
 import { without } from "../without.ts";
 import { recordFailure } from "./failures.ts";
 import { foldHistory, keepWatermark, watermarkOf } from "./fold.ts";
@@ -77,7 +77,7 @@ function showTail(convId: string, page: ChatHistoryPage, endedBeforePage: Readon
 }
 
 function messagesOnTheirWay(convId: string): Set<string> {
-  const starter = turnToUserMsg.get(getTurnIdForConv(convId) ?? "")?.msgId;
+  const starter = ownerOfTurn(getTurnIdForConv(convId))?.msgId;
   // What was on its way when its window went leaves with the queue.
   const waiting = useChatStore.getState().messageQueue[convId] ?? [];
   return new Set([...unprovenMessageIds(convId), ...waiting, ...(starter === undefined ? [] : [starter])]);

@@ -26,7 +26,6 @@ import type { MessageAttachment } from "../timeline/records.ts";
 import { useChatStore } from "../store.ts";
 import { clearDatabase } from "./database.ts";
 import { writeLeftRecordings } from "./recordings.ts";
-import { copyTextsNow } from "./texts.ts";
 import { keepUploads } from "./uploads.ts";
 
 /**
@@ -112,7 +111,6 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
   const next = Object.keys(composers).length > 0 ? { ...owners, [owner]: composers } : owners;
   if (Object.keys(next).length > 0) storage.setObject(KEY, next);
   else storage.delete(KEY);
-  copyTextsNow();
 }
 
 /** Puts back what was kept, with what of the composer's own `stays`. */

@@ -1,3 +1,5 @@
+import { pause } from "#src/utils/pause.ts";
+
 const ENTRIES = "files";
 
 const settled = (work: EventTarget & { error: DOMException | null }, good: string, bad: string) =>
@@ -16,24 +18,41 @@ async function openDatabase(): Promise<IDBDatabase> {
 }
 let database: Promise<IDBDatabase> | undefined;
 
+/** Settles when it is surely on the disk, and fails when it can't get there. */
+export async function surelyInDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  try {
+    database ??= openDatabase();
+    const transaction = (await database).transaction(ENTRIES, "readwrite", { durability: "strict" });
+    const request = act(transaction.objectStore(ENTRIES));
+    // The request succeeds also where the disk then has no room for it.
+    await settled(transaction, "complete", "abort");
+    return request.result;
+  } catch (error) {
+    // It may have been closed, and opens again.
+    database = undefined;
+    throw error;
+  }
+}
+
 /**
  * What is kept for the user until it has reached the device, and doesn't suit local storage. Undefined where it can't be
  * done; nothing depends on it.
  */
 export async function inDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest<T>): Promise<T | undefined> {
   if (!("indexedDB" in globalThis)) return undefined;
-  try {
-    database ??= openDatabase();
-    const transaction = (await database).transaction(ENTRIES, "readwrite");
-    const request = act(transaction.objectStore(ENTRIES));
-    // The request succeeds also where the disk then has no room for it.
-    await settled(transaction, "complete", "abort");
-    return request.result;
-  } catch (error) {
+  return surelyInDatabase(act).catch((error: unknown) => {
     console.warn("[chat] the browser's database can't be used:", error);
-    // It may have been closed, and opens again.
-    database = undefined;
     return undefined;
+  });
+}
+
+const AGAIN_MS = 2000;
+
+/** For what nobody could make again: on a full disk it is tried until there is room, as long as it is wanted. */
+export async function keepSurely(entry: { id: string }, isWanted: () => boolean): Promise<void> {
+  while ("indexedDB" in globalThis && isWanted()) {
+    if ((await inDatabase((entries) => entries.put(entry))) !== undefined) return;
+    await pause(AGAIN_MS);
   }
 }
 

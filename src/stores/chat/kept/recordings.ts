@@ -1,7 +1,7 @@
 import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { appendToDraft, captureDraftScope } from "../drafts/index.ts";
 import { scopeKey } from "../drafts/scope.ts";
-import { inDatabase } from "./database.ts";
+import { inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
@@ -33,14 +33,18 @@ export function keepRecording(composer: string): KeptRecording {
   const recording = crypto.randomUUID();
   const speaker = scopeKey(captureDraftScope());
   let at = 0;
+  let isWritten = false;
   return {
     add: (slice) => {
       if (speaker === undefined) return;
       const kept: KeptSlice = { id: `${recording} ${at}`, recording, at, speaker, composer, window: WINDOW, slice };
       at++;
-      void inDatabase((entries) => entries.put(kept));
+      void keepSurely(kept, () => !isWritten);
     },
-    forget: () => forget(recording),
+    forget: () => {
+      isWritten = true;
+      return forget(recording);
+    },
   };
 }
 

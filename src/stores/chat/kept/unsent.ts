@@ -21,7 +21,6 @@ import type { Message } from "../timeline/records.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, isUserMessage } from "../turns.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "./open-windows.ts";
-import { copyTextsNow } from "./texts.ts";
 
 /**
  * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is
@@ -67,8 +66,6 @@ function changeKept(change: (kept: Kept[]) => Kept[]): void {
     if (after.length === 0) storage.delete(KEY);
     else if (after.length !== before.length || after.some((one, at) => one !== before[at]))
       storage.setObject(KEY, after);
-    else return;
-    if (before.length + after.length > 0) copyTextsNow();
   } catch (error) {
     console.warn("[chat] an unsent message can't be kept on this computer:", error);
   }

@@ -5,7 +5,7 @@ import { composerAttachmentsOf, withComposerAttachments } from "../composer-atta
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { MessageAttachment } from "../timeline/records.ts";
-import { inDatabase } from "./database.ts";
+import { inDatabase, keepSurely } from "./database.ts";
 import { whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
@@ -65,7 +65,7 @@ export function keepUploads(owner: string): () => void {
       file.size <= LARGEST &&
       (await inDatabase((files) => files.put({ ...entry, file }))) !== undefined;
     // The user hears of the others, too.
-    if (!hasRoom && kept.get(id) === composer) await inDatabase((files) => files.put(entry));
+    if (!hasRoom) await keepSurely(entry, () => kept.get(id) === composer);
   };
   const keep = (state: ChatState) => {
     const [before, now] = [kept, unfinishedIn(state)];

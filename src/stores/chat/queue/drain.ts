@@ -1,4 +1,5 @@
 import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
+import { endTurn, endUnsentTurn } from "../endings/end-turn.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { beingDeleted, isChatSessionUnavailable } from "../sessions/availability.ts";
@@ -6,6 +7,7 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { isQueueSteerPending } from "../turn-intent.ts";
+import { noteTurn } from "../turn-record.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import {
   agentIdForConversation,
@@ -13,9 +15,7 @@ import {
   messagePatch,
   messagesPatch,
   pendingTurnId,
-  releaseTurnFromSession,
   turnPatch,
-  turnToUserMsg,
 } from "../turns.ts";
 import { without } from "../without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
@@ -45,7 +45,7 @@ export function drainNextQueued(convId: string, resume = false): boolean {
   });
   if (!next) return false;
   const agentId = agentIdForConversation(convId) ?? "";
-  turnToUserMsg.set(pendingTurnId(next.id), { convId, agentId, msgId: next.id });
+  noteTurn(pendingTurnId(next.id), { owner: { convId, agentId, msgId: next.id } });
   chatFlows.dispatchQueuedTurn(convId, next, historyEpoch);
   return true;
 }
@@ -94,9 +94,7 @@ function withNext(messages: readonly Message[], first: Message, next: Message): 
 /** A message that had just left the queue didn't get out: it is the next one again. */
 export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: string): void {
   const turnId = pendingTurnId(userMsgId);
-  turnToUserMsg.delete(turnId);
   useChatStore.setState((state) => ({
-    ...releaseTurnFromSession(state, convId, turnId),
     ...withQueue(state, convId, (ids) => (ids.includes(userMsgId) ? ids : [userMsgId, ...ids])),
     ...messagesPatch(state, convId, (messages) =>
       messages
@@ -104,6 +102,7 @@ export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: st
         .map((message) => (isUserMessage(userMsgId)(message) ? { ...message, userStatus: "queued" } : message)),
     ),
   }));
+  endUnsentTurn(convId, turnId, userMsgId);
   chatFlows.flushPendingCronMessages(convId);
   tryQueueAgain(convId);
 }
@@ -111,15 +110,12 @@ export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: st
 /** The message didn't get to the device. With the turn that was kept for it, the conversation is free again. */
 export function markUserMessageFailed(convId: string, userMsgId: string, turnId?: string, cause?: unknown): void {
   chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
-  if (turnId) turnToUserMsg.delete(turnId);
   const isUpgrade = resolveDeviceErrorFeedback(cause).kind === "upgrade";
   const failed = (message: Message): Message => {
     const next: Message = { ...message, userStatus: "failed" };
     return isUpgrade ? bindDeviceFeedbackCause(next, cause) : next;
   };
-  useChatStore.setState((state) => ({
-    ...(turnId && releaseTurnFromSession(state, convId, turnId)),
-    ...messagePatch(state, convId, isUserMessage(userMsgId), failed),
-  }));
+  useChatStore.setState((state) => messagePatch(state, convId, isUserMessage(userMsgId), failed));
+  if (turnId) endTurn(convId, turnId, "error");
   chatFlows.flushPendingCronMessages(convId);
 }

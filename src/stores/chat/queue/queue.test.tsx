@@ -4,13 +4,15 @@ import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";
+import { rememberEndedTurn } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { referencePlaces } from "../reference-places.ts";
 import { sendConsent } from "../send/consent.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";
 import { useTurnStateStore } from "../turn-state.ts";
-import { pendingTurnId, turnPatch, turnToUserMsg } from "../turns.ts";
+import { noteTurn } from "../turn-record.ts";
+import { pendingTurnId, turnPatch } from "../turns.ts";
 
 const A = "morvane:u1:main:a";
 const chat = () => useChatStore.getState();
@@ -92,7 +94,7 @@ test("a queue waits for whatever holds its conversation", () => {
       "runs elsewhere",
       () => void turns.applyTurnStart({ session_id: A, turn_id: "t1" }),
       // Nobody tells the account's state, but the turn is known to have ended.
-      () => chatFlows.markTurnEnded("t1"),
+      () => rememberEndedTurn("t1"),
     ],
     [
       "undecided steer",
@@ -261,7 +263,7 @@ test.each([
 });
 
 const sentTurn = (turnId: string, msgId: string) => {
-  turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId });
+  noteTurn(turnId, { owner: { convId: A, agentId: "main", msgId } });
   useChatStore.setState((state) => turnPatch(state, A, turnId));
   const receipt = { turnId, agentId: "main", sessionId: A, convId: A, userMsgId: msgId, clientMsgId: msgId };
   return armDeliveryReceipt(receipt, chatFlows.onDeliveryReceiptTimeout);
@@ -306,8 +308,8 @@ test("who loses against a turn that isn't named tries again later", () => {
 test("a repeated message goes on with the turn that its first copy started, unless that is another's", () => {
   waiting(user("m1", { userStatus: "sending" }));
   sentTurn("t2", "m1");
-  turnToUserMsg.set("t0", { convId: A, agentId: "main", msgId: "m0" });
-  chatFlows.markTurnEnded("t1");
+  noteTurn("t0", { owner: { convId: A, agentId: "main", msgId: "m0" } });
+  chatFlows.endTurn(A, "t1", "completed");
   expect(["t0", "t1"].map((first) => chatFlows.adoptDuplicateSendTurn("t2", first, A, "m1"))).toEqual([false, true]);
   expect([chat().turnIdBySession.get(A), getDeliveryReceipt("t1")?.userMsgId]).toEqual(["t1", "m1"]);
   expect(chat().messagesByConv[A]?.[0]?.turnId).toBe("t1");

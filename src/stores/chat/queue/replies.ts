@@ -4,7 +4,7 @@ import { useChatStore } from "../store.ts";
 import type { LiveBatch } from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
-import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 import { drainNextQueued } from "./drain.ts";
 import { putIntoDraft } from "./back-in-composer.ts";
 import { asNextTurn, withQueue } from "./waiting.ts";
@@ -20,7 +20,7 @@ function findSentReply(clientMsgId: string): Sent | undefined {
     isUserMessage(clientMsgId)(message) && (message.userStatus === "sent" || message.userStatus === "sending");
   for (const [convId, messages] of Object.entries(useChatStore.getState().messagesByConv)) {
     // Whose turn runs is no reply.
-    const starter = turnToUserMsg.get(getTurnIdForConv(convId) ?? "")?.msgId;
+    const starter = ownerOfTurn(getTurnIdForConv(convId))?.msgId;
     const message = messages.findLast((one) => one.id !== starter && isSent(one));
     if (message) return { convId, message };
   }

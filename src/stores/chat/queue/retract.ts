@@ -3,7 +3,7 @@ import { agentBubbleHasVisibleOutput } from "../endings/visible-output.ts";
 import { useChatStore } from "../store.ts";
 import { messagesTakenBack } from "../taken-back.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
-import { isPendingTurn, isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { isPendingTurn, isUserMessage, messagesPatch, ownerOfTurn } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 
 /**
@@ -12,7 +12,7 @@ import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-c
  */
 export function retractTurn(convId: string, turnId: string): boolean {
   const messages = useChatStore.getState().messagesByConv[convId] ?? [];
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   const question = owner && messages.findLast(isUserMessage(owner.msgId));
   const isReply = ({ role, turnId: own }: (typeof messages)[number]) => role === "agent" && own === turnId;
   if (!question || messages.some((message) => isReply(message) && agentBubbleHasVisibleOutput(message))) return false;

@@ -1,3 +1,4 @@
+import { ASKED_AGAIN } from "../timeline/asked-again.ts";
 import { t } from "#src/i18n/chat.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -13,7 +14,7 @@ import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
-import { getTurnIdForConv, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, messagePatch, messagesPatch, ownerOfTurn } from "../turns.ts";
 
 /** Sends a failed message again, under the id that the device may know it by: so it never runs twice. */
 export async function retryMessage(
@@ -68,7 +69,7 @@ export function inputOfReply(convId: string | null, messageId: string): Message 
   const at = messages.findIndex(({ id }) => id === messageId);
   if (convId === null || at < 0) return undefined;
   const ownerOf = (turnId: string) => {
-    const owner = turnToUserMsg.get(turnId);
+    const owner = ownerOfTurn(turnId);
     return owner && { convId: owner.convId, userMsgId: owner.msgId };
   };
   return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);
@@ -87,6 +88,7 @@ export async function retryAgentReply(
   const { outboundIntent: intent } = input;
   await chatFlows.sendMessage(input.content, currentAgentId, input.attachments, {
     ...sendAgain(input, hostEntryId),
+    clientMsgId: ASKED_AGAIN + crypto.randomUUID(),
     ...(intent && intent.turnId === getTurnIdForConv(convId) && { intent }),
   });
 }

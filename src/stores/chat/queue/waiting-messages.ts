@@ -3,14 +3,7 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "../turn-intent.ts";
-import {
-  getTurnIdForConv,
-  isUserMessage,
-  messagePatch,
-  messagesPatch,
-  pendingTurnId,
-  turnToUserMsg,
-} from "../turns.ts";
+import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, ownerOfTurn, pendingTurnId } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 import { hasQueueRoom, withQueue } from "./waiting.ts";
 
@@ -18,7 +11,7 @@ import { hasQueueRoom, withQueue } from "./waiting.ts";
 
 function queuedMessage(convId: string, msgId: string): Message | undefined {
   const message = useChatStore.getState().messagesByConv[convId]?.findLast(({ id }) => id === msgId);
-  const isLeaving = turnToUserMsg.has(pendingTurnId(msgId));
+  const isLeaving = ownerOfTurn(pendingTurnId(msgId)) !== undefined;
   return message?.userStatus === "queued" && !isQueueSteerPending(message) && !isLeaving ? message : undefined;
 }
 

@@ -2,7 +2,8 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
 import { chatFlows } from "../flows.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
+import { noteTurn } from "../turn-record.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
 
 /**
  * Stops the running turn of a conversation, which is free again when the device has ended it. If nothing was answered
@@ -15,7 +16,7 @@ export async function cancelCurrentTurn(
   const turnId = getTurnIdForConv(convId);
   const agentId = agentIdForConversation(convId);
   if (!turnId || !agentId) return;
-  const owner = turnToUserMsg.get(turnId);
+  const owner = ownerOfTurn(turnId);
   if (isPendingTurn(turnId)) {
     // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
     turnFeedback.clearTurnFeedback(turnId);
@@ -25,7 +26,7 @@ export async function cancelCurrentTurn(
     return;
   }
   // An answer may be on its way to this page: only the turn's end tells whether there is one.
-  if (owner) turnToUserMsg.set(turnId, { ...owner, goesBack: restoreComposerState });
+  if (owner) noteTurn(turnId, { owner: { ...owner, goesBack: restoreComposerState } });
   chatFlows.markTurnCancelling(
     turnId,
     () => bailoutCancelledTurn(turnId, convId, agentId),

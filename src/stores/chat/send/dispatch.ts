@@ -5,23 +5,17 @@ import { connectorContextOf } from "../connectors/message-context.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
-import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
+import { renameTurn } from "../rename-turn.ts";
 import { useChatStore } from "../store.ts";
 import { LONGEST_EXCERPT } from "../converters/stored-parts.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { rememberMode } from "../kept/sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import {
-  getTurnIdForConv,
-  isUserMessage,
-  messagePatch,
-  pendingTurnId,
-  turnPatch,
-  type TurnOwner,
-  turnToUserMsg,
-} from "../turns.ts";
+import type { TurnOwner } from "../turn-record.ts";
+import { getTurnIdForConv, isUserMessage, messagePatch, ownerOfTurn, pendingTurnId } from "../turns.ts";
 import { sendConsent } from "./consent.ts";
 import { prepareSendMedia } from "./pictures.ts";
+import { cameraReferenceOf } from "./visual-references.ts";
 import { NoWayError, wayOut } from "./way-out.ts";
 
 /** A message on its way: its conversation is kept for it. True when it went out. */
@@ -35,15 +29,19 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   if (message.attachments?.some(({ type }) => type === "image")) await way();
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
-  const [connectorContext] = await Promise.all([connectorContextOf(agentId, convId), way()]);
+  const [connectorContext, cameraVisualReference] = await Promise.all([
+    connectorContextOf(agentId, convId),
+    cameraReferenceOf(message, media),
+    way(),
+  ]);
   // The socket may have become another one meanwhile.
   const client = await way();
   if (!isWanted()) return false;
   const { id, clientMsgId = id } = message;
   bindChatUxLatencySampleNetworkPath(clientMsgId, pathNow());
-  const turnId = sendComposedChat(client, message, media, connectorContext);
+  const turnId = sendComposedChat(client, { ...message, cameraVisualReference }, media, connectorContext);
   rekeyChatUxLatencySample(clientMsgId, turnId, convId);
-  nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
+  renameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;
   const pictureChars = media.reduce((sum, { uri }) => sum + uri.length, 0);
   armDeliveryReceipt(
@@ -103,23 +101,10 @@ const onWire = ({ type, name, path, size, mimeType, thumbnailColor, excerpt }: M
   ...(thumbnailColor && { thumbnailColor }),
 });
 
-/** From now on the turn goes by the name that the device knows it by. */
-function nameTurn(owner: TurnOwner, pendingTurn: string, turnId: string): void {
-  const { convId, msgId } = owner;
-  turnToUserMsg.delete(pendingTurn);
-  turnToUserMsg.set(turnId, owner);
-  useChatStore.setState((state) => ({
-    ...turnPatch(state, convId, turnId),
-    ...messagePatch(state, convId, isUserMessage(msgId), (message) => ({ ...message, turnId, userStatus: "sending" })),
-  }));
-  turnFeedback.rekeyTurnFeedback(pendingTurn, turnId, convId);
-  attachTurnObserver(turnId, takePendingTurnObserver(msgId));
-}
-
 /** Sends a message that has just left the queue. One that finds no way to the device is the next one again. */
 export function dispatchQueuedTurn(convId: string, message: Message, historyEpoch: number): void {
   const pendingTurn = pendingTurnId(message.id);
-  const agentId = turnToUserMsg.get(pendingTurn)?.agentId ?? "";
+  const agentId = ownerOfTurn(pendingTurn)?.agentId ?? "";
   useChatStore.setState((state) =>
     messagePatch(state, convId, isUserMessage(message.id), (one) => ({ ...one, userStatus: "sending" })),
   );

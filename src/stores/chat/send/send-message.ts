@@ -15,7 +15,8 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { agentIdForConversation, getTurnIdForConv, pendingTurnId, turnToUserMsg } from "../turns.ts";
+import { noteTurn } from "../turn-record.ts";
+import { agentIdForConversation, getTurnIdForConv, pendingTurnId } from "../turns.ts";
 import { admitMessage, consumePendingQuotes } from "./admission.ts";
 import { sendConsent } from "./consent.ts";
 import { dispatchMessage } from "./dispatch.ts";
@@ -103,7 +104,7 @@ function heldFiles(state: ChatState, files: readonly MessageAttachment[]): reado
 async function dispatch(convId: string, agentId: string, message: Message, canWait: boolean): Promise<void> {
   const pendingTurn = pendingTurnId(message.id);
   const owner = { convId, agentId, msgId: message.id };
-  turnToUserMsg.set(pendingTurn, owner);
+  noteTurn(pendingTurn, { owner });
   turnFeedback.setTurnFeedback(pendingTurn, convId, "preparing", undefined, agentId);
   try {
     await dispatchMessage(owner, message);

@@ -1,31 +1,26 @@
-import type { MessageAttachment } from "../timeline/records.ts";
+import type { MediaReference } from "#src/utils/media/prepare-message-media.ts";
+import { getCurrentLocalServerClient } from "../../connection/index.ts";
+import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { prepareSendMedia } from "./pictures.ts";
 
 /** The picture by which a camera is to recognise something. */
 export type VisualReferenceDraft = {
   kind: "object" | "person" | "pet" | "scene";
   label: string;
   uri: string;
-  mimeType: "image/jpeg";
+  mimeType: string;
 };
 
-type FaceCluster = { name?: string | undefined; cover_file_path?: string | undefined };
+/** What devices tell in different words. */
+type Loose = Readonly<Record<string, unknown>>;
+const told = (record: Loose, ...fields: string[]): string | undefined =>
+  fields.map((field) => record[field]).find((value): value is string => typeof value === "string" && value !== "");
 
 /** What the photo library of a device tells. */
 export type PhotoLibrary = {
-  listFaceClusters: (query: {
-    type: "human" | "pet";
-    hidden: false;
-    limit: number;
-  }) => Promise<{ clusters: FaceCluster[] }>;
+  listFaceClusters: (query: { type: "human" | "pet"; hidden: false; limit: number }) => Promise<{ clusters: Loose[] }>;
   listAlbums: () => Promise<{ title?: string | undefined; cover_path?: string | undefined }[]>;
-  listSceneCategoryCounts: () => Promise<{
-    categories: {
-      display_zh?: string | undefined;
-      cover_file_path?: string | undefined;
-      cover_path?: string | undefined;
-      file_path?: string | undefined;
-    }[];
-  }>;
+  listSceneCategoryCounts: () => Promise<{ categories: Loose[] }>;
   getViewUrl: (path: string) => string;
 };
 
@@ -66,13 +61,13 @@ export async function resolveAlbumVisualReferenceDraft(
   ]);
   type Candidate = [kind: VisualReferenceDraft["kind"], label: string | undefined, path: string | undefined];
   const candidates: Candidate[] = [
-    ...people.clusters.map((face): Candidate => ["person", face.name, face.cover_file_path]),
-    ...pets.clusters.map((face): Candidate => ["pet", face.name, face.cover_file_path]),
+    ...people.clusters.map((face): Candidate => ["person", told(face, "name"), told(face, "cover_file_path")]),
+    ...pets.clusters.map((face): Candidate => ["pet", told(face, "name"), told(face, "cover_file_path")]),
     ...albums.map((album): Candidate => ["object", album.title, album.cover_path]),
     ...scenes.categories.map((scene): Candidate => [
       "scene",
-      scene.display_zh,
-      scene.cover_file_path || scene.cover_path || scene.file_path,
+      told(scene, "display_zh"),
+      told(scene, "cover_file_path", "cover_path", "file_path"),
     ]),
   ];
   const named = candidates.flatMap(([kind, name, path]) => {
@@ -82,4 +77,39 @@ export async function resolveAlbumVisualReferenceDraft(
   const [only] = named;
   if (!only || named.length > 1) return null;
   return { kind: only.kind, label: only.label, uri: client.getViewUrl(only.path), mimeType: "image/jpeg" };
+}
+
+/**
+ * The picture by which a camera is to recognise what the message speaks of, in full: a camera can't open the addresses
+ * of this screen. The message never waits in vain for it, and goes without one that can't be had.
+ */
+export async function cameraReferenceOf(message: Message, media: readonly MediaReference[]): Promise<unknown> {
+  const { content, attachments = [], cameraVisualReference } = message;
+  if (cameraVisualReference !== undefined || !isCameraVisualReferenceRequest(content)) return cameraVisualReference;
+  const inFull = (draft: VisualReferenceDraft | null, picture: MediaReference | undefined) =>
+    draft && picture ? { ...draft, uri: picture.uri, mimeType: picture.mime } : undefined;
+  const pictures = attachments.filter(({ type }) => type === "image");
+  if (pictures.length > 0) {
+    const shown = pictures.map((picture) => ({ ...picture, url: media[0]?.uri ?? "" }));
+    return inFull(resolveExplicitAttachmentVisualReferenceDraft(content, shown), media[0]);
+  }
+  const client = getCurrentLocalServerClient();
+  if (!client) return undefined;
+  try {
+    const found = await resolveAlbumVisualReferenceDraft(
+      {
+        listFaceClusters: (query) => client.listFaceClusters(query),
+        listAlbums: () => client.listAlbums(),
+        listSceneCategoryCounts: () => client.listSceneCategoryCounts(),
+        getViewUrl: (path) => path,
+      },
+      content,
+    );
+    if (!found) return undefined;
+    const { media: covers } = await prepareSendMedia([{ type: "image", name: found.label, path: found.uri }]);
+    return inFull(found, covers[0]);
+  } catch (error) {
+    console.warn("[chat] no picture was found for the camera:", error);
+    return undefined;
+  }
 }

@@ -31,8 +31,10 @@ export function isSessionOwnershipMismatchError(error: unknown): boolean {
 export const beingDeleted = new Set<string>();
 
 /** Whether the conversation is known to be gone from the device. */
-export const isChatSessionUnavailable = (sessionId: string): boolean =>
-  useChatStore.getState().historyLoadFailureByConv[sessionId]?.unavailable === true;
+export function isChatSessionUnavailable(sessionId: string): boolean {
+  const { historyLoadFailureByConv, locallyDeletedSessionIds } = useChatStore.getState();
+  return historyLoadFailureByConv[sessionId]?.unavailable === true || locallyDeletedSessionIds.includes(sessionId);
+}
 
 /** The page leads away from the conversation, if it is shown. */
 export const withRouteRecovery = (ids: readonly string[], sessionId: string): readonly string[] =>

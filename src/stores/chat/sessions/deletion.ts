@@ -3,17 +3,20 @@ import { changeFailureText, LocalServerError } from "#src/services/local-server/
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
-import { newAgentDraftKey } from "../composer-keys.ts";
-import { captureDraftScope, getDraft, useDraftStore } from "../drafts/index.ts";
+import { agentOfComposer, newAgentDraftKey } from "../composer-keys.ts";
+import { captureDraftScope, getDraft, isFromOtherWindow, useDraftStore, writerOf } from "../drafts/index.ts";
 import { joinTexts } from "../drafts/merge.ts";
 import { chatFlows } from "../flows.ts";
-import { detachActiveTurnObserver } from "../observers.ts";
+import { endTurn } from "../endings/end-turn.ts";
+import { whenClosed } from "../kept/open-windows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
+import type { DeletedChat } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { isInSight } from "../view-state/in-sight.ts";
 import { clearChatSessionScrollMemory } from "../view-state/scroll-memory.ts";
 import { without } from "../without.ts";
 import { beingDeleted, isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
@@ -52,14 +55,15 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
   return true;
 }
 
-function letGo(sessionId: string): void {
+function letGo(sessionId: string, deleted?: DeletedChat): void {
   const { messagesByConv, turnIdBySession } = useChatStore.getState();
   const { result, targetSn } = useConnectionStore.getState();
-  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  const turnId = turnIdBySession.get(sessionId);
+  if (turnId) endTurn(sessionId, turnId, "interrupted");
+  useChatStore.setState((state) => deletionPatch(state, sessionId, deleted));
   clearChatSessionScrollMemory(currentChatPrincipal()?.sub ?? "", result?.deviceSn ?? targetSn ?? "", sessionId);
   for (const { id } of messagesByConv[sessionId] ?? [])
     chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
-  detachActiveTurnObserver(turnIdBySession.get(sessionId) ?? "", "interrupted");
   // Nobody needs to hear how its turn ends, and not every device tells.
   useTurnStateStore.getState().clearSession(sessionId);
 }
@@ -68,41 +72,90 @@ export async function removeConversation(sessionId: string, agentId: string): Pr
   await deleteChatSession(agentId, sessionId);
 }
 
-/** Another client has deleted the conversation. */
+/**
+ * Another client has deleted the conversation. Whoever sees it stays there, with all that they had still to say: the next
+ * letters are meant for nobody else.
+ */
 export function acceptDeletion(sessionId: string): void {
   if (beingDeleted.has(sessionId)) return;
-  takeUnsentAlong(sessionId);
-  letGo(sessionId);
+  const next = agentIdForConversation(sessionId);
+  if (isInSight(sessionId) && next) {
+    gatherUnsent(sessionId, sessionId);
+    letGo(sessionId, { next });
+  } else {
+    passOn(sessionId);
+    letGo(sessionId);
+  }
+}
+
+/** Another client has deleted the agent. What the user had still to say to it goes to the one that takes its place. */
+export function passOnTexts(agentId: string, next: string): void {
+  const { draftsByConv } = useDraftStore.getState();
+  const { messagesByConv } = useChatStore.getState();
+  const composers = new Set([...Object.keys(draftsByConv), ...Object.keys(messagesByConv)]);
+  for (const composer of composers) {
+    if (agentOfComposer(composer) !== agentId) continue;
+    if (isInSight(composer) && gatherUnsent(composer, composer)) {
+      const deleted = { next, agentId };
+      useChatStore.setState(({ deletedInSight }) => ({ deletedInSight: { ...deletedInSight, [composer]: deleted } }));
+    } else passOn(composer, next);
+  }
+}
+
+/** A draft belongs to the window in which it was written, which may show it, as long as that is open. */
+function passOn(composer: string, agentId?: string): void {
+  const options = agentId === undefined ? {} : { agentId };
+  const writer = isFromOtherWindow(composer) ? writerOf(composer) : undefined;
+  takeUnsentAlong(composer, { ...options, withDraft: writer === undefined });
+  if (writer !== undefined) void whenClosed(writer, async () => takeUnsentAlong(composer, options));
+}
+
+type TakenAlong = {
+  /** Whose next chat gets it. */
+  agentId?: string;
+  /** What stands there already is older. */
+  writtenSince?: boolean;
+  withDraft?: boolean;
+  /** The user has asked for it, and sees where it goes. */
+  isAsked?: boolean;
+};
+
+/** What the user had still to say in a conversation that is gone from the device goes into the agent's next chat. */
+export function takeUnsentAlong(sessionId: string, options: TakenAlong = {}): void {
+  const { agentId = agentOfComposer(sessionId) ?? agentIdForConversation(sessionId), isAsked = false } = options;
+  const { sub } = currentChatPrincipal() ?? {};
+  if (beingDeleted.has(sessionId) || !agentId || !sub) return;
+  const composer = newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId);
+  // The page leads to another chat, in which nothing of it is to be seen.
+  if (gatherUnsent(sessionId, composer, options) && !isAsked)
+    tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
 }
 
 /**
- * What the user had still to say in a conversation that is gone from the device goes into the agent's next chat: before
- * what stands there, unless it was `writtenSince`.
+ * Puts all that is still to be said in a conversation into one composer, which may be its own: before what stands there,
+ * unless it was `writtenSince`. True when that has any words then.
  */
-export function takeUnsentAlong(sessionId: string, { writtenSince = false } = {}): void {
-  const agentId = agentIdForConversation(sessionId);
+function gatherUnsent(sessionId: string, composer: string, { writtenSince = false, withDraft = true } = {}): boolean {
   const scope = captureDraftScope();
-  const { sub } = currentChatPrincipal() ?? {};
-  if (beingDeleted.has(sessionId) || !agentId || !sub) return;
   const state = useChatStore.getState();
+  const isOwn = composer === sessionId;
   // The user may have put those that wait into another order.
   const waiting = waitingMessages(state, sessionId);
   const left = (state.messagesByConv[sessionId] ?? []).filter(isUnsent);
   const unsent = [...left.filter((message) => !waiting.includes(message)), ...waiting];
-  const text = joinTexts([...unsent.map(({ content }) => content.trim()), getDraft(sessionId)]);
-  const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
+  const draft = withDraft ? getDraft(sessionId) : "";
+  const text = joinTexts([...unsent.map(({ content }) => content.trim()), draft]);
   useChatStore.getState().moveComposerAttachments(sessionId, composer);
   for (const { attachments, appElementAttachment } of unsent)
     useChatStore.setState((state) =>
       restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
     );
-  if (text) {
-    const next = getDraft(composer);
-    useDraftStore.getState().setDraft(composer, joinTexts(writtenSince ? [next, text] : [text, next]), scope);
-    // The page leads to another chat, in which nothing of it is to be seen.
-    tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
-  }
-  useDraftStore.getState().setDraft(sessionId, "", scope);
+  const { setDraft } = useDraftStore.getState();
+  const next = isOwn ? "" : getDraft(composer);
+  const all = text && joinTexts(writtenSince ? [next, text] : [text, next]);
+  // Who writes there right now keeps the caret, unless something comes before their words.
+  if (all && !(isOwn && all === draft)) setDraft(composer, all, scope);
+  if (!isOwn && withDraft) setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
     const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));
     return {
@@ -110,4 +163,5 @@ export function takeUnsentAlong(sessionId: string, { writtenSince = false } = {}
       messageQueue: without(messageQueue, sessionId),
     };
   });
+  return text !== "";
 }

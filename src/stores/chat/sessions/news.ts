@@ -3,9 +3,10 @@ import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { type Conversation, parseSessionIMChannel } from "../converters/conversation.ts";
 import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
-import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
 import { markConversationRead } from "./changes.ts";
 import { conversationPatch } from "./rows.ts";
 
@@ -37,6 +38,13 @@ export function markConversationActivity(
   // The last words of a deleted conversation don't bring it back.
   const isDeleted = useChatStore.getState().locallyDeletedSessionIds.includes(convId);
   if (!agentId || hiddenAgents.has(agentId) || !isRealSessionId(convId) || isDeleted) return;
+  const isListed = useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === convId) === true;
+  const { agents, agentsLoadedDeviceSn, fetchAgents } = useWorkspaceStore.getState();
+  if (!isListed && agentsLoadedDeviceSn !== null && !agents.some(({ id }) => id === agentId)) {
+    // A new agent comes with its chats. Before that a row would lead nowhere.
+    void fetchAgents();
+    return;
+  }
   const lastMessage = normalizeConversationSubtitle(preview);
   const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
@@ -61,7 +69,7 @@ export function markConversationActivity(
 
 /** The device, or another client, has given a conversation a title. A generated one never replaces the user's own. */
 export function applyConversationTitle({ turn_id, data }: ChatEvent, scopedAgentId?: string): void {
-  const owner = turn_id === undefined ? undefined : turnToUserMsg.get(turn_id);
+  const owner = turn_id === undefined ? undefined : ownerOfTurn(turn_id);
   const convId = typeof data["session_id"] === "string" ? data["session_id"] : owner?.convId;
   const title = typeof data["title"] === "string" ? data["title"].trim() : "";
   const agentId = scopedAgentId ?? owner?.agentId ?? (convId && agentIdForConversation(convId));

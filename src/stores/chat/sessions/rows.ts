@@ -1,7 +1,7 @@
 import { conversationActivationPatch } from "../activation.ts";
 import { withComposerAttachments } from "../composer-attachments.ts";
 import type { Conversation } from "../converters/conversation.ts";
-import type { ChatState } from "../state.ts";
+import type { ChatState, DeletedChat } from "../state.ts";
 import { mapChanged } from "../timeline/changes.ts";
 import { without } from "../without.ts";
 
@@ -18,8 +18,11 @@ export function conversationPatch(
   return { conversationsByAgent: { ...conversationsByAgent, [agentId]: changed } };
 }
 
-/** What is left when a conversation is gone from the device for good: nothing of it, and no list brings it back. */
-export function deletionPatch(state: ChatState, sessionId: string): Partial<ChatState> {
+/**
+ * What is left when a conversation is gone from the device for good: nothing of it, and no list brings it back. Only what
+ * was written in it stays where it is still `deleted` in sight.
+ */
+export function deletionPatch(state: ChatState, sessionId: string, deleted?: DeletedChat): Partial<ChatState> {
   const isShown = state.activeConversationId === sessionId;
   const turnIdBySession = new Map(state.turnIdBySession);
   turnIdBySession.delete(sessionId);
@@ -39,7 +42,9 @@ export function deletionPatch(state: ChatState, sessionId: string): Partial<Chat
     messageQueue: without(state.messageQueue, sessionId),
     pendingCronBySession: without(state.pendingCronBySession, sessionId),
     pendingQuotesByConv: without(state.pendingQuotesByConv, sessionId),
-    ...withComposerAttachments(state, sessionId, []).patch,
+    ...(deleted
+      ? { deletedInSight: { ...state.deletedInSight, [sessionId]: deleted } }
+      : withComposerAttachments(state, sessionId, []).patch),
     ...(!failure?.unavailable && {
       historyLoadFailureByConv: without(state.historyLoadFailureByConv, sessionId),
     }),

@@ -10,7 +10,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, ownerOfTurn } from "../turns.ts";
 
 /** Sockets beside the focused one: for one operation in another session, or for a turn that runs out of sight. */
 
@@ -116,7 +116,7 @@ function needsLine(sessionId: string): boolean {
   const turnId = getTurnIdForConv(sessionId);
   const isRunning = turnId !== null && !isPendingTurn(turnId);
   const isWaitedFor = useChatStore.getState().messageQueue[sessionId] !== undefined;
-  const owner = turnToUserMsg.get(turnId ?? "");
+  const owner = ownerOfTurn(turnId);
   return (
     (isRunning && owner !== undefined && chatFlows.isAgentTurnAwaited(owner.msgId)) ||
     (isWaitedFor && (isRunning || chatFlows.isConcurrentTurnBlocked(sessionId))) ||
@@ -169,7 +169,12 @@ function stopAllBackgroundTurnObservers(): void {
   for (const { line } of lines.values()) line.life.end();
 }
 
+/** Whether a socket is there, or on its way, that tells of the session's turns. */
+const hasChatSocket = (sessionId: string): boolean =>
+  lines.has(sessionId) || chatFlows.getChatConnectionBinding().sessionId === sessionId;
+
 export const outboundFlows = {
+  hasChatSocket,
   withTransientChatConnection,
   chatClientFor,
   recoverDelivery,

@@ -16,6 +16,7 @@ import {
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 import { captureCustomMCPDevice, CustomConnectionPreflightError, saveDeviceMCPConfiguration } from "./device.ts";
 import {
   clearConnectorCreationReceipt,
@@ -176,6 +177,8 @@ export async function createCustomConnection({
     const ownerUserId = tokenStorage.getUserSub() ?? "";
     const receipt = { ...place, ownerUserId, authorityScope: scope, idempotencyKey: key };
     persistConnectorCreationReceipt({ ...receipt, ...(deviceSn && { deviceSn }) });
+    await storage.onDisk();
+    check();
     if (!isWanted()) {
       await cancelCustomConnectionCreationIntent(key).catch(() => {});
       clearConnectorCreationReceipt(key);

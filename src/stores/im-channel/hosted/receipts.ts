@@ -47,6 +47,7 @@ export const reserveReceipt = (slot: Slot): Promise<Receipt | "damaged"> =>
     if (standing) return standing;
     const fresh = { requestId: crypto.randomUUID(), createdAt: Date.now() };
     storage.setObject(keyOf(slot), fresh);
+    await storage.onDisk();
     return fresh;
   });
 
@@ -61,6 +62,7 @@ export const extendReceipt = (
     if (!isRecord(standing) || standing.requestId !== requestId) return undefined;
     const next = { ...standing, ...more };
     storage.setObject(keyOf(slot), next);
+    await storage.onDisk();
     return next;
   });
 

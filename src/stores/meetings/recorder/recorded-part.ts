@@ -43,7 +43,7 @@ export class RecordedPart {
     }, around.trouble);
     watchWriter(this.#writer);
     this.#recorder.ondataavailable = ({ data }) => this.#writer.add(data);
-    this.#recorder.onstart = () => (this.#startedAt = Date.now());
+    this.#recorder.onstart = () => (this.#startedAt = performance.now());
     // What is said while the host makes room is there already.
     this.#recorder.start(PIECE_MS);
   }
@@ -60,9 +60,9 @@ export class RecordedPart {
     return this.#session;
   }
 
-  /** Of sound, not of the clock. */
+  /** Of sound, not of the computer's clock, which goes on while it sleeps. */
   get elapsedMs(): number {
-    const now = this.#pausedAt ?? Date.now();
+    const now = this.#pausedAt ?? performance.now();
     return Math.max(0, now - (this.#startedAt ?? now) - this.#pausedTotalMs);
   }
 
@@ -128,11 +128,11 @@ export class RecordedPart {
 
   #pause(): void {
     if (this.#recorder.state === "recording") this.#recorder.pause();
-    this.#pausedAt ??= Date.now();
+    this.#pausedAt ??= performance.now();
   }
 
   #resume(): void {
-    this.#pausedTotalMs += Date.now() - (this.#pausedAt ?? Date.now());
+    this.#pausedTotalMs += performance.now() - (this.#pausedAt ?? performance.now());
     this.#pausedAt = undefined;
     if (this.#recorder.state === "paused") this.#recorder.resume();
   }

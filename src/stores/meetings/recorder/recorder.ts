@@ -23,6 +23,7 @@ const notices: Record<InputNotice, { kind: "info" | "warning"; text: () => strin
   waiting: { kind: "warning", text: () => t("meeting:inputs.waiting") },
   switched: { kind: "info", text: () => t("meeting:inputs.switched") },
   systemAudioLost: { kind: "warning", text: () => t("meeting:inputs.systemAudioLost") },
+  systemSilent: { kind: "warning", text: () => t("meeting:inputs.systemSilent") },
 };
 
 /** What belongs to one recording, from the press on "Record" to its end. */

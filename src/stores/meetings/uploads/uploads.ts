@@ -5,6 +5,7 @@ import { LocalHttpError, LocalServerError } from "#src/services/local-server/err
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { afterTime } from "#src/utils/after-time.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
@@ -35,7 +36,8 @@ class Passing extends Error {
   }
 }
 
-const timers = new Map<string, ReturnType<typeof setTimeout>>();
+/** Each ends when it is called. */
+const timers = new Map<string, () => void>();
 /** What the user has asked for although it was refused before. */
 const wished = new Set<string>();
 
@@ -117,18 +119,18 @@ function retryLater(sessionId: string, reason: "offline" | "auth"): void {
   const delay = RETRY_DELAYS_S[Math.min(attempt, RETRY_DELAYS_S.length) - 1] ?? 0;
   const dueAt = Date.now() + delay * 1000;
   store.setState(({ retries }) => ({ retries: { ...retries, [sessionId]: { attempt, dueAt, reason } } }));
-  clearTimeout(timers.get(sessionId));
+  timers.get(sessionId)?.();
   timers.set(
     sessionId,
-    setTimeout(() => {
+    afterTime(delay * 1000, () => {
       timers.delete(sessionId);
       bringHome("");
-    }, delay * 1000),
+    }),
   );
 }
 
 function settle(sessionId: string): void {
-  clearTimeout(timers.get(sessionId));
+  timers.get(sessionId)?.();
   timers.delete(sessionId);
   wished.delete(sessionId);
   store.setState(({ retries, refused }) => ({
@@ -189,7 +191,7 @@ const bringHome = oneAtATime(async () => {
 
 /** The user wants it sent now, whatever was in the way. */
 export function uploadNow(sessionId: string): void {
-  clearTimeout(timers.get(sessionId));
+  timers.get(sessionId)?.();
   timers.delete(sessionId);
   wished.add(sessionId);
   bringHome("");
@@ -206,14 +208,14 @@ export function startUploads(): void {
   useConnectionStore.subscribe(({ result }, before) => {
     if (!result || result === before.result) return;
     // Whatever was in the way may be over.
-    for (const [sessionId, timer] of timers) {
-      clearTimeout(timer);
+    for (const [sessionId, end] of timers) {
+      end();
       timers.delete(sessionId);
     }
     void refreshRecordings().then(() => bringHome(""));
   });
   subscribeSessionEpochBoundary(() => {
-    for (const timer of timers.values()) clearTimeout(timer);
+    for (const end of timers.values()) end();
     timers.clear();
     wished.clear();
     store.setState({ running: {}, retries: {}, refused: {} });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { constructOf } from "../reading/markdown-chunks.ts";
 import {
   bringsScripts,
   resolveAssetViewUrl,
@@ -54,4 +55,13 @@ test.each([
   ["<p>script</p>", false],
 ])("whether %j runs: %s", (html, runs) => {
   expect(bringsScripts(html)).toBe(runs);
+});
+
+test("a page that an agent made takes no longer to read for being odd", () => {
+  const begun = performance.now();
+  for (const odd of ["a".repeat(300_000), `a${" ".repeat(300_000)}b`, ",".repeat(300_000), "a, ".repeat(10_000)])
+    expect(rewriteSrcSet(odd, (raw) => raw)).toBe(odd);
+  expect(constructOf(`-${" ".repeat(300_000)}|x`, "a|b")).toBeUndefined();
+  expect(constructOf("| :-- | --: |", "|a|b|")).toMatchObject({ kind: "table" });
+  expect(performance.now() - begun).toBeLessThan(5000);
 });

@@ -1,3 +1,5 @@
+import { trimEnd } from "#shared/trim-end.ts";
+
 /** What an address in a page can stand in. Links and frames lead to other pages; nothing is fetched for them. */
 const URL_ATTRS = ["src", "href", "poster", "background", "data", "xlink:href"];
 const LINKS = "a,area,base,iframe,frame,embed,object,script,form,audio,video:not([poster]),track,use";
@@ -32,11 +34,24 @@ export const rewriteCssUrls = (css: string, resolve: (raw: string) => string | u
     return whole.toLowerCase().startsWith("@import") ? `@import "${address}"` : `url("${address}")`;
   });
 
-export const rewriteSrcSet = (set: string, resolve: (raw: string) => string | undefined): string =>
-  set.replace(/([^\s,]\S*[^\s,]|[^\s,])(\s+[\d.]+[wx])?(?=\s*(?:,|$))/g, (whole, raw: string, size = "") => {
-    const address = resolve(raw);
-    return address === undefined ? whole : `${address}${size}`;
-  });
+/** An address goes on to the next blank, its size to the next comma. */
+export function rewriteSrcSet(set: string, resolve: (raw: string) => string | undefined): string {
+  let written = "";
+  for (let at = 0; at < set.length;) {
+    const next = (pattern: RegExp) => {
+      pattern.lastIndex = at;
+      const found = pattern.exec(set)?.[0] ?? "";
+      at += found.length;
+      return found;
+    };
+    written += next(/[\s,]*/y);
+    const whole = next(/\S*/y);
+    const raw = trimEnd(whole, ",");
+    written += (resolve(raw) ?? raw) + whole.slice(raw.length);
+    if (raw === whole) written += next(/[^,]*/y);
+  }
+  return written;
+}
 
 /** The page with other addresses for the files of the device that it shows. */
 export function rewriteHtmlAssetUrls(html: string, htmlPath: string, toViewUrl: ToUrl): string {

@@ -18,8 +18,8 @@ const SIDES = 48;
 
 type Opened = { pdf: PDFDocumentProxy; height: number };
 
-const isNoPdf = (error: unknown): boolean =>
-  error instanceof Error && /^(?:InvalidPDF|Password|Format)/.test(error.name);
+const isNoPdf = (error: unknown): boolean => error instanceof Error && /^(?:InvalidPDF|Format)/.test(error.name);
+const isLocked = (error: unknown): boolean => error instanceof Error && error.name.startsWith("Password");
 
 type Opening = { attempt: object; opened?: Opened; failure?: WholeFileFailure };
 
@@ -32,7 +32,7 @@ function usePdf({ client, path }: KindInputs) {
     const fail = (error: unknown) => {
       if (signal.aborted) return;
       console.warn("[preview] a document can't be read", error);
-      setOpening({ attempt, failure: isNoPdf(error) ? "unreadable" : failureOf(error) });
+      setOpening({ attempt, failure: isNoPdf(error) ? "damaged" : isLocked(error) ? "unreadable" : failureOf(error) });
     };
     const open = async () => {
       const { pdf } = await openPdf(client, path, signal, fail);

@@ -8,10 +8,16 @@ const MAX_MARKDOWN_LINE_CHARS = 512_000;
 const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/;
 const MATH = /^ {0,3}\$\$\s*$/;
 const RAW_TAG = /^<(script|pre|style|textarea)(?:[\s>]|$)/i;
-const DELIMITERS = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 const BLANK = /^[ \t]*$/;
 const QUOTE = /^ {0,3}>/;
 const ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$)/;
+
+/** The line between the head of a table and its rows. */
+function isDelimiters(line: string): boolean {
+  if (!/^ {0,3}[|:-][\s|:-]*$/.test(line) || !line.includes("-")) return false;
+  const cells = line.split("|").map((cell) => cell.trim());
+  return cells.every((cell, at) => /^:?-+:?$/.test(cell) || (cell === "" && (at === 0 || at === cells.length - 1)));
+}
 
 const indentOf = (line: string): number => {
   let indent = 0;
@@ -49,7 +55,7 @@ export function constructOf(line: string, previous: string): OpenConstruct | und
   }
   if (MATH.test(line)) return { kind: "math" };
   if (line.trimStart().startsWith("<")) return htmlBlockOf(line);
-  const isTable = line.includes("|") && DELIMITERS.test(line) && previous.includes("|");
+  const isTable = line.includes("|") && isDelimiters(line) && previous.includes("|");
   return isTable ? { kind: "table", header: `${previous}\n${line}` } : undefined;
 }
 

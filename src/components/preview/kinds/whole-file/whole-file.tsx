@@ -9,14 +9,17 @@ import type { KindInputs } from "../kind-inputs.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
 import { EmptyFileError, FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
 
-export type WholeFileFailure = "missing" | "changed" | "failed" | "empty" | "unreadable";
+export type WholeFileFailure = "missing" | "changed" | "failed" | "empty" | "unreadable" | "damaged" | "tooLarge";
+
+/** Office programs wrote all of their documents so before 2007. They are whole, only of another kind. */
+const isOldOffice = ([first, second]: Uint8Array) => first === 0xd0 && second === 0xcf;
 
 export function failureOf(error: unknown): WholeFileFailure {
   if (error instanceof FileChangedError) return "changed";
   if (error instanceof EmptyFileError) return "empty";
   if (error instanceof LocalServerError)
-    return error.httpStatus === 404 ? "missing" : error.httpStatus === 413 ? "unreadable" : "failed";
-  return error instanceof FileTooLargeError ? "unreadable" : "failed";
+    return error.httpStatus === 404 ? "missing" : error.httpStatus === 413 ? "tooLarge" : "failed";
+  return error instanceof FileTooLargeError ? "tooLarge" : "failed";
 }
 
 type Loaded<Content> = { attempt: object; content?: Content; failure?: WholeFileFailure };
@@ -48,7 +51,7 @@ export function useWholeFile<Content>(
         return { attempt, content: await open(bytes, signal) };
       } catch (error) {
         if (!signal.aborted) console.warn("[preview] a file isn't what its name says", error);
-        return { attempt, failure: "unreadable" };
+        return { attempt, failure: isOldOffice(bytes) ? "unreadable" : "damaged" };
       }
     };
     void load().then((result) => !signal.aborted && setLoaded(result));
@@ -69,6 +72,7 @@ type WholeFileStateProps = {
 export function WholeFileState({ file, failure, progress, onRetry }: WholeFileStateProps): ReactNode {
   const { t } = useTranslation();
   if (failure === "unreadable") return <UnsupportedPreview {...file} />;
+  if (failure === "damaged" || failure === "tooLarge") return <UnsupportedPreview {...file} reason={failure} />;
   if (failure === "empty") return <p className="px-6 py-5 text-secondary">{t("preview.empty")}</p>;
   if (failure) {
     const message =

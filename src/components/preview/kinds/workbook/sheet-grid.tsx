@@ -8,6 +8,8 @@ const ROW_PX = 26;
 const NUMBER_PX = 52;
 const FRAME = "border-r border-b border-line";
 
+const isNumber = (text: string) => /^[-+]?[\d.,\s]+[%€$¥]?$/.test(text) && /\d/.test(text);
+
 type Cell = { row: number; col: number };
 type SheetGridProps = { name: string; rows: readonly (readonly string[])[] };
 
@@ -137,7 +139,7 @@ const Row = memo(
           className={cn(
             FRAME,
             "max-h-40 min-h-6.5 overflow-hidden px-2 py-1 wrap-anywhere whitespace-pre-wrap outline-none",
-            /^[-+]?[\d.,\s]*\d[\d.,\s]*(?:%|€|\$|¥)?$/.test(row[at] ?? "") && "text-right tabular-nums",
+            isNumber(row[at] ?? "") && "text-right tabular-nums",
             selected === at && "inset-ring-2 inset-ring-accent",
           )}
           onClick={() => onSelect(index, at)}

@@ -8,10 +8,10 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { externalEjectErrorMessage } from "#src/components/workspace/context-library/sidebar/eject.ts";
+import { externalEjectErrorMessage } from "#src/services/device-files/eject-error.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/content.ts";
 import "#src/i18n/profile.ts";
@@ -57,33 +57,30 @@ export function AtHomePage({ tabs }: Props) {
   const [query, setQuery] = useState("");
   const [adding, setAdding] = useState<OfferedThing>();
   const [offers, setOffers] = useState<readonly OfferedThing[]>([]);
-  const header = useMemo(
-    () => (
-      <div className="flex items-center gap-2 max-[1150px]:mr-4">
-        <SearchField
-          value={query}
-          placeholder={t("atHome.search")}
-          ariaLabel={t("atHome.search")}
-          className="w-52 max-md:w-32"
-          onValueChange={setQuery}
-        />
-        <Dropdown
-          placement="bottomRight"
-          items={offers.map(({ key, name }) => ({ key, label: name }))}
-          onSelect={(chosen) => setAdding(offers.find(({ key }) => key === chosen))}
-        >
-          <Button variant="outline" size="sm" disabled={!offers.length}>
-            <Plus aria-hidden className="size-3.5" />
-            {t("own.add")}
-          </Button>
-        </Dropdown>
-      </div>
-    ),
-    [query, offers, t],
-  );
-  useSettingsPageHeader(t("profile:nav.connectors"), undefined, header);
+  useSettingsPageHeader(t("profile:nav.connectors"));
   return (
     <SubViewLayout>
+      <SettingsHeaderActions>
+        <div className="flex items-center gap-2 max-[1150px]:mr-4">
+          <SearchField
+            value={query}
+            placeholder={t("atHome.search")}
+            ariaLabel={t("atHome.search")}
+            className="w-52 max-md:w-32"
+            onValueChange={setQuery}
+          />
+          <Dropdown
+            placement="bottomRight"
+            items={offers.map(({ key, name }) => ({ key, label: name }))}
+            onSelect={(chosen) => setAdding(offers.find(({ key }) => key === chosen))}
+          >
+            <Button variant="outline" size="sm" disabled={!offers.length}>
+              <Plus aria-hidden className="size-3.5" />
+              {t("own.add")}
+            </Button>
+          </Dropdown>
+        </div>
+      </SettingsHeaderActions>
       <div>
         {tabs}
         {cameraId && cameraEventId && cameraDeviceSn && (

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Tabs } from "#src/components/ui/tabs.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import { removeCamera } from "#src/services/hardware/camera-watches.ts";
 import type { HardwareCamera, LocalServerClient } from "#src/services/local-server/index.ts";
 import { CameraEvents } from "./camera-events.tsx";
 import { LiveView } from "./live-view.tsx";
@@ -102,7 +103,7 @@ export function CameraDialog({ client, camera, preset, first, onChanged, onClose
   };
   const remove = () =>
     void run("remove", async () => {
-      await client.deleteHardwareCamera(id);
+      await removeCamera(client, id);
       onChanged();
       onClose();
     });

@@ -16,6 +16,7 @@ import { computerTimezone, formatUtcOffset, tzOffsetMinutesAt } from "#src/utils
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { TimezoneAlignDialog } from "./align-dialog.tsx";
 import { setTimezone, useTasksOfFormerZone } from "./change-timezone.ts";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
 export const DeviceTimezonePage = () => <DeviceSubPage>{(client) => <Timezone client={client} />}</DeviceSubPage>;
 
@@ -81,9 +82,8 @@ function Timezone({ client }: { client: LocalServerClient }) {
           {found.length === 0 && <p className="px-4 py-3 text-small text-secondary">{t("timezone.none")}</p>}
           <Virtualizer data={found} itemSize={40}>
             {({ name, offset }) => (
-              <button
+              <PlainButton
                 key={name}
-                type="button"
                 role="option"
                 aria-selected={name === zone}
                 disabled={asked !== undefined}
@@ -95,7 +95,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
                 </span>
                 {name === zone && <Check aria-hidden className="size-4 text-accent" />}
                 <span className="w-20 text-right text-footnote text-secondary tabular-nums">{offset}</span>
-              </button>
+              </PlainButton>
             )}
           </Virtualizer>
         </div>

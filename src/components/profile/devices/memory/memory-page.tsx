@@ -49,13 +49,8 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
   const { value: hotkeys } = useLoaded("hotkeys of the memory", async () => desktop()?.portableMemory?.getHotkeys?.());
   const [hasFailed, setFailed] = useState(false);
   const after = async (done: Promise<boolean>) => setFailed(!(await done));
-  const { privacy, degradationReason, backupTargetSn, endsWithWindow } = snapshot;
-  const device = useRelayStore(
-    useShallow(({ devices }) => {
-      const binding = backupTargetSn === undefined ? undefined : bindingOf(devices, backupTargetSn);
-      return binding && (deviceBindingName(binding) ?? backupTargetSn);
-    }),
-  );
+  const { privacy, degradationReason, endsWithWindow } = snapshot;
+  const device = useBackupDevice(snapshot);
   const keys = (which: "pause" | "explicit") =>
     hotkeys && <Keycaps binding={hotkeys[which]} unassigned={t("keep.unassigned")} />;
   const trouble = hasFailed ? t("master.failed") : degradationReason && t(`trouble.${degradationReason}`);
@@ -116,14 +111,33 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
   );
 }
 
-function HistoryRow({ snapshot: { todayEventCount } }: { snapshot: Snapshot }) {
+/** How the device that gets the copies is called. */
+const useBackupDevice = ({ backupTargetSn }: Snapshot) =>
+  useRelayStore(
+    useShallow(({ devices }) => {
+      const binding = backupTargetSn === undefined ? undefined : bindingOf(devices, backupTargetSn);
+      return binding && (deviceBindingName(binding) ?? backupTargetSn);
+    }),
+  );
+
+function HistoryRow({ snapshot }: { snapshot: Snapshot }) {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
+  const device = useBackupDevice(snapshot);
+  const { todayEventCount, deletionsOwed } = snapshot;
   return (
-    <SettingsNavigationRow
-      label={t("history.open")}
-      value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
-      onClick={() => gotoSection("memory-history")}
-    />
+    <>
+      <SettingsNavigationRow
+        label={t("history.open")}
+        value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
+        onClick={() => gotoSection("memory-history")}
+      />
+      {deletionsOwed && device && (
+        <ProfileSettingRow
+          label={t("copy.deleting.title", { device })}
+          description={t("copy.deleting.text", { device })}
+        />
+      )}
+    </>
   );
 }

@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { canonicalSn } from "#shared/device-serial.ts";
 import { finite, flag, isRecord, openRecord, optional, or, record, type Reader, text } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import {
@@ -9,8 +8,9 @@ import {
   type StorageCategory,
   USER_BUCKET_ORDER,
 } from "#src/utils/device-figures/storage.ts";
+import { storageScanKey } from "#src/utils/device-figures/storage-scans.ts";
 import { pause } from "#src/utils/pause.ts";
-import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { storage } from "#src/utils/storage/index.ts";
 
 const CACHE_TTL_MS = 5 * 60_000;
 const INCOMPLETE_TTL_MS = 30_000;
@@ -31,8 +31,6 @@ const scan = openRecord({
 });
 const cached = record({ buckets, recycleBytes: finite, incomplete: flag, scannedAt: finite });
 type Scanned = NonNullable<ReturnType<typeof cached>>;
-
-const cacheKey = (deviceSn: string) => STORAGE_KEYS.storageScans + (canonicalSn(deviceSn) ?? "");
 
 /** Lets the device count what its files take up; undefined when it came to no end. */
 async function scanned(client: LocalServerClient, signal: AbortSignal, known: number): Promise<Scanned | undefined> {
@@ -67,13 +65,13 @@ type Breakdown = {
 
 /** What takes up a device's room. What was counted lately isn't counted again. */
 export function useDeviceStorageBreakdown(client: LocalServerClient, figures: EntryStorage | undefined): Breakdown {
-  const [result, setResult] = useState(() => cached(storage.getObject(cacheKey(client.deviceSn))));
+  const [result, setResult] = useState(() => cached(storage.getObject(storageScanKey(client.deviceSn))));
   const [scanning, setScanning] = useState(false);
   const [recycleSupported, setRecycleSupported] = useState(false);
   useEffect(() => {
     const ending = new AbortController();
     const { signal } = ending;
-    const key = cacheKey(client.deviceSn);
+    const key = storageScanKey(client.deviceSn);
     const count = async () => {
       const before = cached(storage.getObject(key));
       const holds = before?.incomplete ? INCOMPLETE_TTL_MS : CACHE_TTL_MS;

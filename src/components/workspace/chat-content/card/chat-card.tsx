@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import type { ReactNode } from "react";
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
+import { Button, type ButtonProps } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 
 /** The width that all cards of a conversation share. */
@@ -68,25 +69,30 @@ export type ChatCardAction = {
   testId?: string;
   loading?: boolean;
   variant?: keyof typeof LOOKS;
+  /** All that the press agrees to, where it agrees to something. */
+  question?: string | undefined;
 };
 
 /** Buttons of equal width below a card. */
 export const ChatCardActions = ({ actions }: { actions: ChatCardAction[] }) => (
   <footer className="flex gap-2 px-3 pb-3">
-    {actions.map(({ label, onClick, disabled = false, testId, loading = false, variant = "secondary" }) => (
-      <Button
-        key={label}
-        variant={LOOKS[variant]}
-        size="auto"
-        busy={loading}
-        disabled={disabled}
-        data-testid={testId}
-        onClick={onClick}
-        className="min-h-10 min-w-0 flex-1 basis-0 px-3 py-2 whitespace-normal disabled:pointer-events-auto disabled:opacity-40"
-      >
-        {label}
-      </Button>
-    ))}
+    {actions.map(({ label, onClick, disabled = false, testId, loading, variant = "secondary", question }) => {
+      const button: ButtonProps = {
+        variant: LOOKS[variant],
+        size: "auto",
+        busy: loading,
+        disabled,
+        onClick,
+        className:
+          "min-h-10 min-w-0 flex-1 basis-0 px-3 py-2 whitespace-normal disabled:pointer-events-auto disabled:opacity-40",
+        children: label,
+      };
+      return question === undefined ? (
+        <Button key={label} data-testid={testId} {...button} />
+      ) : (
+        <AgreeButton key={label} data-testid={testId} {...button} question={question} />
+      );
+    })}
   </footer>
 );
 

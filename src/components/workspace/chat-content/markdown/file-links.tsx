@@ -1,6 +1,6 @@
 import { type ReactNode, useContext } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { inlineCodeLinkTarget } from "#src/utils/chat-text/agent-file-link.ts";
 import { ProducedLinksContext } from "./surroundings.ts";
 

@@ -3,17 +3,32 @@ import { type MouseEvent, type ReactNode, useContext } from "react";
 import { isExternalAddress } from "#shared/external-addresses.ts";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
+import { chatConnectorAuthorizationFromLink } from "#src/services/connectors/chat-link.ts";
 import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
 import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
 import type { SettingsSection } from "#src/utils/settings/sections.ts";
+import { ConnectorAuthorizationLink } from "../../connectors/authorization-link.tsx";
 import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
-import { AgentContext } from "./surroundings.ts";
+import { AgentContext, ConversationContext } from "./surroundings.ts";
 
 type LinkProps = { href?: string | undefined; children?: ReactNode };
 
 /** A link of a reply. An address that may lead anywhere else than to a web page, a mail or a page of ours is text. */
 export function MarkdownLink({ href = "", children }: LinkProps) {
   const agentId = useContext(AgentContext);
+  const conversationId = useContext(ConversationContext);
+  const authorization = agentId && conversationId ? chatConnectorAuthorizationFromLink(href) : undefined;
+  if (authorization)
+    return (
+      <ConnectorAuthorizationLink
+        key={authorization.state}
+        reference={authorization}
+        agentId={agentId ?? ""}
+        conversationId={conversationId ?? ""}
+      >
+        {children}
+      </ConnectorAuthorizationLink>
+    );
   const path = agentFilePathOfLink(href, agentId);
   if (path) return <FileLink path={path}>{children}</FileLink>;
   const route = internalRouteOf(href);

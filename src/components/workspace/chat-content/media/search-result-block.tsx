@@ -2,7 +2,7 @@ import { Play } from "lucide-react";
 import { useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
 import { ImagePreviewModal } from "./later-image-preview.ts";

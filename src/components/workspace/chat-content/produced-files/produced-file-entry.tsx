@@ -3,7 +3,7 @@ import { type ReactNode, useId } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";

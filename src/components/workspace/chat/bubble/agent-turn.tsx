@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useId, useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useToday } from "#src/hooks/use-today.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
@@ -13,7 +14,7 @@ import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
-import { ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
+import { ConversationContext, ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { ItemTimeline } from "../timeline/item-timeline.tsx";
 import { StreamingBodyMarkdown, StreamingInlineThinking } from "../timeline/streaming-body.tsx";
@@ -47,6 +48,7 @@ type AgentTurnProps = { message: Message; replies: readonly Message[] };
 
 /** What an agent did and said in one turn. */
 export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
+  const { t } = useTranslation("chat");
   const { agentId, conversationId: sessionId, scope } = useMessageContext();
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   const ownsActiveTurn = useChatStore(
@@ -119,32 +121,35 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
       </div>
       <HostMessage value={message}>
         <ProducedLinksContext value={files}>
-          <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>
-            <ItemTimeline
-              model={model}
-              expanded={disclosure.expanded}
-              hostText={hostText}
-              feedback={feedback}
-              turn={turn}
-            />
-            {hostBody && (
-              <>
-                <StreamingInlineThinking messageId={messageId} fallback={hostText} softReveal={softReveal} />
-                <StreamingBodyMarkdown
-                  messageId={messageId}
-                  fallback={hostText}
-                  streaming={isRunning}
-                  agentId={agentId}
-                  softReveal={softReveal}
-                  paintMarker={
-                    <ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />
-                  }
-                />
-              </>
-            )}
-          </InspectedRegion>
+          <ConversationContext value={sessionId ?? undefined}>
+            <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>
+              <ItemTimeline
+                model={model}
+                expanded={disclosure.expanded}
+                hostText={hostText}
+                feedback={feedback}
+                turn={turn}
+              />
+              {hostBody && (
+                <>
+                  <StreamingInlineThinking messageId={messageId} fallback={hostText} softReveal={softReveal} />
+                  <StreamingBodyMarkdown
+                    messageId={messageId}
+                    fallback={hostText}
+                    streaming={isRunning}
+                    agentId={agentId}
+                    softReveal={softReveal}
+                    paintMarker={
+                      <ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />
+                    }
+                  />
+                </>
+              )}
+            </InspectedRegion>
+          </ConversationContext>
         </ProducedLinksContext>
       </HostMessage>
+      {terminal && stopped && hostBody && <p className="pb-2 text-footnote text-tertiary">{t("bubble.breaksOff")}</p>}
       <MessageCards message={message} inside={replies} files={files} placedIds={placedIds} />
       {terminal &&
         (isEmptyAnswer(message, model, sessionId ?? "") ? (

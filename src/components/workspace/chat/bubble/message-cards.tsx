@@ -1,5 +1,7 @@
 import { useMemo } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { inLanguageOfNow } from "#src/stores/chat/converters/errors/index.ts";
 import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
@@ -24,12 +26,12 @@ import { CutOff } from "./cut-off.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
-import { ProposedTask } from "./proposed-task.tsx";
+import { ProposedTasks } from "./proposed-task.tsx";
 import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
-import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
+import { hasUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
@@ -61,7 +63,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
-      <ProposedTask message={message} />
+      <ProposedTasks message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled />
@@ -90,7 +92,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       <OpenQuestions message={message} inside={inside} replies={replies} />
       {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
-      {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
+      {terminal && hasUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}
@@ -144,13 +146,14 @@ function Attachments({ message, placedIds }: Pick<MessageCardsProps, "message" |
 
 function Recovery({ message }: { message: Message }) {
   const { canRecover, conversationId, onErrorRecoveryAction } = useMessageContext();
-  // Once the conversation has gone on, an old failure asks for nothing.
+  // Once the conversation has gone on, an old failure asks for nothing. Without credits none goes on.
   const isLatest = useIsLatest(message);
-  const recovery = message.errorRecovery!;
+  useTranslation(["chat", "notice"]);
+  const recovery = inLanguageOfNow(message.errorRecovery!);
   const { cta } = recovery;
   const tryAgain = useAnswerAgain(message);
   const onAction =
-    isLatest && cta && canRecover?.(cta.kind)
+    (isLatest || isOutOfCredits(recovery)) && cta && canRecover?.(cta.kind)
       ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
       : undefined;
   if (isOutOfCredits(recovery)) {

@@ -405,3 +405,18 @@ test("of what went along with a message, only files can be looked at", () => {
   const opens = (name: string) => view.getByText(name).closest("button") !== null;
   expect([opens("Bills"), opens("Gas.txt")]).toEqual([false, true]);
 });
+
+test("each task that a reply proposes has its own card, and what can't be read isn't passed over", async () => {
+  const task = (name: string) => ({ mode: "create", name, deliver: { mode: "origin" }, schedule: "0 9 * * 1" });
+  const blocks = [task("Water"), task("Bins"), { mode: "burn" }].map(
+    (one) => `\`\`\`morvane-cron-action\n${JSON.stringify(one)}\n\`\`\``,
+  );
+  const { view } = await open([{ steps: [{ say: ["Shall I?", ...blocks].join("\n\n") }] }]);
+  void chat().sendMessage("Remind me", "main");
+  await view.findByText(/can’t be shown/);
+  const refusals = () => view.queryAllByRole("button", { name: "No" });
+  expect(refusals()).toHaveLength(2);
+  await userEvent.click(refusals()[1]!);
+  await until(() => refusals().length === 1);
+  await view.findByText("Not done.");
+});

@@ -1,10 +1,11 @@
-import { CircleAlert, Folder, Quote, TextQuote } from "lucide-react";
+import { CircleAlert, Folder, Quote, RotateCw, TextQuote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { foldersInContext } from "#src/stores/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { isAskedAgain } from "#src/stores/chat/timeline/asked-again.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
@@ -21,7 +22,23 @@ import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 
 /** What the user said, with all that went along. */
-export function Said({ message }: { message: Message }) {
+export const Said = ({ message }: { message: Message }) =>
+  isAskedAgain(message) ? <AskedAgain message={message} /> : <InFull message={message} />;
+
+/** The same words stand above already. */
+function AskedAgain({ message: { content } }: { message: Message }) {
+  const { t } = useTranslation("chat");
+  return (
+    <article aria-label={t("bubble.you")} data-message-bubble="" className="flex justify-end pl-(--column-inset)">
+      <p className="flex items-center gap-1.5 text-footnote text-tertiary" title={content}>
+        <RotateCw className="size-3.5" strokeWidth={1.75} aria-hidden />
+        {t("bubble.askedAgain")}
+      </p>
+    </article>
+  );
+}
+
+function InFull({ message }: { message: Message }) {
   const { t } = useTranslation("chat");
   const { agentId, entryId, conversationId, toEnd } = useMessageContext();
   const { content, quotes = [], media = [], userStatus } = message;

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
 export type Chip = { id: string; label: string };
 
@@ -35,20 +36,19 @@ function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & 
   return (
     <div className={cn("flex flex-wrap gap-2", className)}>
       {chips.map((chip) => (
-        <button
+        <PlainButton
           key={chip.id}
-          type="button"
           disabled={picked !== undefined}
           aria-pressed={picked === chip.id}
           onClick={() => void choose(chip)}
           className={cn(
-            "min-h-8 cursor-pointer rounded-composer px-3.5 py-1 text-left text-footnote font-medium wrap-anywhere transition disabled:cursor-default",
+            "min-h-8 cursor-pointer rounded-composer px-3.5 py-1 text-left text-footnote font-medium wrap-anywhere transition disabled:cursor-default data-held:cursor-default data-held:opacity-100",
             picked === chip.id ? "bg-brand text-on-brand" : cn(idle, "enabled:hover:bg-fill-hover"),
             picked !== undefined && picked !== chip.id && "opacity-30",
           )}
         >
           {chip.label}
-        </button>
+        </PlainButton>
       ))}
     </div>
   );

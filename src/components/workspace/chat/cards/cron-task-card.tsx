@@ -5,6 +5,7 @@ import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { cronAnswerOf, isCronActionDone, wantedTask } from "#src/stores/chat/cron/card.ts";
+import { again } from "#src/services/page/again.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -14,6 +15,8 @@ import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
 import { DecisionCard } from "./decision-card.tsx";
+
+const LOOK_AGAIN_MS = 10_000;
 
 const Line = ({ name, children }: { name: string; children: ReactNode }) =>
   children ? (
@@ -29,22 +32,31 @@ function placeText({ deliver }: CronTask): string {
   return deliveryTargetLabel(deliver?.mode ?? "origin");
 }
 
-type CronTaskCardProps = { message: Message; conversationId: string; agentId: string; task: CronTask };
+type CronTaskCardProps = {
+  message: Message;
+  conversationId: string;
+  agentId: string;
+  task: CronTask;
+  /** Its place among the tasks of the reply. */
+  nth?: number;
+};
 
 /**
  * A scheduled task that the agent wants to make, change or delete. It stands here as the device would get it, whatever
  * the agent says of it: what isn't shown isn't agreed to.
  */
-export function CronTaskCard({ message, conversationId, agentId, task }: CronTaskCardProps) {
+export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }: CronTaskCardProps) {
   const { t } = useTranslation(["schedule", "chat"]);
   const client = useLocalServerClient();
   const zone = useDeviceTimezone();
   const { mode = "create" } = task;
-  const answer = cronAnswerOf(conversationId, message);
+  const answer = cronAnswerOf(conversationId, message, nth);
   const [isDone, setDone] = useState(false);
   const [before, setBefore] = useState<OrvellJob>();
   const isAsked = answer === undefined;
   const key = JSON.stringify(task);
+  // The task that goes is the one that the device has under this id, whatever the agent calls it.
+  const isUnnamed = mode === "delete" && !before;
   useEffect(() => {
     if (!client || !isAsked) return undefined;
     let isWanted = true;
@@ -60,13 +72,15 @@ export function CronTaskCard({ message, conversationId, agentId, task }: CronTas
       if (job.status === "fulfilled") setBefore(job.value);
     };
     void look();
+    const end = isUnnamed ? again(LOOK_AGAIN_MS, () => void look()) : undefined;
     return () => {
       isWanted = false;
+      end?.();
     };
-  }, [client, conversationId, agentId, key, isAsked, message.createdAt]);
+  }, [client, conversationId, agentId, key, isAsked, isUnnamed, message.createdAt]);
 
   const respondCronAction = useChatStore((state) => state.respondCronAction);
-  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice);
+  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice, nth);
   const wanted = wantedTask(task);
   const decision = answer ?? (isDone ? "confirmed" : undefined);
   const isDeletion = mode === "delete";
@@ -82,6 +96,7 @@ export function CronTaskCard({ message, conversationId, agentId, task }: CronTas
       icon={isDeletion ? <CalendarX className="size-4" /> : <CalendarClock className="size-4" />}
       title={t(`schedule:card.title.${mode}`)}
       isDangerous={isDeletion}
+      isUnknown={isUnnamed}
       labels={{ confirm: t(`schedule:card.confirm.${mode}`), cancel: t("schedule:card.cancel") }}
       outcomes={{ confirm: t(`schedule:card.done.${mode}`), cancel: t("schedule:card.declined") }}
       outcome={
@@ -93,8 +108,7 @@ export function CronTaskCard({ message, conversationId, agentId, task }: CronTas
       <dl className="grid gap-2.5">
         {isDeletion ? (
           <>
-            {/* The task that goes is the one that the device has under this id, whatever the agent calls it. */}
-            <Line name={t("schedule:form.name")}>{before?.name ?? task.name}</Line>
+            <Line name={t("schedule:form.name")}>{before?.name ?? (isAsked && !isDone ? "…" : task.name)}</Line>
             <Line name={t("schedule:form.when")}>{whenBefore}</Line>
             <Line name={t("schedule:form.prompt")}>{before?.prompt}</Line>
           </>

@@ -1,8 +1,9 @@
-import { type ReactNode, useRef, useState } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { formatConcernedPath } from "#src/utils/device-files/display-path.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
 import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";
+import { widestFirst } from "./concerned-places.ts";
 import { useReadablePath } from "./readable-path.ts";
 
 type Key = "confirm" | "cancel";
@@ -24,6 +25,8 @@ type DecisionCardProps = {
   labels: Record<Key, string>;
   /** What is confirmed can't simply be taken back. */
   isDangerous?: boolean;
+  /** It isn't known yet what would be confirmed. */
+  isUnknown?: boolean;
   /** What is said once it is decided. */
   outcomes: Record<Key, string>;
   /** What the conversation tells of it. Nothing else counts: an answer that doesn't get out leaves it open. */
@@ -36,9 +39,11 @@ type DecisionCardProps = {
 /** Something that only happens when the user says so, and then once. */
 export function DecisionCard(props: DecisionCardProps) {
   const { icon, title, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
+  const { isUnknown = false } = props;
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
   const [error, setError] = useState<string>();
+  const [isRead, setRead] = useState(true);
   const isBusy = useRef(false);
   const isOpen = outcome.state === "open" || outcome.state === "early";
 
@@ -61,12 +66,13 @@ export function DecisionCard(props: DecisionCardProps) {
     label: labels[key],
     variant: key === "cancel" ? ("secondary" as const) : isDangerous ? ("danger" as const) : ("primary" as const),
     loading: submitting === key,
-    disabled: submitting !== undefined || outcome.state === "early",
+    disabled: submitting !== undefined || outcome.state === "early" || (key === "confirm" && (isUnknown || !isRead)),
     onClick: () => void act(key),
+    question: key === "confirm" ? `${title} ${isUnknown} ${isRead}` : undefined,
   }));
   return (
     <ChatCard icon={icon} title={title} footer={isOpen && <ChatCardActions actions={buttons} />}>
-      {children}
+      <ReadContext value={setRead}>{children}</ReadContext>
       {!isOpen && outcome.state !== "answered" && (
         <p role="status" className="mt-2 text-tertiary">
           {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")}
@@ -81,13 +87,40 @@ export function DecisionCard(props: DecisionCardProps) {
   );
 }
 
-/** The things that a decision is about, all of them. */
-export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
+/** Whether the end of all that a decision is about has been in view. Nobody agrees to what they haven't seen. */
+const ReadContext = createContext((_isRead: boolean): void => {});
+
+/** The things that a decision is about, all of them, the widest first. */
+export const ConcernedPaths = ({ paths }: { paths: readonly string[] }) => (
+  <ReadPaths key={paths.join("\n")} paths={paths} />
+);
+
+function ReadPaths({ paths }: { paths: readonly string[] }) {
   const readable = useReadablePath(formatConcernedPath);
   const list = useScrollEdgeFade<HTMLUListElement>();
+  const tellRead = useContext(ReadContext);
+  useEffect(() => {
+    const box = list.current;
+    if (!box) return undefined;
+    const look = () => {
+      if (box.scrollTop + box.clientHeight < box.scrollHeight - 4) return;
+      tellRead(true);
+      sizes?.disconnect();
+      box.removeEventListener("scroll", look);
+    };
+    tellRead(false);
+    const sizes = typeof ResizeObserver === "undefined" ? undefined : new ResizeObserver(look);
+    sizes?.observe(box);
+    box.addEventListener("scroll", look, { passive: true });
+    look();
+    return () => {
+      sizes?.disconnect();
+      box.removeEventListener("scroll", look);
+    };
+  }, [list, tellRead]);
   return (
     <ul ref={list} className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
-      {paths.map((path) => (
+      {widestFirst(paths).map((path) => (
         <li key={path} className="wrap-anywhere whitespace-normal" title={path}>
           {readable(path)}
         </li>

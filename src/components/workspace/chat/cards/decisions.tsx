@@ -1,6 +1,7 @@
 import { FolderKey, FolderPen, Trash2 } from "lucide-react";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { DeleteConfirm, PermissionRequest, WorkspaceChange } from "./card-data.ts";
+import { widestPlaces } from "./concerned-places.ts";
 import { ConcernedPaths, DecisionCard, type DecisionOutcome } from "./decision-card.tsx";
 
 type Answer = () => Promise<unknown>;
@@ -15,8 +16,9 @@ type PermissionPromptProps = {
 };
 
 /** An agent wants to reach files that aren't its own. */
-export function PermissionPrompt({ request: { paths }, outcome, onRespond, reasonOf }: PermissionPromptProps) {
+export function PermissionPrompt({ request, outcome, onRespond, reasonOf }: PermissionPromptProps) {
   const { t } = useTranslation("chat");
+  const paths = widestPlaces(request.paths);
   return (
     <DecisionCard
       icon={<FolderKey className="size-4" strokeWidth={1.75} />}

@@ -1,5 +1,5 @@
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { formatProducedFileDisplayFolder } from "#src/utils/device-files/display-path.ts";
 import { useReadablePath } from "./readable-path.ts";
 

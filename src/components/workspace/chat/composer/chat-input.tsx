@@ -57,6 +57,8 @@ type ChatInputProps = {
   entryId?: ChatEntryId | undefined;
   /** The composer of a chat that doesn't exist yet. */
   landing?: boolean;
+  /** Where nothing can be sent, the user's wish to do so leads on. */
+  onSubmitInstead?: (() => void) | undefined;
   onSend: SendFromComposer;
   /** A message has been made of the text, in that conversation. */
   onSent: (conversationId: string | undefined) => void;
@@ -134,6 +136,7 @@ export function ChatInput(props: ChatInputProps) {
     files.stopWaiting();
   };
   const steer = () => {
+    if (props.onSubmitInstead) return props.onSubmitInstead();
     const canSteer = selectCanSteer(conversationId)(useChatStore.getState());
     if (!steerEntryAllowed({ awaiting: state.mode === "answer" })) notify.info(t("turnIntent.awaitingInteraction"));
     else if (canSteer && state.mode === "queue" && state.turnId)
@@ -142,6 +145,7 @@ export function ChatInput(props: ChatInputProps) {
   const submit = () => {
     const meant = commands.suggestions[commands.marked];
     if (meant) meant.run();
+    else if (props.onSubmitInstead) props.onSubmitInstead();
     else if (isReadOnly) return;
     else if (text.trim() !== "") {
       if (isReply(intentOf(state)) || files.areReady()) void send(text);

@@ -36,8 +36,10 @@ export function takeAlong(composer: string, written: string, mode: ChosenMode | 
   const skills = composerSkills.take(composer);
   const [chat, { messages }] = [useChatStore.getState(), useLeaving.getState()];
   const files = without(attachmentsShownIn(chat, composer), filesOf(messages)).filter(isAttachmentComplete);
+  // A file that stood before the words has left a blank there.
+  const words = files.length > 0 ? written.replace(/^ +/, "") : written;
   return {
-    text: withSkills(written, skills?.skills ?? []),
+    text: skills ? withSkills(words, skills) : words,
     files,
     quotes: (chat.pendingQuotesByConv[composer] ?? []).filter((quote) => !isLeaving(messages, quote)),
     /** `home` is the composer that gets back what no message was made of. */

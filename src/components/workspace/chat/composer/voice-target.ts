@@ -21,10 +21,13 @@ export type VoiceDraftTarget = {
  */
 export function captureVoiceDraftTarget(key: string, scope = captureDraftScope()): VoiceDraftTarget {
   const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
-  const append = (words: string) =>
-    isDraftScopeActive(scope)
-      ? // What stands there may be no draft yet.
-        setComposerText(key, withDictated(getComposerText(key), words))
-      : appendToDraft(key, words, scope);
+  const append = (words: string) => {
+    if (!isDraftScopeActive(scope)) return appendToDraft(key, words, scope);
+    // What stands there may be no draft yet.
+    const text = withDictated(getComposerText(key), words);
+    setComposerText(key, text);
+    // Words that can't be kept for the next page stand there all the same. Another try would write them twice.
+    return getComposerText(key) === text;
+  };
   return { key, isCurrent, append: (words) => isCurrent() && append(words) };
 }

@@ -2,11 +2,15 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { acceptDeletion, passOnTexts } from "#src/stores/chat/sessions/deletion.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { normalizeAuthorizationStatus } from "#src/services/cloud-consent/index.ts";
 import { useCloudConsentStore } from "#src/stores/cloud-consent/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { openChat, A } from "#test/support/open-chat.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { ChatPanel } from "./chat-panel.tsx";
 
@@ -34,3 +38,34 @@ test("what is sent from a new chat is in sight until the device is found, and ke
   await expect.poll(() => Object.values(chat().messagesByConv).flat()).not.toEqual([]);
   expect(chat().activeConversationId).toBeNull();
 });
+
+test.each([
+  ["the chat", "main", () => acceptDeletion(A), /^This chat was deleted/],
+  ["the agent", "scout", () => passOnTexts("main", "scout"), /Tolv.* was deleted/],
+])(
+  "who writes while another computer deletes %s stays there, and Enter sends nothing",
+  async (_, next, remove, says) => {
+    const { device, frames } = await openChat();
+    onTestFinished(cleanup);
+    onTestFinished(startChatDraftScopeLifecycle());
+    const onGoOn = vi.fn();
+    const agent = { id: "main", name: "Tolv" };
+    await renderInRouter(<ChatPanel agent={agent} conversationId={A} onGoOn={onGoOn} />);
+    const composer = () => document.querySelector<HTMLTextAreaElement>("[data-chat-composer]")!;
+    await expect.poll(composer).toBeTruthy();
+    const box = composer();
+    box.focus();
+    fireEvent.change(box, { target: { value: "Only between us" } });
+    act(remove);
+    await screen.findByText(says);
+    expect([document.activeElement, box.value, useDraftStore.getState().draftsByConv[A]]).toEqual([
+      box,
+      "Only between us",
+      "Only between us",
+    ]);
+    fireEvent.keyDown(box, { key: "Enter", code: "Enter" });
+    const there = newAgentDraftKey("u1", device.sn, next);
+    await expect.poll(() => getDraft(there)).toBe("Only between us");
+    expect([onGoOn.mock.calls, frames("chat.send"), getDraft(A)]).toEqual([[[next]], [], ""]);
+  },
+);

@@ -15,8 +15,10 @@ import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-cons
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { ChatSendContext, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { showInSight } from "#src/stores/chat/view-state/in-sight.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
@@ -66,8 +68,14 @@ export type ChatPanelProps = {
   onConversationCommitted?: ((conversationId: string) => void) | undefined;
   /** The agent has got a message; what waits for it doesn't count. */
   onMessageAccepted?: (() => void) | undefined;
+  /** Shows a new chat with that agent: this one was deleted elsewhere. Without it the page does so by itself. */
+  onGoOn?: (agentId: string) => void;
   composerRef?: Ref<ChatInputHandle>;
 };
+
+const LandingMessengers = laterComponent(
+  async () => (await import("../../im-channel/chat/landing-messengers.tsx")).LandingMessengers,
+);
 
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
@@ -87,6 +95,14 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const scope = useViewScope(conversationId, props.place);
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
   const draftKey = useDraftKeyOf(agent.id, conversationId, props.place);
+  const deleted = useChatStore(({ deletedInSight }) => deletedInSight[draftKey ?? ""]);
+  const isDeleted = deleted !== undefined && props.onGoOn !== undefined;
+  const goOn = () => {
+    if (!deleted || !draftKey) return;
+    useChatStore.getState().takeUnsentAlong(draftKey, { agentId: deleted.next, isAsked: true });
+    props.onGoOn?.(deleted.next);
+    composer.current?.focus();
+  };
   const plannedTask = usePlannedTask(agent.id, composer);
   const waysOn = useWaysOn(conversationId, composer);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
@@ -95,7 +111,8 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const isBeginning = conversationId === null && beginning?.blankChat === blankChat;
   if (beginning && !isBeginning) setBeginning(undefined);
   const first = isBeginning ? beginning : undefined;
-  const landing = props.landing === true && first === undefined && (conversationId === null || history.isEmpty);
+  const landing =
+    props.landing === true && !isDeleted && first === undefined && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
   const send = useSend(props, blankChat, list, (text, files) => {
     if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
@@ -103,6 +120,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   });
   useImperativeHandle(composerRef, () => composer.current!);
 
+  useEffect(() => (draftKey ? showInSight(draftKey) : undefined), [draftKey]);
   useEffect(() => (conversationId ? acquireChatUxSessionLease(conversationId) : undefined), [conversationId]);
   useEffect(
     () => useWorkspaceStore.getState().retainAgentModelContext(agent.id, conversationId),
@@ -117,7 +135,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const isUntouched = first === undefined && (conversationId === null || history.isEmpty);
   const Starts = props.landingParts?.Starts;
   let above: ReactNode = <div className="flex-1" />;
-  if (landing) above = props.landingParts?.greeting ?? <LandingGreeting />;
+  if (isDeleted && messages)
+    above = <messages.DeletedChat agent={agent} deleted={deleted} draftKey={draftKey} onGoOn={goOn} />;
+  else if (landing) above = props.landingParts?.greeting ?? <LandingGreeting />;
   else if (props.intro && isUntouched) above = props.intro;
   else if (first !== undefined)
     above = messages ? <messages.FirstMessage agentId={agent.id} text={first.text} files={first.files} /> : above;
@@ -179,6 +199,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
+            onSubmitInstead={goOn}
             entryId={props.entryId}
             onSend={async (text, options) => {
               let stands = false;
@@ -204,14 +225,17 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             }}
           />
         ) : (
-          <LandingStarts
-            onPrompt={(prompt) => {
-              // It may take a while to leave, and what is typed meanwhile belongs there.
-              composer.current?.focus();
-              return composer.current?.submitPrompt(prompt);
-            }}
-            onPlan={plannedTask.begin}
-          />
+          <>
+            <LandingStarts
+              onPrompt={(prompt) => {
+                // It may take a while to leave, and what is typed meanwhile belongs there.
+                composer.current?.focus();
+                return composer.current?.submitPrompt(prompt);
+              }}
+              onPlan={plannedTask.begin}
+            />
+            {messages && <LandingMessengers agent={agent} />}
+          </>
         ))}
     </section>
   );

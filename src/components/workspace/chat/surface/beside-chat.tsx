@@ -3,7 +3,7 @@ import type { FilePreviewOpener } from "#src/components/preview/file-preview-con
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { SHEET_MIN, SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
-import { useFollowedPage } from "#src/components/workspace/right-workspace/browser/host/followed-page.ts";
+import { hasOpenPage, useFollowedPage } from "#src/components/workspace/right-workspace/browser/host/followed-page.ts";
 import { useRightWorkspaceController } from "#src/components/workspace/right-workspace/controller.ts";
 import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-workspace/memory.tsx";
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
@@ -106,10 +106,13 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const { toggle: toggleSheet } = controller;
   const toggle = useMemo(() => (isWide ? toggleSheet : () => setDrawerOpen(true)), [isWide, toggleSheet]);
+  const onMessageAccepted = useCallback(
+    () => clearBrowserTarget(hasOpenPage(conversationId)),
+    [clearBrowserTarget, conversationId],
+  );
   useLayoutEffect(
-    () =>
-      onChange({ opener, isOpen, isCovering, toggle, onMessageAccepted: clearBrowserTarget, onConversation: moveTo }),
-    [onChange, opener, isOpen, isCovering, toggle, clearBrowserTarget, moveTo],
+    () => onChange({ opener, isOpen, isCovering, toggle, onMessageAccepted, onConversation: moveTo }),
+    [onChange, opener, isOpen, isCovering, toggle, onMessageAccepted, moveTo],
   );
   return (
     <div ref={setMarker} className="contents">

@@ -21,7 +21,7 @@ export const TextItemBlock = memo(({ activity: listed, hostText }: TextItemBlock
   // A turn that was cut off leaves rows that seem to go on.
   const streaming = status === "streaming" && !terminal;
   const active = softReveal?.active === true && streaming;
-  const live = useStreamingText(canonicalOmitted ? messageId : "");
+  const live = useStreamingText(canonicalOmitted && !terminal ? messageId : "");
   const resets = useStreamingResetVersion(messageId, softReveal?.scope, canonicalOmitted && active);
   const ended = status === "error" || status === "aborted";
   return (

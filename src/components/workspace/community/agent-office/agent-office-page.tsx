@@ -2,7 +2,6 @@ import { Scan, Sofa } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
-import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useTranslation as useFurnishingTexts } from "#src/i18n/furnishing.ts";
 import { isEditable } from "#src/utils/editable.ts";
@@ -19,15 +18,10 @@ import { OfficeAgentAccessibleRoster } from "./presentation/accessible-roster.ts
 import { useAgentOfficeIndex } from "./roster.ts";
 import type { TownViewCommand } from "./infrastructure/scene/camera/town-camera.ts";
 import { AgentOfficeErrorBoundary } from "./scene-boundary.tsx";
+import { useOfficeScene } from "./scene-module.ts";
 
 const OFFICE_LOADING_MINIMUM_MS = 700;
 const OFFICE_LOADING_TIMEOUT_MS = 30_000;
-
-/** The 3D engine comes with the first visit, or when somebody is about to open the office. */
-export const useSceneModule = laterModule(
-  () => import("./infrastructure/scene/office-scene.tsx"),
-  () => undefined,
-);
 
 /** Asked on a spare canvas, before anything large is loaded. */
 function canDraw(): boolean {
@@ -62,12 +56,12 @@ export function AgentOfficePage({ entryAgentId, isActive, onOpenChat }: AgentOff
   const windows = useOfficeWindows();
   const furnishing = useFurnishing(agents);
   const { editor, isTrying } = furnishing;
-  const module = useSceneModule(hasGraphics);
   const loading = useLoading(scene);
   const fail = useCallback((error: unknown) => {
     console.warn("[agent-office] the scene has failed:", error);
     setFailed(true);
   }, []);
+  const module = useOfficeScene(hasGraphics && !hasFailed, fail);
   useEffect(() => {
     if (scene && entryAgentId) scene.focusResident(entryAgentId);
   }, [scene, entryAgentId]);

@@ -1,20 +1,24 @@
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import { sortAgentsByCreatedAsc } from "#src/utils/agent-sort.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
-import { useSceneModule } from "./agent-office-page.tsx";
-import { officeCharacterModelPath, officeCharacterProfileForSelection } from "./domain/character-profiles.ts";
+import { officeCharacterModelPath, officeCharacterProfilesForTeam } from "./domain/character-profiles.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { getAgentOfficeEnabled } from "./preferences.ts";
+import { loadOfficeScene } from "./scene-module.ts";
 
 const AT_ONCE = 3;
+const MOST_BYTES = 32 * 1024 * 1024;
 let preparation: Promise<void> | undefined;
 
 /** What the picture can't begin without: who lives there, how they move, and what most of them sit at. */
 const entryAssets = () => [
   "models/agent-office/office-actions.glb",
   ...new Set(
-    useWorkspaceStore
-      .getState()
-      .agents.map(({ id }) => officeCharacterModelPath(officeCharacterProfileForSelection(id))),
+    [
+      ...officeCharacterProfilesForTeam(
+        sortAgentsByCreatedAsc(useWorkspaceStore.getState().agents).map(({ id }) => id),
+      ).values(),
+    ].map(officeCharacterModelPath),
   ),
   ...["workstation-desk", "workstation-chair", "meeting-chair-office", "sofa-three-seat"].map(
     (name) => `models/agent-office/furniture/${name}.glb`,
@@ -24,18 +28,19 @@ const entryAssets = () => [
 const mayGoOn = () =>
   document.visibilityState === "visible" && useTurnStateStore.getState().turnStateBySession.size === 0;
 
-async function fetchAhead(paths: readonly string[]): Promise<boolean> {
+async function fetchAhead(paths: readonly string[], atOnce = AT_ONCE): Promise<boolean> {
   const waiting = [...paths];
+  let bytes = 0;
   const work = async () => {
     for (let path = waiting.shift(); path; path = waiting.shift()) {
-      if (!mayGoOn()) return false;
+      if (!mayGoOn() || bytes > MOST_BYTES) return false;
       const answer = await fetch(publicAsset(path), { cache: "force-cache" });
       if (!answer.ok) throw new Error(`office-preload-${answer.status}`);
-      await answer.arrayBuffer();
+      bytes += (await answer.arrayBuffer()).byteLength;
     }
     return true;
   };
-  return (await Promise.all(Array.from({ length: AT_ONCE }, work))).every(Boolean);
+  return (await Promise.all(Array.from({ length: atOnce }, work))).every(Boolean);
 }
 
 /** Somebody points at the office: what it needs comes while the hand is still on its way. */
@@ -45,7 +50,38 @@ export function prepareAgentOfficeEntry(): void {
 }
 
 /** What failed or was put off is tried again with the next sign. */
-async function prepare(): Promise<void> {
-  const [module, assets] = await Promise.allSettled([useSceneModule.load(), fetchAhead(entryAssets())]);
+async function prepare(atOnce?: number): Promise<void> {
+  const [module, assets] = await Promise.allSettled([loadOfficeScene(), fetchAhead(entryAssets(), atOnce)]);
   if (module.status === "rejected" || assets.status === "rejected" || !assets.value) preparation = undefined;
+}
+
+/** Long enough after the start that nobody waits for anything else. */
+const IDLE_AFTER_MS = 60_000;
+interface Connection {
+  saveData?: boolean;
+  effectiveType?: string;
+}
+/** A computer that has both to spare, and a line that isn't counted. */
+function canWarmUp(): boolean {
+  const { connection, deviceMemory, hardwareConcurrency } = navigator as Navigator & {
+    connection?: Connection;
+    deviceMemory?: number;
+  };
+  const isSlow = connection?.saveData === true || /2g/.test(connection?.effectiveType ?? "");
+  return !isSlow && !(hardwareConcurrency && hardwareConcurrency < 6) && !(deviceMemory && deviceMemory < 8);
+}
+
+/** When the page has nothing to do, the office comes nearer: one file after the other. The answer calls it off. */
+export function warmOfficeUpAtIdle(): () => void {
+  let idle = 0;
+  const warm = () => {
+    const isReady = useWorkspaceStore.getState().agents.length > 0 && getAgentOfficeEnabled() && canWarmUp();
+    if (preparation || !isReady || !mayGoOn()) return;
+    preparation = prepare(1);
+  };
+  const timer = setTimeout(() => (idle = requestIdleCallback(warm)), IDLE_AFTER_MS);
+  return () => {
+    clearTimeout(timer);
+    cancelIdleCallback(idle);
+  };
 }

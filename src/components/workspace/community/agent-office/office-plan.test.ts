@@ -113,9 +113,9 @@ test("the town is the same on every computer, down to its grass", () => {
     ),
   ).toMatchInlineSnapshot(`
     [
-      "d0cc5c3236f123cd",
-      "512e643b6510a7b3",
-      "65a240e9bfcc3917",
+      "3f0dfb40852f240f",
+      "ba7e23cc5f1d3428",
+      "59b828131ac94a55",
     ]
   `);
 });

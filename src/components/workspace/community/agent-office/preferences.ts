@@ -33,7 +33,6 @@ export const useAgentOfficeEnabled = (): boolean =>
 /** Whether an agent is seen from near, at its desk. */
 const getAgentOfficePresenceMode = (): "desk" | "off" =>
   storage.getString(STORAGE_KEYS.agentOfficePresence) === "off" ? "off" : "desk";
-export const setAgentOfficePresenceMode = (mode: "desk" | "off"): void => keep(STORAGE_KEYS.agentOfficePresence, mode);
 export const useAgentOfficePresenceMode = (): "desk" | "off" =>
   useSyncExternalStore(subscribeAgentOfficePresenceMode, getAgentOfficePresenceMode);
 

@@ -9,7 +9,7 @@ import {
   writeOfficeDeskAssignments,
 } from "./desk-assignments.ts";
 import { officeAccentForAgent } from "./domain/accents.ts";
-import { officeCharacterProfileForSelection } from "./domain/character-profiles.ts";
+import { officeCharacterProfilesForTeam } from "./domain/character-profiles.ts";
 import { buildActiveAgentPhases, type OfficeAgent } from "./domain/office-agent.ts";
 import { officeDayKey, officeMillisecondsUntilNextDay, officePersonalitiesForAgents } from "./domain/personalities.ts";
 
@@ -95,6 +95,7 @@ export function useAgentOfficeIndex(): readonly OfficeAgent[] {
       ),
     [ordered, dayKey],
   );
+  const characters = useMemo(() => officeCharacterProfilesForTeam(ordered.map(({ id }) => id)), [ordered]);
   return useMemo(() => {
     const active = buildActiveAgentPhases(sessions, agentBySession, phases);
     return ordered.map(({ id, name, avatar }): OfficeAgent => {
@@ -105,12 +106,12 @@ export function useAgentOfficeIndex(): readonly OfficeAgent[] {
         name,
         avatar,
         accent: officeAccentForAgent(id),
-        characterProfileId: officeCharacterProfileForSelection(id),
+        characterProfileId: characters.get(id)!,
         ...(deskIndex === undefined ? {} : { deskIndex }),
         ...(personality ? { personality } : {}),
         // What runs now counts more than what has just ended.
         ...(active.get(id) ?? { state: endings.get(id) ?? "idle" }),
       };
     });
-  }, [ordered, desks, personalities, sessions, agentBySession, phases, endings]);
+  }, [ordered, desks, personalities, characters, sessions, agentBySession, phases, endings]);
 }

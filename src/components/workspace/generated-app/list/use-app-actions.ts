@@ -5,6 +5,7 @@ import { t as translate } from "#src/i18n/apps.ts";
 import type { AppDraft } from "#src/services/local-server/domains/app-records.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
@@ -65,7 +66,9 @@ export function useDraftActions(forget: (id: string) => void) {
       });
       // Another device may have another draft under this id.
       if (!isSure || !client || getCurrentLocalServerClient()?.deviceSn !== client.deviceSn) return;
-      await client.discardNasAppDraft(draft.id).then(
+      const discard = () => client.discardNasAppDraft(draft.id).then(() => true);
+      const isGone = async () => !(await client.listNasAppDrafts()).some(({ id }) => id === draft.id) || undefined;
+      await settled(discard, isGone).then(
         () => forget(draft.id),
         (error: unknown) => notify.error(translate("apps:draft.discardFailed"), { cause: error }),
       );

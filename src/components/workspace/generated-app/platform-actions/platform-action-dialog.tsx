@@ -1,11 +1,12 @@
 import { ChevronDown, Clock, TriangleAlert } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import {
   AlertDialog,
   AlertDialogContent,
   AlertDialogDescription,
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -22,9 +23,6 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { findLiveApp, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { AppIcon } from "../app-icon.tsx";
 import { ForeignText, paramLabel, shortValue, valueText } from "./param-text.tsx";
-
-/** A question may come under a finger that is already on its way down. */
-const ARMED_AFTER_MS = 600;
 
 type AppPlatformActionDialogProps = {
   client: LocalServerClient;
@@ -48,7 +46,6 @@ export function AppPlatformActionDialog({
   const { t } = useTranslation(["common", "apps"]);
   const { apps } = useNasAppCatalog(client.deviceSn);
   const content = useRef<HTMLDivElement>(null);
-  const isArmed = useArmed();
   const [busy, setBusy] = useState<PlatformDecision>();
   const [isAlwaysRefused, setAlwaysRefused] = useState(false);
   const [isWhole, setWhole] = useState(false);
@@ -58,7 +55,7 @@ export function AppPlatformActionDialog({
   const icon = findLiveApp(apps, pending.app);
 
   const decide = async (decision: PlatformDecision) => {
-    if (busy || !isArmed() || (decision === "always" && !canBeAlways)) return;
+    if (busy || (decision === "always" && !canBeAlways)) return;
     setBusy(decision);
     try {
       await decideAppPlatformPending(client, pending.id, decision);
@@ -80,7 +77,7 @@ export function AppPlatformActionDialog({
     }
   };
   const later = () => {
-    if (!busy && isArmed()) onLater();
+    if (!busy) onLater();
   };
 
   const params = listPlatformActionParams(pending.params);
@@ -153,30 +150,38 @@ export function AppPlatformActionDialog({
           <Button variant="ghost" size="dialog" className="mr-auto -ml-3 text-secondary" onClick={later}>
             {t("apps:platformActions.later")}
           </Button>
-          <Button variant="outline" size="dialog" busy={busy === "deny"} onClick={() => void decide("deny")}>
+          <AgreeButton
+            question={pending.id}
+            variant="outline"
+            size="dialog"
+            busy={busy === "deny"}
+            onClick={() => void decide("deny")}
+          >
             {t("apps:platformActions.deny")}
-          </Button>
+          </AgreeButton>
           {canBeAlways && (
-            <Button variant="outline" size="dialog" busy={busy === "always"} onClick={() => void decide("always")}>
+            <AgreeButton
+              question={pending.id}
+              variant="outline"
+              size="dialog"
+              busy={busy === "always"}
+              onClick={() => void decide("always")}
+            >
               {t("apps:platformActions.always")}
-            </Button>
+            </AgreeButton>
           )}
-          <Button size="dialog" busy={busy === "allow_once"} onClick={() => void decide("allow_once")}>
+          <AgreeButton
+            question={pending.id}
+            size="dialog"
+            busy={busy === "allow_once"}
+            onClick={() => void decide("allow_once")}
+          >
             {t("apps:platformActions.once")}
-          </Button>
+          </AgreeButton>
         </footer>
       </AlertDialogContent>
     </AlertDialog>
   );
-}
-
-function useArmed(): () => boolean {
-  const armed = useRef(false);
-  useEffect(() => {
-    const timer = setTimeout(() => (armed.current = true), ARMED_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  return () => armed.current;
 }
 
 function ParamRow({ param, isWhole }: { param: PlatformActionParam; isWhole: boolean }) {

@@ -9,7 +9,7 @@ import {
   AlertDialogStatus,
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
-import { Button } from "#src/components/ui/button.tsx";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import { authorTakeDownStoreAsset, cancelStoreSubmission } from "#src/services/app-store/author.ts";
@@ -79,9 +79,15 @@ export function AppStoreAuthorActionDialog({ target, onClose, onDone }: AppStore
         </AlertDialogHeader>
         <AlertDialogFooter layout="stacked">
           <AlertDialogCancel disabled={busy}>{t("cancel")}</AlertDialogCancel>
-          <Button variant="destructive" size="dialog" busy={busy} onClick={() => void confirm()}>
+          <AgreeButton
+            question={`${action} ${target?.name}`}
+            variant="destructive"
+            size="dialog"
+            busy={busy}
+            onClick={() => void confirm()}
+          >
             {t(`apps:storeSubmit.author.${action}Confirm`)}
-          </Button>
+          </AgreeButton>
         </AlertDialogFooter>
       </AlertDialogContent>
     </AlertDialog>

@@ -19,6 +19,7 @@ import {
   AppStoreCloudTokenMissingError,
 } from "#src/services/local-server/domains/store-submissions.ts";
 import { LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -124,7 +125,22 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     if (!client) return setRequestError("offline");
     setPhase({ phase: "submitting" });
     try {
-      const job = await client.submitAppToStore(app.name, appStoreSubmitRequestBody(form, check.intent));
+      const earlier = (await client.getAppStoreSubmission(app.name).catch(() => undefined))?.job?.id;
+      const job = await settled(
+        () => client.submitAppToStore(app.name, appStoreSubmitRequestBody(form, check.intent)),
+        // The store may review it already, so nobody hears that it wasn't handed in before the device has said so.
+        async () => {
+          for (; isHere(); await pause(POLL_MS)) {
+            try {
+              const job = (await getCurrentLocalServerClient()?.getAppStoreSubmission(app.name))?.job;
+              return job?.id === earlier ? undefined : job;
+            } catch (error) {
+              if (!(error instanceof LocalTransportError)) throw error;
+            }
+          }
+          return undefined;
+        },
+      );
       if (!isHere()) return;
       setPhase({ phase: "progress", job });
       onChange();

@@ -1,6 +1,7 @@
 import { MessagesSquare } from "lucide-react";
 import { useState } from "react";
 import { useStore } from "zustand";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
@@ -186,9 +187,9 @@ function LeaveStep({
         <Button variant="outline" size="sm" disabled={isBusy} onClick={onBack}>
           {t("disconnect.keep")}
         </Button>
-        <Button variant="destructive" size="sm" busy={isBusy} onClick={() => void leave()}>
+        <AgreeButton variant="destructive" size="sm" busy={isBusy} onClick={() => void leave()}>
           {t("disconnect.confirm")}
-        </Button>
+        </AgreeButton>
       </div>
     </>
   );

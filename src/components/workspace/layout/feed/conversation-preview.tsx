@@ -6,7 +6,6 @@ import { usePlacement } from "#src/components/ui/menu/use-placement.ts";
 import { TOOLTIP_Z } from "#src/components/ui/overlay/layers.ts";
 import { getOverlayRoot } from "#src/components/ui/overlay/overlay-root.ts";
 import { usePresence } from "#src/components/ui/overlay/use-presence.ts";
-import { t } from "#src/i18n/chat.ts";
 import { deriveSessionLiveStatus } from "#src/stores/chat/converters/live-status.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -63,7 +62,7 @@ function LiveStatus({ conversationId }: { conversationId: string }) {
   const status = useChatStore(
     useShallow(({ messagesByConv }) => deriveSessionLiveStatus(messagesByConv[conversationId], phase, isRunning)),
   );
-  const text = phase?.phase === "clarify" ? t("chat:session.asks") : (status.phaseText ?? status.statusLabel);
+  const text = status.phaseText ?? status.statusLabel;
   return text ? <p className={cn("mt-2", status.statusTone === "error" && "text-error")}>{text}</p> : null;
 }
 

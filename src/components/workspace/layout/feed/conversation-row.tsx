@@ -1,9 +1,9 @@
 import { Ellipsis } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, type PointerEvent, useRef } from "react";
+import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import type { SessionAttention } from "#src/stores/chat/converters/session-attention.ts";
-import { isComposing } from "#src/utils/composing.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
 import { keepTitle, keptTitle } from "./renaming.ts";
 
@@ -152,10 +152,8 @@ export function TitleInput({ title, label, onDone }: TitleInputProps) {
     onDone(name, byKey);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (isComposing(event.nativeEvent) || (event.key !== "Enter" && event.key !== "Escape")) return;
-    event.preventDefault();
-    event.stopPropagation();
-    end(event.key === "Enter" ? event.currentTarget.value : null, true);
+    const ending = endingKey(event);
+    if (ending) end(ending === "keep" ? event.currentTarget.value : null, true);
   };
   return (
     <li className="flex h-8.5 items-center">

@@ -1,13 +1,12 @@
 import { useLocation } from "@tanstack/react-router";
 import { useEffect } from "react";
+import { isDialogOpen } from "#src/components/ui/overlay/focus.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 
-/** Some dialogs stay in the page while they are closed. */
-const COVERING = ":is([role=dialog], [role=alertdialog]):not([data-state=closed]), [data-settings-page]";
 /** Screens of the library have a search of their own. */
 const LIBRARY = /^\/workspace\/(files|photos|context)(\/|$)/;
 
@@ -15,7 +14,8 @@ function onKeyDown(event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
   if (event.defaultPrevented || event.repeat || isComposing(event)) return;
   if (key.toLowerCase() !== "k" || !(metaKey || ctrlKey) || altKey || shiftKey) return;
-  if (useShortcutStore.getState().recording || document.querySelector(COVERING)) return;
+  const isCovered = isDialogOpen() || document.querySelector("[data-settings-page]") !== null;
+  if (useShortcutStore.getState().recording || isCovered) return;
   event.preventDefault();
   useWorkspaceStore.getState().setRailExpanded(true);
   useConversationSearchStore.getState().show();

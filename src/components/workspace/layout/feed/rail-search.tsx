@@ -44,8 +44,11 @@ export function RailSearch() {
   }, [found.loading]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return;
-    if (event.key === "Escape") hide();
-    else if (event.key === "Enter" && event.target === field.current) {
+    if (event.key === "Escape") {
+      event.preventDefault();
+      hide();
+    } else if (event.key === "Enter" && event.target === field.current) {
+      event.preventDefault();
       isEntered.current = found.loading;
       openFirst(search.current);
     } else moveAlongConversations(event);

@@ -1,18 +1,12 @@
-import { cleanup, render } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { render } from "@testing-library/react";
+import { expect, test } from "vitest";
 import { SearchSnippet } from "./search-snippet.tsx";
 
-afterEach(cleanup);
-
-test.each<[string, string, string[]]>([
-  ["one <mark>hit</mark> and <b>more</b>", "one hit and <b>more</b>", ["hit"]],
-  ["an <mark>open end", "an open end", ["open end"]],
-  ["a </mark>stray end", "a stray end", []],
-  ["<mark>a</mark><mark>b</mark>", "ab", ["a", "b"]],
-])("%s", (text, shown, hits) => {
+test.each([
+  ['```cron-summary {"job_id":"a1b2","name":"<mark>Water</mark> the plants","sched', "Water the plants"],
+  ['_id":"a1","name":"Bins","prompt":"Take the <mark>bins</mark> out","timezone":null}', "Bins, Take the bins out"],
+  ['Set "name": to <mark>that</mark>', 'Set "name": to that'],
+])("what is found in %s reads as words", (text, words) => {
   const { container } = render(<SearchSnippet text={text} />);
-  expect([container.textContent, [...container.querySelectorAll("mark")].map((mark) => mark.textContent)]).toEqual([
-    shown,
-    hits,
-  ]);
+  expect(container.textContent).toBe(words);
 });

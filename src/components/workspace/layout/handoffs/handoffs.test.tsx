@@ -2,10 +2,7 @@ import { act, cleanup, screen } from "@testing-library/react";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
 import type { TrayOpenRequest } from "#shared/tray.ts";
-import {
-  photoContextActions,
-  type PhotoContextRequest,
-} from "#src/components/workspace/content/photo-context-actions.ts";
+import { photoContextActions, type PhotoContextRequest } from "#src/components/workspace/photos/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

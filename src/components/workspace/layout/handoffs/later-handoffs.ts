@@ -1,8 +1,12 @@
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
 import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
+import { useTrayRequests } from "./use-tray-requests.ts";
+import { useWorkspaceShortcuts } from "./use-workspace-shortcuts.ts";
 
-/** What other pages and windows hand over to this one, once they have come themselves. */
+/** What other pages, windows and the keyboard hand over to this one, once they have come themselves. */
 export function LaterHandoffs(): null {
+  useTrayRequests();
+  useWorkspaceShortcuts();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
   return null;

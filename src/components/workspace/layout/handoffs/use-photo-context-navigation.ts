@@ -1,9 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect } from "react";
-import {
-  photoContextActions,
-  type PhotoContextRequest,
-} from "#src/components/workspace/content/photo-context-actions.ts";
+import { photoContextActions, type PhotoContextRequest } from "#src/components/workspace/photos/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";

@@ -1,6 +1,10 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/chat.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { isChatSessionUnavailable, isSessionGoneError } from "#src/stores/chat/sessions/availability.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useOpenConversation } from "../feed/use-open-conversation.ts";
 import { onlyPage } from "./chat-place.ts";
@@ -15,10 +19,22 @@ async function reachDevice(deviceSn: string | undefined): Promise<boolean> {
 
 type Session = { agentId: string; sessionId: string; deviceSn?: string | undefined };
 
+/** Whether the conversation was deleted. Whoever can't be asked, or doesn't say so, may still have it. */
+async function isDeleted({ agentId, sessionId }: Session): Promise<boolean> {
+  if (isChatSessionUnavailable(sessionId)) return true;
+  const isListed = useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === sessionId);
+  const client = useConnectionStore.getState().result?.client;
+  if (isListed || !client) return false;
+  return client.getChatSession(agentId, sessionId).then(() => false, isSessionGoneError);
+}
+
 /** Shows a conversation for who comes from outside of the chat, on whichever device it is. */
 export function useShowSession() {
   const openConversation = useOpenConversation(onlyPage);
   return async ({ agentId, sessionId, deviceSn }: Session): Promise<void> => {
-    if (await reachDevice(deviceSn)) await openConversation(agentId, sessionId);
+    if (!(await reachDevice(deviceSn))) return;
+    // Another chat in its place would pass for the one that was meant.
+    if (await isDeleted({ agentId, sessionId })) notify.info(t("chat:deleted.chat"), { id: "chat-deleted" });
+    else await openConversation(agentId, sessionId);
   };
 }

@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
 import type { TrayOpenRequest } from "#shared/tray.ts";
+import { markNotificationRead } from "#src/services/notifications/feed.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -18,10 +19,7 @@ export function useTrayRequests(): void {
     if (request.action === "new-task") return openBlankChat();
     if (request.action === "session") {
       const { notificationId } = request;
-      if (notificationId)
-        void import("#src/services/notifications/feed.ts")
-          .then((feed) => feed.markNotificationRead(notificationId))
-          .catch(() => {});
+      if (notificationId) void markNotificationRead(notificationId).catch(() => {});
       return showSession(request);
     }
     void navigate({ to: ".", search: searchWithoutSettings });

@@ -2,6 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { railLibrary } from "#src/components/workspace/files/pages.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -19,9 +20,7 @@ import { railChrome, RailTop } from "./rail-top.tsx";
 import { RailUser } from "./rail-user.tsx";
 import { type SidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resize.tsx";
 
-const WorkspaceContextLibrary = laterComponent(
-  async () => (await import("../../context-library/workspace-library.tsx")).WorkspaceContextLibrary,
-);
+const WorkspaceContextLibrary = laterComponent(async () => (await railLibrary()).WorkspaceContextLibrary);
 
 const setBeside = (beside: HTMLElement | null) => useRailLibrary.setState({ beside });
 

@@ -2,7 +2,7 @@ import { PanelLeft, Search } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
-import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
+import { leavesCornerToButtons, usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
@@ -29,9 +29,8 @@ export function RailToggle() {
 export type RailChrome = "none" | "mac-buttons" | "bar" | "bar-with-toggle";
 
 export function railChrome(): RailChrome {
-  const host = desktop();
-  if (host?.platform === "darwin") return "mac-buttons";
-  if (host?.window?.usesNativeWindowControls) return "bar-with-toggle";
+  if (leavesCornerToButtons()) return "mac-buttons";
+  if (desktop()?.window?.usesNativeWindowControls) return "bar-with-toggle";
   return usesFramelessControls() ? "bar" : "none";
 }
 

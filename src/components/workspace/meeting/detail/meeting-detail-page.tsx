@@ -12,6 +12,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
+import { ContextChat } from "#src/components/workspace/files/index.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useExposure } from "#src/hooks/use-exposure.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -42,9 +43,6 @@ import { MeetingTitle } from "./title.tsx";
 import { MeetingTranscriptView } from "./transcript.tsx";
 import { useChatAboutMeeting } from "./use-chat-about-meeting.ts";
 
-const ContextChat = laterComponent(
-  async () => (await import("#src/components/workspace/context-library/chat/context-chat.tsx")).ContextChat,
-);
 const MeetingExportDialog = laterComponent(
   async () => (await import("../export/export-dialog.tsx")).MeetingExportDialog,
 );

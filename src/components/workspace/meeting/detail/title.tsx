@@ -1,11 +1,11 @@
 import { useRef, useState } from "react";
 import { cut } from "#shared/cut.ts";
+import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { renameMeeting } from "#src/stores/meetings/list/changes.ts";
-import { isComposing } from "#src/utils/composing.ts";
 import { untitledLabel } from "../list/untitled.ts";
 
 const LONGEST_TITLE = 100;
@@ -15,7 +15,7 @@ const LEAST_WIDTH = 180;
 export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
-  const [editing, setEditing] = useState<{ text: string; width: number }>();
+  const [editing, setEditing] = useState<{ text: string; before: string; width: number }>();
   /** Who ends it by a key stays where they were. */
   const staysHere = useRef(false);
   const shown = meeting.title || t(untitledLabel(meeting));
@@ -31,12 +31,11 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
           title={client ? t("rename") : shown}
           disabled={!client}
           className="max-w-full truncate rounded-chip enabled:cursor-text"
-          onClick={({ currentTarget }) =>
-            setEditing({
-              text: cut(meeting.title, LONGEST_TITLE),
-              width: Math.max(LEAST_WIDTH, Math.ceil(currentTarget.offsetWidth) + 24),
-            })
-          }
+          onClick={({ currentTarget }) => {
+            const before = cut(meeting.title, LONGEST_TITLE);
+            const width = Math.max(LEAST_WIDTH, Math.ceil(currentTarget.offsetWidth) + 24);
+            setEditing({ text: before, before, width });
+          }}
         >
           {shown}
         </button>
@@ -46,7 +45,8 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
   const save = () => {
     setEditing(undefined);
     const title = editing.text.trim();
-    if (title && title !== meeting.title) void renameMeeting(meeting.id, title);
+    // Who changed nothing keeps whatever title it has got meanwhile.
+    if (title && title !== editing.before.trim()) void renameMeeting(meeting.id, title);
   };
   return (
     <Input
@@ -61,10 +61,10 @@ export function MeetingTitle({ meeting }: { meeting: Meeting }) {
       onChange={({ target }) => setEditing({ ...editing, text: target.value })}
       onBlur={save}
       onKeyDown={(event) => {
-        if (isComposing(event.nativeEvent)) return;
-        staysHere.current = event.key === "Enter" || event.key === "Escape";
-        if (event.key === "Enter") event.currentTarget.blur();
-        if (event.key === "Escape") setEditing(undefined);
+        const ending = endingKey(event);
+        staysHere.current = ending !== undefined;
+        if (ending === "keep") event.currentTarget.blur();
+        if (ending === "drop") setEditing(undefined);
       }}
     />
   );

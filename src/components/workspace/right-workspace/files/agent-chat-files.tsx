@@ -25,7 +25,7 @@ export function AgentChatFiles({ client, agentId, onShowNewest }: AgentChatFiles
   const { t } = useTranslation("chat");
   const [search, setSearch] = useState("");
   const [filter, setFilter] = useState<FileFilter>("all");
-  const { sections, isLoading, hasFailed, hasMore, loadMore, retry } = useProducedSections(
+  const { sections, isLoading, hasFailed, isStuck, hasMore, loadMore, retry } = useProducedSections(
     client,
     agentId,
     search,
@@ -70,6 +70,11 @@ export function AgentChatFiles({ client, agentId, onShowNewest }: AgentChatFiles
         )}
         {sections.length === 0 && !isLoading && !hasFailed && (
           <AgentChatFilesEmpty filtered={filtered} onClearFilters={clear} />
+        )}
+        {isStuck && (
+          <p role="alert" className="mx-4 mt-4 text-footnote text-error">
+            {t("capabilities.notLoaded")}
+          </p>
         )}
         {hasMore && (
           <Button variant="ghost" size="sm" className="m-4 self-start" busy={isLoading} onClick={loadMore}>

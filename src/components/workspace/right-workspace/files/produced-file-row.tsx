@@ -1,14 +1,17 @@
 import { Download } from "lucide-react";
 import { useId } from "react";
+import { FileType } from "#shared/device-files.ts";
 import { PictureOr } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { dragItemsToNasItems, writeContextTreeDrag } from "#src/components/workspace/files/index.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { madeAt, type ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { categoryOf } from "./filters.ts";
@@ -26,6 +29,13 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
         type="button"
         title={path}
         disabled={!preview}
+        draggable
+        onDragStart={({ dataTransfer }) => {
+          const { result } = useConnectionStore.getState();
+          const fileType = categoryOf(name) === "image" ? FileType.Image : FileType.Other;
+          const dragged = dragItemsToNasItems([{ path, name, isDir: false, fileType }]);
+          if (result) writeContextTreeDrag(dataTransfer, result.deviceSn, dragged, false);
+        }}
         className="flex min-w-0 flex-1 cursor-pointer items-center gap-3 rounded-control py-1.5 pr-10 pl-2 text-left"
         onClick={() => preview?.openFilePreview(path, { filename: name, size })}
       >

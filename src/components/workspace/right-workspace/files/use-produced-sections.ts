@@ -34,8 +34,10 @@ type Listed = {
   nextCursor: string;
   isLoading: boolean;
   hasFailed: boolean;
+  /** The list stands; what is older couldn't be had. */
+  isStuck: boolean;
 };
-const NOTHING: Listed = { sections: [], nextCursor: "", isLoading: false, hasFailed: false };
+const NOTHING: Listed = { sections: [], nextCursor: "", isLoading: false, hasFailed: false, isStuck: false };
 
 async function listFrom(question: Question): Promise<Listed> {
   const { client, agentId } = question;
@@ -62,7 +64,7 @@ async function listOn(listed: Listed): Promise<Listed> {
     return { ...NOTHING, question, sections: mergeSections(listed.sections, sessions), nextCursor };
   } catch (error) {
     console.warn("[files] older files can't be listed", error);
-    return listed;
+    return { ...listed, isStuck: true };
   }
 }
 
@@ -91,7 +93,7 @@ export function useProducedSections(client: Client, agentId: string, search: str
 
   const loadMore = () => {
     if (listed.isLoading || !listed.nextCursor) return;
-    setFound({ ...listed, isLoading: true });
+    setFound({ ...listed, isLoading: true, isStuck: false });
     // Another list has come meanwhile, and keeps its place.
     void listOn(listed).then((longer) => setFound((now) => (now.question === longer.question ? longer : now)));
   };
@@ -111,6 +113,7 @@ export function useProducedSections(client: Client, agentId: string, search: str
     sections,
     isLoading: listed.isLoading,
     hasFailed: listed.hasFailed,
+    isStuck: listed.isStuck,
     hasMore: listed.nextCursor !== "",
     loadMore,
     retry: () => setAttempt((before) => before + 1),

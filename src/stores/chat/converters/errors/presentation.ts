@@ -56,6 +56,18 @@ export function chatErrorPresentation(
   };
 }
 
+/** What a failure says, in the language that the user has chosen since. */
+export function inLanguageOfNow(recovery: ErrorRecovery): ErrorRecovery {
+  const { code, reasonCode, degradeInfo, cta } = recovery;
+  if (reasonCode || !isKnownErrorCode(code)) return recovery;
+  return {
+    ...recovery,
+    reason: errorText(code, ""),
+    ...(degradeInfo !== undefined && { degradeInfo: t("notice:errorRecovery.retryableHint") }),
+    ...(cta && { cta: { ...cta, label: t(`notice:errorRecovery.cta.${cta.kind}`) } }),
+  };
+}
+
 function errorText(code: string, said: string): string {
   if (isKnownErrorCode(code)) return t(`chat:providerError.${errorCopyCode(code, false)}`);
   return said || code ? t("chat:chatError.unknownFailure") : t("chat:chatError.fallback");

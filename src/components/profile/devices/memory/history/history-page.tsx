@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { MemoryActivity } from "#shared/bridge/memory-calls.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Select } from "#src/components/ui/select.tsx";
-import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { GhostButton } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
@@ -38,21 +38,25 @@ export function HistoryPage() {
   const [apps, setApps] = useState<readonly string[]>([]);
   useEffect(ensureInit, [ensureInit]);
   const day = chosen ?? days?.[0];
-  const filter =
-    apps.length > 1 || app ? (
-      <Select
-        className="w-40"
-        value={app}
-        ariaLabel={t("history.app")}
-        options={[{ value: ALL, label: t("history.allApps") }, ...apps.map((name) => ({ value: name, label: name }))]}
-        onChange={setApp}
-      />
-    ) : undefined;
-  useSettingsPageHeader(day ? longDay(day) : t("history.title"), () => back("memory"), filter);
+  useSettingsPageHeader(day ? longDay(day) : t("history.title"), () => back("memory"));
   if (!days) return <SkeletonText lines={6} />;
   if (!day) return <EmptyState icon={AppWindow} title={t("history.empty")} description={t("history.emptyText")} />;
   return (
     <div className="flex flex-col gap-3">
+      {(apps.length > 1 || app) && (
+        <SettingsHeaderActions>
+          <Select
+            className="w-40"
+            value={app}
+            ariaLabel={t("history.app")}
+            options={[
+              { value: ALL, label: t("history.allApps") },
+              ...apps.map((name) => ({ value: name, label: name })),
+            ]}
+            onChange={setApp}
+          />
+        </SettingsHeaderActions>
+      )}
       <DayStrip
         days={days}
         chosen={day}

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceThumbnail } from "../../../chat-content/media/use-device-thumbnail.ts";

@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -30,19 +31,16 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
     }
   };
   const given = question.state === "answering" ? question.answer : undefined;
+  const answering = (text: string) => ({
+    busy: given === text,
+    disabled: given !== undefined,
+    onClick: () => void answer(text),
+    children: text,
+  });
   return (
     <div className="flex flex-wrap items-center gap-2 pl-(--column-inset)" data-testid="approval-prompt">
-      {([t("approval.approve"), t("approval.refuse")] as const).map((text, at) => (
-        <Button
-          key={text}
-          variant={at === 0 ? "default" : "outline"}
-          busy={given === text}
-          disabled={given !== undefined}
-          onClick={() => void answer(text)}
-        >
-          {text}
-        </Button>
-      ))}
+      <AgreeButton question={`${message.id} ${message.content}`} {...answering(t("approval.approve"))} />
+      <Button variant="outline" {...answering(t("approval.refuse"))} />
       {message.awaitingApproval?.lastReplyOutcome === "unmatched_approval" && given === undefined && (
         <p className="text-footnote text-tertiary">{t("approval.unmatched")}</p>
       )}

@@ -1,4 +1,5 @@
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { hasAnyPart } from "#src/stores/chat/timeline/reply-parts.ts";
 
 /** Stands for a turn of which no message has come yet. */
 export const SESSION_PROCESSING_PLACEHOLDER_ID = "__session-processing-placeholder__";
@@ -11,50 +12,9 @@ const PLACEHOLDER: Message = {
   agentStatus: "thinking",
 };
 
-const TEXTS = ["content", "streamingContent", "reasoningContent"] as const satisfies (keyof Message)[];
-const LISTS = [
-  "activities",
-  "attachments",
-  "suggestions",
-  "chips",
-  "optionChips",
-  "subTasks",
-  "fileReferences",
-  "chatAttachments",
-  "mediaRefs",
-  "media",
-] as const satisfies (keyof Message)[];
-const PARTS = [
-  "task",
-  "toolCall",
-  "connectorGuide",
-  "asyncTask",
-  "cronTask",
-  "delegationSummary",
-  "workspaceChange",
-  "deleteConfirm",
-  "errorRecovery",
-  "audioSource",
-  "canvasPreview",
-  "fileReference",
-  "uiHint",
-  "authGuide",
-  "permissionRequest",
-  "inboundMediaUnavailable",
-  "inboundAttachmentUnavailable",
-  "sourceLabel",
-  "pushSeverity",
-  "aborted",
-] as const satisfies (keyof Message)[];
-
 /** Whether the turn shows anything of its own, so that nothing has to stand in for it. */
 export const messageHasPublicTurnSurface = (message: Message): boolean =>
-  message.agentStatus === "streaming" ||
-  message.goalRound !== undefined ||
-  Boolean(message.todoList?.items.length) ||
-  TEXTS.some((text) => message[text]?.trim()) ||
-  LISTS.some((list) => message[list]?.length) ||
-  PARTS.some((part) => message[part]);
+  message.agentStatus === "streaming" || message.goalRound !== undefined || hasAnyPart(message);
 
 const isAtWork = ({ role, agentStatus }: Message): boolean =>
   role === "agent" && (agentStatus === "thinking" || agentStatus === "streaming");

@@ -1,7 +1,8 @@
-import { buildChatConnectorAccountRows } from "#src/services/connectors/policies/chat-rows.ts";
+import { buildChatConnectorAccountRows, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
+import { connectorPolicyKeyFromPolicy } from "#src/services/connectors/policies/rows.ts";
 import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
+import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
 import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
@@ -17,13 +18,17 @@ export async function loadSkills(): Promise<LocalSkill[]> {
 
 /** The skills that can be named in a chat now. */
 export async function offeredSkills(agentId: string, conversationId: string | null): Promise<LocalSkill[]> {
-  const [skills, { providers, customConnections, publications }] = await Promise.all([
+  const [skills, { providers, customConnections, publications, policies }] = await Promise.all([
     loadSkills(),
-    loadChatConnectorAccountSources(),
+    loadConnectorPolicyFreshnessSources(agentId),
     conversationId !== null && loadConnectorChoice(agentId, conversationId),
   ]);
   const choice = useChatStore.getState().connectorOverridesByConv[connectorChoiceKey(agentId, conversationId)];
   const usage = currentConnectorAccountUsageView();
-  const rows = buildChatConnectorAccountRows(providers, customConnections, new Map(), publications, usage);
-  return communitySkillsForAgent(skills, agentId, choice, rows.map(policyOf), choice !== undefined);
+  // What runs on the device itself is switched for the agent, and never chosen for a chat.
+  const locals = providers.filter(isDeviceLocal).map(({ id }) => id);
+  const own = policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy] as const);
+  const ofDevice = new Map(own.filter(([key]) => locals.includes(key)));
+  const rows = buildChatConnectorAccountRows(providers, customConnections, ofDevice, publications, usage);
+  return communitySkillsForAgent(skills, agentId, choice, rows.map(policyOf), choice !== undefined, locals);
 }

@@ -20,8 +20,9 @@ export function SkillsPanel({ panelRef, capabilities, draftKey, onKeyDown, onDon
   const chosen = useChosenSkills(draftKey);
   const { value: skills } = capabilities.skills;
   const create = () => {
-    if (!composerSkills.create(draftKey)) return;
+    // What is written already stays as it is; the message then begins with the request when it leaves.
     if (getComposerText(draftKey).trim() === "") setComposerText(draftKey, t("inputBar.skillCreatorPrompt"));
+    else if (!composerSkills.create(draftKey)) return;
     onDone();
   };
   return (

@@ -26,6 +26,10 @@ function keep(draftKey: string | undefined, change: (draft: SkillDraft) => Skill
   return isKept;
 }
 
+/** Whether the next message is to make a new skill. */
+export const useSkillCreation = (draftKey: string | undefined): boolean =>
+  useDraftStore(({ skillsByConv }) => skillsByConv[draftKey ?? ""]?.creation ?? false);
+
 /** The skills that the next message asks for. */
 export const useChosenSkills = (draftKey: string | undefined): readonly ChosenSkill[] =>
   useDraftStore(({ skillsByConv }) => skillsByConv[draftKey ?? ""]?.skills ?? NONE);
@@ -40,8 +44,9 @@ export const composerSkills = {
   },
   remove: (draftKey: string | undefined, slug: string): boolean =>
     keep(draftKey, (draft) => ({ ...draft, skills: draft.skills.filter((one) => one.slug !== slug) })),
-  /** The next message is to make a new skill. */
-  create: (draftKey: string | undefined): boolean => keep(draftKey, (draft) => ({ ...draft, creation: true })),
+  /** Whether the next message is to make a new skill. */
+  create: (draftKey: string | undefined, creation = true): boolean =>
+    keep(draftKey, (draft) => ({ ...draft, creation })),
   /** What a composer has chosen, which it gives away. */
   take: (draftKey: string): SkillDraft | undefined => {
     const draft = useDraftStore.getState().skillsByConv[draftKey];
@@ -55,5 +60,5 @@ export const composerSkills = {
 };
 
 /** An agent takes up a skill that a message begins with. */
-export const withSkills = (text: string, skills: readonly ChosenSkill[]): string =>
-  [...skills.map(({ slug }) => `/${slug}`), text].join(" ");
+export const withSkills = (text: string, { skills, creation }: Pick<SkillDraft, "skills" | "creation">): string =>
+  [...skills.map(({ slug }) => `/${slug}`), creation ? t("chat:inputBar.skillCreatorPrompt") + text : text].join(" ");

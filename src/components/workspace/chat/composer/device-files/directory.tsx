@@ -6,7 +6,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";

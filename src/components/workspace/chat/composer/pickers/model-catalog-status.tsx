@@ -1,4 +1,5 @@
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { PlainButton } from "#src/components/ui/plain-button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { ModelFailureAction } from "#src/stores/workspace/index.ts";
 import { useChatTicker } from "../../motion/ticker.ts";
@@ -31,17 +32,16 @@ export function ModelCatalogStatus(props: ModelCatalogStatusProps) {
 
   const isOff = inFlight || retryDisabled;
   const button = (
-    <button
-      type="button"
+    <PlainButton
       aria-label={inFlight || isScheduled ? label : `${label} · ${operation}`}
       disabled={isOff}
-      className="flex h-8 min-w-0 cursor-pointer items-center gap-2 rounded-control px-2 text-footnote text-secondary hover:bg-fill disabled:cursor-default"
+      className="flex h-8 min-w-0 cursor-pointer items-center gap-2 rounded-control px-2 text-footnote text-secondary hover:bg-fill disabled:cursor-default data-held:cursor-default data-held:opacity-100"
       onClick={() => (recovery ? onAction(recovery) : onRetry())}
     >
       <span className="truncate">{isOff || !isScheduled ? label : t("modelPicker.temporarilyUnavailable")}</span>
       {!inFlight && isScheduled && <ModelRetryCountdown deadline={nextRetryAt} />}
       {!isOff && <span className="shrink-0 font-medium text-accent underline underline-offset-3">{operation}</span>}
-    </button>
+    </PlainButton>
   );
   return detail ? <IconTooltip label={detail}>{button}</IconTooltip> : button;
 }

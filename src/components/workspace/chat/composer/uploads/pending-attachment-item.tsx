@@ -6,7 +6,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
-import { FileTypeIcon, getFileConfig, getFileTypeConfig } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon, getFileConfig, getFileTypeConfig } from "#src/components/preview/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";

@@ -246,8 +246,6 @@ export function isOfficeLayout(value: unknown): value is AgentOfficeLayout {
     isText(value["updated_at"])
   );
 }
-export const isOfficeSystemLayout = (value: unknown): value is AgentOfficeLayout =>
-  isOfficeLayout(value) && value.is_system;
 export const isOfficeCustomLayout = (value: unknown): value is AgentOfficeLayout =>
   isOfficeLayout(value) && !value.is_system;
 
@@ -473,32 +471,3 @@ const candidatePosition = ({ x, y, z }: Point): Point => {
   return { x: round(x), y: round(y), z: round(z) };
 };
 export { candidatePosition as townLayoutOfficialCandidatePosition };
-/** A layout as a file, for one that shall come with the application. */
-export function townLayoutOfficialCandidate(layout: TownLayout, catalog: TownFurnitureCatalog) {
-  return {
-    schemaVersion: layout.schemaVersion,
-    objects: layout.objects.map(
-      ({ id, definitionId, position, rotationY, scale, wallDisplayMode, groupId, groupRoot, locked }) => ({
-        id,
-        definitionId,
-        position: candidatePosition(position),
-        rotationY,
-        ...(scale ? { scale: candidatePosition(scale) } : {}),
-        ...(wallDisplayMode ? { wallDisplayMode } : {}),
-        ...(groupId ? { groupId } : {}),
-        ...(groupRoot ? { groupRoot } : {}),
-        ...(locked ? { locked } : {}),
-      }),
-    ),
-    rugs: layout.rugs.map(({ id, styleId, position, rotationY, width, depth, textureRepeat }) => ({
-      id,
-      styleId,
-      position: candidatePosition(position),
-      rotationY,
-      width,
-      depth,
-      ...(textureRepeat ? { textureRepeat: [...textureRepeat] } : {}),
-    })),
-    lights: townLayoutCloudPayload(layout, catalog).lights,
-  };
-}

@@ -7,218 +7,29 @@ import {
   type Point,
   type TownSurface,
 } from "../domain/geometry.ts";
-import {
-  townLayoutObjectIsEditable,
-  townLayoutObjectIsSystemManaged,
-  type TownLayout,
-  type TownLayoutObject,
-} from "../domain/layout-record.ts";
+import { townLayoutObjectIsSystemManaged, type TownLayout, type TownLayoutObject } from "../domain/layout-record.ts";
 import {
   officeRestroomApproachPosition,
   officeRestroomTravelAnchors,
   type OfficeRoomLayout,
 } from "../domain/room-layout.ts";
-import type {
-  OfficeSpatialFootprint,
-  OfficeSpatialObject,
-  OfficeWallDisplayMode,
-  OfficeWallOpeningSize,
-} from "../domain/spatial-object.ts";
+import type { OfficeSpatialFootprint, OfficeSpatialObject } from "../domain/spatial-object.ts";
 import {
   townFurnitureBlocksNavigation,
   townFurnitureGeometryTransform,
   type TownFurnitureCatalog,
   type TownFurnitureDefinition,
-  type TownFurnitureVisual,
-  type TownOfficeCatalogItem,
-  type TownOfficeObjectItem,
   type TownWallSegment,
 } from "../modules/furniture.ts";
 import { resolveOfficeFurnitureModelKey } from "../modules/registry.ts";
 
-const { abs, max, min } = Math;
+const { abs } = Math;
 
 /** A definition's place in the world: what it covers, turned and stretched with its object. */
 const worldFootprint = (definition: TownFurnitureDefinition, object: TownLayoutObject) =>
   townLocalAreaToWorld(definition.physicalFootprint, townFurnitureGeometryTransform(definition, object));
 
-export interface SceneWallSegment extends Omit<TownWallSegment, "resizable"> {
-  resizable: boolean;
-  length?: number;
-  displayMode?: OfficeWallDisplayMode;
-}
-const sceneWallSegment = ({ resizable, ...segment }: TownWallSegment): SceneWallSegment => ({
-  ...segment,
-  resizable: resizable !== false,
-});
 const wallLength = ({ baseLength }: TownWallSegment, { scale }: TownLayoutObject) => baseLength * (scale?.x ?? 1);
-
-export interface TownSceneSnapshotObject {
-  id: string;
-  definitionId: string;
-  position: Point;
-  rotationY: number;
-  scale?: Point;
-  physicalFootprint: { width: number; depth: number };
-  physicalFootprintCenter: { x: number; z: number };
-  groupId?: string;
-  groupRoot?: true;
-  movable: boolean;
-  rotatable: boolean;
-  uniformScale?: { min: number; max: number; step: number };
-  wallMounted?: true;
-  wallOpening?: OfficeWallOpeningSize;
-  wallSegment?: SceneWallSegment;
-  visual?: TownFurnitureVisual;
-}
-export interface TownSceneSnapshot {
-  revision: number;
-  objects: TownSceneSnapshotObject[];
-  rugs: {
-    id: string;
-    definitionId: string;
-    position: Point;
-    rotationY: number;
-    size: { width: number; depth: number };
-    textureRepeat?: [number, number];
-  }[];
-}
-
-/** A layout as the editor works on it. Pieces that nobody knows any more are left out. */
-export function projectTownLayoutSceneSnapshot(
-  revision: number,
-  layout: TownLayout,
-  catalog: TownFurnitureCatalog,
-): TownSceneSnapshot {
-  const objects = layout.objects.flatMap((object): TownSceneSnapshotObject[] => {
-    const definition = catalog.get(object.definitionId);
-    if (!definition) return [];
-    const { uniformScale, wallMounted, wallOpening, wallSegment, visual } = definition;
-    const covered = worldFootprint(definition, object);
-    const isEditable = townLayoutObjectIsEditable(object);
-    return [
-      {
-        id: object.id,
-        definitionId: object.definitionId,
-        position: { ...object.position },
-        rotationY: object.rotationY,
-        ...(object.scale ? { scale: { ...object.scale } } : {}),
-        physicalFootprint: { width: covered.width, depth: covered.depth },
-        physicalFootprintCenter: { x: covered.centerX, z: covered.centerZ },
-        ...(object.groupId ? { groupId: object.groupId } : {}),
-        ...(object.groupRoot ? { groupRoot: true } : {}),
-        movable: isEditable && definition.movable,
-        rotatable: isEditable && definition.rotatable,
-        ...(uniformScale ? { uniformScale } : {}),
-        ...(wallMounted ? { wallMounted } : {}),
-        ...(wallOpening ? { wallOpening: { ...wallOpening } } : {}),
-        ...(wallSegment
-          ? {
-              wallSegment: {
-                ...sceneWallSegment(wallSegment),
-                length: wallLength(wallSegment, object),
-                displayMode: object.wallDisplayMode ?? "full",
-              },
-            }
-          : {}),
-        ...(visual ? { visual } : {}),
-      },
-    ];
-  });
-  const rugs = layout.rugs.map(({ id, styleId, position, rotationY, width, depth, textureRepeat }) => ({
-    id,
-    definitionId: styleId,
-    position: { ...position },
-    rotationY,
-    size: { width, depth },
-    ...(textureRepeat ? { textureRepeat: [...textureRepeat] as [number, number] } : {}),
-  }));
-  return { revision, objects, rugs };
-}
-
-/** How much floor an item of several parts needs. */
-export function objectItemFootprint(
-  item: TownOfficeObjectItem,
-  catalog: TownFurnitureCatalog,
-): { width: number; depth: number } {
-  const areas = item.parts.flatMap(({ definitionId, localPosition: { x, z }, localRotationY = 0 }) => {
-    const own = catalog.get(definitionId)?.physicalFootprint;
-    if (!own) return [];
-    const { halfWidth, halfDepth } = turnedHalfExtents(own.width, own.depth, localRotationY);
-    return [{ minX: x - halfWidth, maxX: x + halfWidth, minZ: z - halfDepth, maxZ: z + halfDepth }];
-  });
-  if (!areas.length) return { width: 0.5, depth: 0.5 };
-  return {
-    width: max(...areas.map((area) => area.maxX)) - min(...areas.map((area) => area.minX)),
-    depth: max(...areas.map((area) => area.maxZ)) - min(...areas.map((area) => area.minZ)),
-  };
-}
-
-export interface TownSceneCatalogEntry {
-  definitionId: string;
-  kind: "object" | "rug";
-  physicalFootprint: { width: number; depth: number };
-  defaultSize?: { width: number; depth: number };
-  movable: true;
-  rotatable: boolean;
-  uniformScale?: { min: number; max: number; step: number };
-  wallMounted?: true;
-  wallOpening?: OfficeWallOpeningSize;
-  visual?: TownFurnitureVisual;
-  wallSegment?: SceneWallSegment;
-  parts?: {
-    id: string;
-    visual?: TownFurnitureVisual;
-    localPosition: Point;
-    localRotationY: number;
-    footprint: { width: number; depth: number };
-  }[];
-}
-export function projectTownLayoutSceneCatalog(
-  items: readonly TownOfficeCatalogItem[],
-  catalog: TownFurnitureCatalog,
-): TownSceneCatalogEntry[] {
-  return items.map((item) => {
-    if (item.kind === "rug") {
-      const own = { width: item.defaultWidth, depth: item.defaultDepth };
-      return {
-        definitionId: item.id,
-        kind: "rug",
-        physicalFootprint: own,
-        defaultSize: { ...own },
-        movable: true,
-        rotatable: true,
-      };
-    }
-    const root = catalog.get((item.parts.find(({ groupRoot }) => groupRoot) ?? item.parts[0])?.definitionId ?? "");
-    return {
-      definitionId: item.id,
-      kind: "object",
-      physicalFootprint: objectItemFootprint(item, catalog),
-      movable: true,
-      rotatable: root?.rotatable ?? true,
-      ...(root?.uniformScale ? { uniformScale: root.uniformScale } : {}),
-      ...(root?.wallMounted ? { wallMounted: root.wallMounted } : {}),
-      ...(root?.wallOpening ? { wallOpening: { ...root.wallOpening } } : {}),
-      ...(root?.visual ? { visual: root.visual } : {}),
-      ...(root?.wallSegment ? { wallSegment: sceneWallSegment(root.wallSegment) } : {}),
-      parts: item.parts.flatMap(({ definitionId, localPosition, localRotationY = 0 }, index) => {
-        const definition = catalog.get(definitionId);
-        if (!definition) return [];
-        const { width, depth } = definition.physicalFootprint;
-        return [
-          {
-            id: `${item.id}:${index}`,
-            ...(definition.visual ? { visual: definition.visual } : {}),
-            localPosition: { ...localPosition },
-            localRotationY,
-            footprint: { width, depth },
-          },
-        ];
-      }),
-    };
-  });
-}
 
 export interface TownInteractionSlot {
   id: string;

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { officeAccentForAgent } from "../domain/accents.ts";
+import { OFFICE_CHARACTER_PROFILE_IDS } from "../domain/character-profiles.ts";
 import type { OfficeAgentState } from "../domain/office-agent.ts";
 import { DispatchPresenceScene3D } from "../presence/presence-scene.tsx";
 
@@ -32,7 +33,8 @@ export function PresenceSpecimen() {
                 agentId={`agent-${index}`}
                 state={state}
                 accent={officeAccentForAgent(`agent-${index}`)}
-                darkMode={isDark}
+                characterProfileId={OFFICE_CHARACTER_PROFILE_IDS[index]!}
+                hour={isDark ? 22 : 12.25}
                 reducedMotion={isStill}
               />
             </div>

@@ -2,6 +2,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { beginOfficeEvent } from "../activities/event-schedule.ts";
 import { OFFICE_RANDOM_EVENTS } from "../activities/events.ts";
 import { officeAccentForAgent } from "../domain/accents.ts";
+import { officeCharacterProfilesForTeam } from "../domain/character-profiles.ts";
 import type { OfficeAgent, OfficeAgentState } from "../domain/office-agent.ts";
 import { officeRoomLayout } from "../domain/room-layout.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
@@ -27,13 +28,15 @@ export const stateAtWork = (index: number, working: number): OfficeAgentState =>
 export const specimenTeam = (
   count: number,
   doing: (index: number) => Pick<OfficeAgent, "state" | "toolName">,
-): OfficeAgent[] =>
-  Array.from({ length: count }, (_, index) => {
+): OfficeAgent[] => {
+  const characters = officeCharacterProfilesForTeam(Array.from({ length: count }, (_, index) => `agent-${index}`));
+  return Array.from({ length: count }, (_, index) => {
     const id = `agent-${index}`;
     const name = names[index] ?? `Agent ${index + 1}`;
     const accent = officeAccentForAgent(id);
-    return { id, name, avatar: "", accent, characterProfileId: "", deskIndex: index, ...doing(index) };
+    return { id, name, avatar: "", accent, characterProfileId: characters.get(id)!, deskIndex: index, ...doing(index) };
   });
+};
 
 /** A press begins one of the small events. */
 export const EventButtons = ({ scene, stationCount }: { scene: TownSceneAdapter | null; stationCount: number }) =>

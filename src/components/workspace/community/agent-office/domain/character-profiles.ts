@@ -42,4 +42,16 @@ export const officeCharacterProfileForSelection = (
     const [score, most] = [fnv1a(`${agentId}:${id}`), fnv1a(`${agentId}:${best}`)];
     return score > most || (score === most && id < best) ? id : best;
   });
+/** The same for a whole team, in the order in which it has grown: nobody looks like a colleague as long as there are others. */
+export function officeCharacterProfilesForTeam(agentIds: readonly string[]): ReadonlyMap<string, string> {
+  let free = OFFICE_CHARACTER_PROFILE_IDS;
+  return new Map(
+    agentIds.map((agentId) => {
+      if (!free.length) free = OFFICE_CHARACTER_PROFILE_IDS;
+      const own = officeCharacterProfileForSelection(agentId, free);
+      free = free.filter((id) => id !== own);
+      return [agentId, own];
+    }),
+  );
+}
 export const officeCharacterModelPath = (profileId: string): string => `models/agent-office/${profileId}.glb`;

@@ -28,9 +28,7 @@ export const OFFICE_SIDE_DOORWAY_HEIGHT = 2.4;
 export const OFFICE_PARTITION_WALL_HEIGHT = 2.6;
 export const OFFICE_PARTITION_WALL_THICKNESS = 0.12;
 export const OFFICE_PARTITION_WALL_BASE_LENGTH = 1.44;
-export const OFFICE_PARTITION_WALL_SHORT_LENGTH = 1.44;
 export const OFFICE_PARTITION_WALL_MIN_LENGTH = 0.72;
-export const OFFICE_PARTITION_WALL_LONG_LENGTH = 2.88;
 
 // What a workstation consists of, along z from its origin; its user sits in front and looks back at the screens.
 export const OFFICE_STATION_ORIENTATION = {
@@ -104,13 +102,6 @@ export const OFFICE_SIDE_GARDEN_PARCEL_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_FENCE_INSET = 0.3;
 export const OFFICE_SIDE_GARDEN_GATE_APPROACH_DISTANCE = 0.7;
 export const OFFICE_ROAD_OPEN_END_EXTENSION = 26;
-export const OFFICE_EXTERIOR_ROAD_MARKING = {
-  length: 1.3,
-  width: 0.1,
-  spacing: 3,
-  tangentClearance: 0.8,
-  surfaceY: 0.004,
-} as const;
 export const OFFICE_RESTROOM_CROSSWALK_DEPTH = 2.4;
 export const OFFICE_EXTERIOR_FORECOURT_SURFACE_Y = -0.002;
 export const OFFICE_EXTERIOR_FORECOURT_GRASS_CLEARANCE_RADIUS = 0.36;

@@ -52,8 +52,6 @@ export const SCHOOL_BASKETBALL_CAMPUS_KIOSK_GAP = 1;
 
 const { abs, max, min, PI, round } = Math;
 
-export const officeExteriorOfficeHalfWidth = ({ officeHalfWidth }: OfficeExteriorLayout): number => officeHalfWidth;
-
 /** How much floor a placement covers, along the world's axes. */
 export function officeExteriorPlacementFootprint({
   asset,
@@ -128,19 +126,33 @@ export function officeExteriorRearSchoolCampusPlacement(exterior: OfficeExterior
   return { position: [x, 0, kiosk.position[2] + depth / 2 - campusDepth / 2], rotationY: 0 };
 }
 
-/** A lawn with houses, west of the school. */
+/** From west to east. */
+const REAR_HOUSES = [
+  ["rear-farm-silo-house", "farm-silo-house"],
+  ["rear-townhouse-gable-1", "townhouse-gable"],
+  ["rear-townhouse-balcony-1", "townhouse-balcony"],
+  ["rear-townhouse-gable", "townhouse-gable"],
+  ["rear-townhouse-balcony", "townhouse-balcony"],
+] as const;
+const [REAR_HOUSE_SPACING, REAR_HOUSE_INSET] = [6, 3.9];
+
+/** A lawn with a row of houses, west of the school. The opening picture shows them above the office. */
 export function officeExteriorRearNeighbourhoodLayout(exterior: OfficeExteriorLayout): OfficeExteriorNeighbourhood {
-  const [width, depth] = [22, 10];
+  const [width, depth] = [REAR_HOUSES.length * REAR_HOUSE_SPACING + 2, 10];
   const campus = officeExteriorRearSchoolCampusPlacement(exterior).position;
   const [campusWidth, campusDepth] = SCHOOL_BASKETBALL_CAMPUS_FOOTPRINT;
   const [x, front] = [campus[0] - campusWidth / 2 - 1 - width / 2, campus[2] + campusDepth / 2];
   const z = front - depth / 2;
   return {
     lawn: { position: [x, -0.002, z], size: [width, depth] },
-    houses: (["townhouse-gable", "townhouse-balcony", "farm-silo-house"] as const).map((asset, index) => ({
-      id: `rear-${asset}`,
+    houses: REAR_HOUSES.map(([id, asset], index) => ({
+      id,
       asset,
-      position: [x + (index - 1) * 7.2, 0, front - (asset === "farm-silo-house" ? 5.2 : 4.6)],
+      position: [
+        x - width / 2 + REAR_HOUSE_INSET + index * REAR_HOUSE_SPACING,
+        0,
+        front - (asset === "farm-silo-house" ? 5.2 : 4.6),
+      ],
       rotationY: 0,
       scale: 1,
     })),
@@ -151,14 +163,6 @@ export function officeExteriorRearNeighbourhoodLayout(exterior: OfficeExteriorLa
     ],
     gateOpenings: [],
   };
-}
-
-export function officeExteriorRearSchoolEditableRegion(exterior: OfficeExteriorLayout): OfficeExteriorRegion {
-  const campus = officeExteriorRearSchoolCampusPlacement(exterior).position;
-  const [width, depth] = SCHOOL_BASKETBALL_CAMPUS_FOOTPRINT;
-  const { lawn } = officeExteriorRearNeighbourhoodLayout(exterior);
-  const [left, right] = [lawn.position[0] - lawn.size[0] / 2 - 1, campus[0] + width / 2 + 1];
-  return { position: [(left + right) / 2, campus[2]], size: [right - left, depth + 2] };
 }
 
 /** Across the front road; low, for the office is seen over it. */
@@ -187,7 +191,7 @@ export function officeExteriorBackdropPlacements(exterior: OfficeExteriorLayout)
     scale = 1,
   ): OfficeExteriorPlacement => ({ id, asset, position: [x, 0, z], rotationY, scale });
   const beside = kiosk.position[0] + 2.9 + 1.2;
-  const [lawnX, lawnFront] = [rear.lawn.position[0], rear.lawn.position[2] + rear.lawn.size[1] / 2];
+  const lawnFront = rear.lawn.position[2] + rear.lawn.size[1] / 2;
   return [
     ...rear.houses,
     kiosk,
@@ -196,10 +200,12 @@ export function officeExteriorBackdropPlacements(exterior: OfficeExteriorLayout)
     // Their doors look at the street, so they show the office their backs.
     place("front-convenience-store", "convenience-store", front[0] - 4.4, front[2] + 0.3, PI),
     place("front-chicken-restaurant", "chicken-restaurant", front[0] + 4.2, front[2] + 0.4, PI),
-    ...[-3.6, 3.6].map((x, index) =>
-      place(`rear-maple-${index}`, "nature-maple", lawnX + x, lawnFront - 1.7, index * 1.9, 0.94),
-    ),
-    place("rear-birch-0", "nature-birch", lawnX - 10, lawnFront - 1.1, 0.7),
+    // On the lawn between two doors each.
+    ...rear.houses
+      .slice(1)
+      .map(({ position: [x] }, index) =>
+        place(`rear-maple-${index}`, "nature-maple", x - REAR_HOUSE_SPACING / 2, lawnFront - 1.1, index * 1.9, 0.74),
+      ),
     ...[-0.34, 0.06, 0.37].map((share, index) =>
       place(
         `west-${index === 1 ? "birch" : "bush"}-${index}`,
@@ -423,13 +429,13 @@ export function officeForecourtFenceSegments(layout: OfficeRoomLayout): OfficeFo
   ].filter(({ length }) => length > 0.4);
 }
 
-/** Young trees in tubs along the front sidewalk. */
+/** Young trees in the lawn before the office, behind its fence. */
 export function officeExteriorTreePlanterPlacements(
   exterior: OfficeExteriorLayout,
 ): { position: Triple; rotationY: number }[] {
   const far = exterior.officeHalfWidth * 0.62;
   return [-far, far].map((x) => ({
-    position: [x, 0, exterior.sidewalkCenterZ - exterior.sidewalkDepth / 2 + 0.42],
+    position: [x, -0.05, exterior.sidewalkCenterZ - exterior.sidewalkDepth / 2 - 1.5],
     rotationY: 0,
   }));
 }

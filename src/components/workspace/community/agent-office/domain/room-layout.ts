@@ -274,8 +274,6 @@ export function officeRestroomStallPlacement(layout: OfficeRoomLayout, slot = 0)
     rotationY: 0,
   };
 }
-export const officeRestroomPosition = (layout: OfficeRoomLayout, slot = 0): Triple =>
-  officeRestroomStallPlacement(layout, slot).activityPosition;
 export const officeRestroomApproachPosition = (layout: OfficeRoomLayout, slot = 0): Triple =>
   officeRestroomStallPlacement(layout, slot).approachPosition;
 
@@ -473,15 +471,3 @@ export function officeCameraFitZoom(
   const seen = projected(roomWidth, roomDepth);
   return clamp(min(viewportWidth / (1.32 * seen.width), viewportHeight / (1.38 * seen.height)), 0.001, 50);
 }
-export function officeCameraMinimumZoom(layout: OfficeRoomLayout): number {
-  const { columns, rows } = layout;
-  const own = projected(columns * size.OFFICE_DESK_SPACING_X + 14.8, authoredDepth(layout));
-  const seen = projected(layout.roomWidth, layout.roomDepth);
-  return (rows <= 3 ? 56 : rows <= 6 ? 47 : 40) / max(1, seen.width / own.width, seen.height / own.height);
-}
-/** Near enough to see the room, never farther away than its own smallest view. */
-export const officeCameraZoom = (layout: OfficeRoomLayout, viewportWidth: number, viewportHeight: number): number =>
-  min(
-    size.OFFICE_CAMERA_MAX_ZOOM,
-    max(officeCameraFitZoom(layout, viewportWidth, viewportHeight), officeCameraMinimumZoom(layout)),
-  );

@@ -36,14 +36,6 @@ export interface OfficeRoadCorner {
   innerRadius: number;
   outerRadius: number;
 }
-export interface OfficeRoadMarking {
-  id: string;
-  position: Triple;
-  rotationY: number;
-  length: number;
-  width: number;
-  crossesCrosswalk: boolean;
-}
 export interface OfficeStreetLightPlacement {
   id: string;
   position: [x: number, z: number];
@@ -198,54 +190,6 @@ export function officeExteriorRoadCorners(exterior: OfficeExteriorLayout): Offic
       ...radii,
     },
     { id: "road-corner-front-east", position: [tangentX, y, frontZ - radius], rotationY: 0, thetaStart: 0, ...radii },
-  ];
-}
-
-export function officeExteriorRoadMarkingOffsets(straightLength: number): number[] {
-  const { length, spacing, tangentClearance } = size.OFFICE_EXTERIOR_ROAD_MARKING;
-  const usable = max(0, straightLength - 2 * tangentClearance);
-  if (usable < length) return [];
-  const count = max(1, floor((usable - length) / spacing) + 1);
-  return Array.from({ length: count }, (_, index) => (-(count - 1) * spacing) / 2 + index * spacing);
-}
-
-export function officeExteriorRoadCenterMarkings(
-  exterior: OfficeExteriorLayout,
-  crosswalkRoadSpan: number,
-): OfficeRoadMarking[] {
-  const path = officeRoadOpenPathLayout(exterior);
-  const { length, width, surfaceY } = size.OFFICE_EXTERIOR_ROAD_MARKING;
-  const marking = (id: string, x: number, z: number, rotationY: number): OfficeRoadMarking => ({
-    id,
-    position: [x, surfaceY, z],
-    rotationY,
-    length,
-    width,
-    crossesCrosswalk: false,
-  });
-  const middle = straightMiddle(path);
-  const crossing = exterior.sideDoorCenterZ;
-  const beside = size.OFFICE_RESTROOM_CROSSWALK_DEPTH / 2 + length / 2;
-  const sideZs = officeExteriorRoadMarkingOffsets(path.verticalLength)
-    .map((offset) => (path.rearZ + path.frontZ) / 2 + offset)
-    .filter((z) => abs(z - crossing) > beside);
-  return [
-    ...officeExteriorRoadMarkingOffsets(path.frontHorizontalLength).map((offset, index) =>
-      marking(`road-marking-horizontal-${index}`, middle + offset, path.frontZ, 0),
-    ),
-    ...officeExteriorRoadMarkingOffsets(path.rearHorizontalLength).map((offset, index) =>
-      marking(`road-marking-rear-${index}`, middle + offset, path.rearZ, 0),
-    ),
-    ...sideZs.map((z, index) => marking(`road-marking-vertical-${index}`, path.rightX, z, PI / 2)),
-    ...(crosswalkRoadSpan > 0
-      ? [
-          {
-            ...marking("road-marking-restroom-crosswalk-centre", exterior.restroomCrosswalkCenterX, crossing, PI / 2),
-            length: size.OFFICE_RESTROOM_CROSSWALK_DEPTH,
-            crossesCrosswalk: true,
-          },
-        ]
-      : []),
   ];
 }
 

@@ -1,5 +1,5 @@
 import * as size from "./dimensions.ts";
-import { turnedHalfExtents, turnedOffset, townWorldAreasOverlap, type TownWorldArea } from "./geometry.ts";
+import { turnedHalfExtents, turnedOffset, type TownWorldArea } from "./geometry.ts";
 import {
   officeExteriorLayout,
   officeMeetingCenterZs,
@@ -17,7 +17,6 @@ const { abs, cos, hypot, max, min, PI, sin } = Math;
 /** Desks no farther apart than this share a lamp. */
 export const WORKSTATION_CLUSTER_CLEARANCE = 2.4;
 export const WORK_LIGHT_EDGE_PADDING = 0.6;
-export const MINIMUM_MEETING_ROOM_SPACING = 6.2;
 export const OFFICE_BASE_FLOOR_HEIGHT = 0.012;
 export const MINIMUM_GYM_DEPTH = 4.4;
 
@@ -176,14 +175,6 @@ export function townGreyboxZoneLightPlacements(
   ];
 }
 
-/** Meeting rooms that the desk rows push together are spread again for what lies on their floors. */
-export function meetingRoomCenters(room: OfficeRoomLayout): number[] {
-  const authored = officeMeetingCenterZs(room);
-  const gaps = authored.length - 1;
-  const [first, last] = [authored[0] ?? 0, authored.at(-1) ?? 0];
-  if (gaps < 1 || last - first >= MINIMUM_MEETING_ROOM_SPACING * gaps) return authored;
-  return authored.map((_, index) => (first + last) / 2 + (index - gaps / 2) * MINIMUM_MEETING_ROOM_SPACING);
-}
 export const nearestMeetingRoomIndex = (z: number, room: OfficeRoomLayout): number =>
   officeMeetingCenterZs(room).reduce(
     (best, centre, index, all) => (abs(centre - z) < abs(all[best]! - z) ? index : best),
@@ -225,15 +216,6 @@ export function officeRugSurfaceStyle(styleId: string, isDark: boolean): OfficeS
   let hash = 0;
   for (let index = 0; index < styleId.length; index++) hash = (hash * 31 + styleId.charCodeAt(index)) % 2 ** 32;
   return { textureKey: "carpet", color: rugPalette[hash % rugPalette.length]!, roughness: 1 };
-}
-
-export function officeRugTextureRepeat(styleId: string, width: number, depth: number): [number, number] {
-  const zone = officeFloorZoneOfRug(styleId);
-  if (zone === "work") return [max(1.2, (width + 1.4) / 5), max(1, (depth + 0.42) / 5)];
-  if (zone === "lounge") return [1.15, 1];
-  if (zone === "meeting") return [1.45, 1.2];
-  if (zone === "gym") return [1.45, max(1, (depth + 0.24) / 5)];
-  return zone === "restroom" ? [0.75, 0.88] : [max(1, width / 1.8), max(1, depth / 1.8)];
 }
 
 export interface OfficeFloorSurfacePlacement {
@@ -358,5 +340,3 @@ export function townImmutableRoadAreas({
     ...turn(frontZ - radius, 0),
   ];
 }
-export const townLayoutAreaOverlapsImmutableRoad = (area: TownWorldArea, road: TownImmutableRoad): boolean =>
-  townImmutableRoadAreas(road).some((band) => townWorldAreasOverlap(area, band));

@@ -59,33 +59,7 @@ const nightLighting: OfficeSceneLighting = {
   fillIntensity: 0.19,
   fillPosition: [6, 5, -4],
 };
-const dayPalette = {
-  background: "#BCC4CC",
-  floor: "#E4D8BE",
-  gridPrimary: "#E0D0A8",
-  gridSecondary: "#F0E0B8",
-  wall: "#EAE7DF",
-  sideWall: "#DDD9CF",
-  expansion: "#D9D3C4",
-  verge: "#778B69",
-  sidewalk: "#CCD0CC",
-  road: "#6F6A63",
-};
-export type OfficeScenePalette = typeof dayPalette;
-const nightPalette: OfficeScenePalette = {
-  background: "#2A3040",
-  floor: "#4A5040",
-  gridPrimary: "#6A7A5A",
-  gridSecondary: "#5A6A4A",
-  wall: "#5A6A5A",
-  sideWall: "#4A5A4A",
-  expansion: "#4A6A4A",
-  verge: "#3A5A3A",
-  sidewalk: "#626867",
-  road: "#303130",
-};
 export const officeSceneLighting = (darkMode: boolean): OfficeSceneLighting => (darkMode ? nightLighting : dayLighting);
-export const officeScenePalette = (darkMode: boolean): OfficeScenePalette => (darkMode ? nightPalette : dayPalette);
 
 const { cos, max, min, PI, round, sin } = Math;
 const mix = (from: number, to: number, share: number) => from + (to - from) * share;

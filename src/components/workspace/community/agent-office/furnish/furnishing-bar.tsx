@@ -19,9 +19,9 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { endingKey } from "#src/components/ui/ending-key.ts";
 import { Input } from "#src/components/ui/input.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/furnishing.ts";
-import { isComposing } from "#src/utils/composing.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { townLayoutOfficeSize } from "../domain/layout-record.ts";
 import type { LayoutEditor } from "../editing/layout-editor.ts";
@@ -106,9 +106,9 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
           setNaming(false);
         }}
         onKeyDown={(event) => {
-          if (isComposing(event.nativeEvent)) return;
-          if (event.key === "Escape") event.currentTarget.value = name;
-          if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur();
+          const ending = endingKey(event);
+          if (ending === "drop") event.currentTarget.value = name;
+          if (ending) event.currentTarget.blur();
           event.stopPropagation();
         }}
       />

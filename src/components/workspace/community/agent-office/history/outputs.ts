@@ -1,5 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { chatSessionViewToConversation, type Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { madeAt, type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
@@ -80,6 +81,31 @@ export async function readOfficeAgentProducedFileHistory(
     seen.add(cursor);
   }
   return { outputs: newestFirst(outputs), partial: true };
+}
+
+const MOST_SESSIONS = 12;
+/** The same of a device that keeps no such list: from what was said in its latest conversations. */
+export async function readOfficeAgentOutputHistory(
+  client: Pick<LocalServerClient, "listChatSessions" | "getChatSessionHistory">,
+  agentId: string,
+): Promise<OfficeAgentOutputs> {
+  const sessions = (await client.listChatSessions(agentId))
+    .toSorted((left, right) => (right.updated_at ?? 0) - (left.updated_at ?? 0))
+    .slice(0, MOST_SESSIONS);
+  const read = await Promise.allSettled(
+    sessions.map(({ id }) => client.getChatSessionHistory(agentId, id, { limit: MOST_MESSAGES })),
+  );
+  const failed = read.filter((one) => one.status === "rejected");
+  if (sessions.length && failed.length === sessions.length) throw failed[0]!.reason;
+  const messages = read.map((one) => (one.status === "fulfilled" ? toAppMessages(one.value.messages) : []));
+  return {
+    outputs: projectOfficeAgentOutputHistory(
+      agentId,
+      { [agentId]: sessions.map((session) => chatSessionViewToConversation(session, agentId)) },
+      Object.fromEntries(sessions.map(({ id }, index) => [id, messages[index]!])),
+    ),
+    partial: failed.length > 0,
+  };
 }
 
 /** Each file once, where it was made last; what the chat has says more exactly in which turn. */

@@ -1,3 +1,4 @@
+import { connectorGuideFromActivities } from "#src/services/connectors/guides/guide.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { toAppMessages } from "#src/stores/chat/converters/history-messages.ts";
@@ -5,6 +6,7 @@ import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { turnRepliesView } from "#src/stores/chat/timeline/views/replies.ts";
 import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
+import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
 /** Something that was said between the user and an agent. */
 export interface OfficeReplyLine {
@@ -15,9 +17,11 @@ export interface OfficeReplyLine {
   turnId?: string;
   /** What the device's copy and the chat's own have in common, whose ids differ. */
   twin?: string;
+  /** The reply that has brought more than words: files, or a connection that is missing. */
+  brought?: { message: Message; conversationId: string };
 }
 export const OFFICE_HISTORY_MESSAGE_LIMIT = 60;
-const MOST_SESSIONS = 4;
+export const OFFICE_HISTORY_SESSION_LIMIT = 4;
 const PAGE = 30;
 const byTime = <One extends { rank: number }>(lines: One[]) => lines.sort((left, right) => left.rank - right.rank);
 /** Until a reply has ended, its words stand in its steps: also those with which it asks something. */
@@ -26,16 +30,21 @@ const wordsOf = (message: Message) => (message.content.trim() === "" ? textSoFar
 interface Said {
   /** The user's answer stands at the time of the reply that has asked for it. */
   host: Message;
-  line: Pick<OfficeReplyLine, "id" | "role" | "text" | "turnId" | "twin">;
+  line: Pick<OfficeReplyLine, "id" | "role" | "text" | "turnId" | "twin" | "brought">;
 }
+const bringsMore = ({ chatAttachments, activities = [] }: Message): boolean =>
+  producedFilesView(chatAttachments).length > 0 || connectorGuideFromActivities(activities) !== undefined;
+
 /** What was said, in order: a question that was answered, the answer, and then how the reply goes on. */
-function saidIn(messages: readonly Message[]): Said[] {
+function saidIn(messages: readonly Message[], conversationId: string): Said[] {
   const { byHostId, embeddedUserIds } = turnRepliesView(messages);
   const lineOf = (host: Message, message: Message, text: string, part = ""): Said[] => {
     const { id, role, turnId, clientMsgId } = message;
     const twin = role === "user" ? clientMsgId : turnId;
     const known = { ...(turnId && { turnId }), ...(twin && { twin: `${role}:${twin}${part}` }) };
-    return text === "" ? [] : [{ host, line: { id: id + part, role, text, ...known } }];
+    const brought = role === "agent" && !part && bringsMore(message) ? { message, conversationId } : undefined;
+    if (text === "" && !brought) return [];
+    return [{ host, line: { id: id + part, role, text, ...known, ...(brought && { brought }) } }];
   };
   return messages.flatMap((message) => {
     if (embeddedUserIds.has(message.id)) return [];
@@ -49,10 +58,11 @@ function saidIn(messages: readonly Message[]): Said[] {
     });
     const words = wordsOf(message);
     // Until it goes on, the answered question is still the last that it has said.
-    return [...answers, ...(answers.some(({ line }) => line.text === words) ? [] : lineOf(message, message, words))];
+    const isSaid = answers.some(({ line }) => line.text === words) && !bringsMore(message);
+    return [...answers, ...(isSaid ? [] : lineOf(message, message, words))];
   });
 }
-const newestFirst = (conversations: readonly Conversation[]) =>
+export const newestFirst = (conversations: readonly Conversation[]) =>
   [...conversations].sort((left, right) => right.updatedAt - left.updatedAt);
 
 /** What the device remembers of the latest talks. A session that can't be read is left out. */
@@ -63,11 +73,11 @@ export async function readOfficeAgentReplyHistory(
   const listed = await client.listChatSessions(agentId);
   const sessions = listed
     .toSorted((left, right) => (right.updated_at ?? 0) - (left.updated_at ?? 0))
-    .slice(0, MOST_SESSIONS);
+    .slice(0, OFFICE_HISTORY_SESSION_LIMIT);
   const read = await Promise.allSettled(
     sessions.map(async ({ id, updated_at: updatedAt = 0 }) => {
       const { messages } = await client.getChatSessionHistory(agentId, id, { limit: PAGE });
-      const said = saidIn(toAppMessages(messages));
+      const said = saidIn(toAppMessages(messages), id);
       return said.map(({ host: { createdAt }, line }, index) => ({
         line: {
           ...line,
@@ -94,9 +104,9 @@ export function collectOfficeAgentReplyHistory(
   messagesByConv: Readonly<Record<string, readonly Message[]>>,
 ): OfficeReplyLine[] {
   const ranked = newestFirst(conversationsByAgent[agentId] ?? [])
-    .slice(0, MOST_SESSIONS)
+    .slice(0, OFFICE_HISTORY_SESSION_LIMIT)
     .flatMap(({ id: conversationId, updatedAt }) =>
-      saidIn((messagesByConv[conversationId] ?? []).slice(-OFFICE_HISTORY_MESSAGE_LIMIT)).map(
+      saidIn((messagesByConv[conversationId] ?? []).slice(-OFFICE_HISTORY_MESSAGE_LIMIT), conversationId).map(
         ({ host: { createdAt }, line }, index) => ({
           rank: Date.parse(createdAt) || updatedAt + index / 1000,
           line: {

@@ -1,27 +1,32 @@
 import { useEffect, useMemo, useState } from "react";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import {
   mergeOfficeAgentOutputHistory,
   type OfficeAgentOutput,
   type OfficeAgentOutputs,
   projectOfficeAgentOutputHistory,
+  readOfficeAgentOutputHistory,
   readOfficeAgentProducedFileHistory,
 } from "./outputs.ts";
+import { chatStore, useWhileShown } from "../while-shown.ts";
 
 function useLocalOutputs(agentId: string): OfficeAgentOutput[] {
-  const conversations = useChatStore((state) => state.conversationsByAgent);
-  const messages = useChatStore((state) => state.messagesByConv);
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  const messages = useWhileShown(chatStore, (state) => state.messagesByConv);
   return useMemo(
     () => projectOfficeAgentOutputHistory(agentId, conversations, messages),
     [agentId, conversations, messages],
   );
 }
-const MOST_SHOWN = 6;
-export const useLatestFiles = (agentId: string): ProducedFile[] =>
-  [...(useLocalOutputs(agentId)[0]?.files ?? [])].slice(0, MOST_SHOWN);
+async function readOutputs(client: LocalServerClient, agentId: string): Promise<OfficeAgentOutputs> {
+  try {
+    return await readOfficeAgentProducedFileHistory(client, agentId);
+  } catch (error) {
+    if (!isMissingRouteError(error)) throw error;
+    return readOfficeAgentOutputHistory(client, agentId);
+  }
+}
 
 interface Question {
   agentId: string;
@@ -42,7 +47,7 @@ export function useOfficeAgentOutputHistory(agentId: string) {
   useEffect(() => {
     if (!question.client) return;
     let isCurrent = true;
-    readOfficeAgentProducedFileHistory(question.client, question.agentId).then(
+    readOutputs(question.client, question.agentId).then(
       (found) => isCurrent && setRemote({ ...found, question, hasFailed: false }),
       (error: unknown) => {
         console.warn("[agent-office] the list of files didn't come:", error);

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from "react";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   collectOfficeAgentReplyHistory,
@@ -7,13 +6,14 @@ import {
   type OfficeReplyLine,
   readOfficeAgentReplyHistory,
 } from "./replies.ts";
+import { chatStore, useWhileShown } from "../while-shown.ts";
 
 /** What was said with an agent: what this window has, and what the device remembers. */
 export function useOfficeReplyHistory(agentId: string): { lines: readonly OfficeReplyLine[]; isLoading: boolean } {
   const client = useLocalServerClient();
   const [remote, setRemote] = useState<{ agentId: string; lines: readonly OfficeReplyLine[] }>();
-  const conversations = useChatStore((state) => state.conversationsByAgent);
-  const messages = useChatStore((state) => state.messagesByConv);
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  const messages = useWhileShown(chatStore, (state) => state.messagesByConv);
   useEffect(() => {
     if (!client) return;
     let isCurrent = true;

@@ -2,12 +2,11 @@ import { CircleQuestionMark, TriangleAlert } from "lucide-react";
 import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/community.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import { officeActivityText, officeStateText } from "../state-text.ts";
 import type { OfficeAgentWork } from "../work/projection.ts";
 import { buildOfficeActivityDockModel, type OfficeActivityDockModel } from "./dock-model.ts";
-import { officeNews, useOfficeSeen } from "./news.ts";
 
 /** With a small team one sees everybody at a glance. */
 const COUNTED_FROM = 7;
@@ -18,19 +17,16 @@ interface OfficeActivityDockProps {
   /** What each figure is doing, by agent. */
   activities: ReadonlyMap<string, string>;
   openAgentIds: readonly string[];
+  /** Conversations with words that nobody has read, by agent. */
+  news: ReadonlyMap<string, readonly Conversation[]>;
   onAgentSelect: (agentId: string) => void;
+  /** The pointer is on somebody's row, or on none. */
+  onAgentHover: (agentId: string | null) => void;
 }
 /** What everybody is at, in a few lines over the office: first who needs the user. */
-export function OfficeActivityDock({ agents, work, activities, openAgentIds, onAgentSelect }: OfficeActivityDockProps) {
+export function OfficeActivityDock(props: OfficeActivityDockProps) {
+  const { agents, work, activities, openAgentIds, news, onAgentSelect, onAgentHover } = props;
   const { t } = useTranslation("community");
-  const conversations = useChatStore((state) => state.conversationsByAgent);
-  const seenAt = useOfficeSeen();
-  const news = useMemo(
-    // What comes in while its window is open is read.
-    () =>
-      new Map(agents.map(({ id }) => [id, openAgentIds.includes(id) ? [] : officeNews(conversations[id], seenAt[id])])),
-    [agents, conversations, seenAt, openAgentIds],
-  );
   const model = useMemo(
     () =>
       buildOfficeActivityDockModel(
@@ -79,6 +75,8 @@ export function OfficeActivityDock({ agents, work, activities, openAgentIds, onA
                 openAgentIds.includes(id) && "bg-fill",
               )}
               onClick={() => onAgentSelect(id)}
+              onPointerEnter={() => onAgentHover(id)}
+              onPointerLeave={() => onAgentHover(null)}
             >
               <span dir="auto" className="w-16 shrink-0 truncate font-medium">
                 {agent.name}

@@ -1,28 +1,34 @@
-import { create } from "zustand";
+import { useEffect, useMemo } from "react";
+import { whileSeen } from "#src/services/page/on-return.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import { newestFirst, OFFICE_HISTORY_SESSION_LIMIT } from "../history/replies.ts";
+import { chatStore, useWhileShown } from "../while-shown.ts";
 
-const MOST_KEPT = 200;
-type SeenAt = Readonly<Record<string, number>>;
+/** The same conversations have news here that have it everywhere. */
+export const officeNews = (conversations: readonly Conversation[] | undefined): Conversation[] =>
+  (conversations ?? []).filter(({ isRead }) => isRead === false);
 
-function keptSeen(): SeenAt {
-  const kept = storage.getObject(STORAGE_KEYS.agentOfficeSeen) ?? {};
-  return Object.fromEntries(
-    Object.entries(kept).filter((entry): entry is [string, number] => Number.isFinite(entry[1])),
+/** By agent. What comes in while its window is open is read. */
+export function useOfficeNews(agents: readonly OfficeAgent[], openAgentIds: readonly string[]) {
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  return useMemo(
+    () => new Map(agents.map(({ id }) => [id, openAgentIds.includes(id) ? [] : officeNews(conversations[id])])),
+    [agents, conversations, openAgentIds],
   );
 }
-/** Until when the user has read what each agent said, here in the office. The chat's own marks stay as they are. */
-const useSeen = create<{ seenAt: SeenAt }>(() => ({ seenAt: keptSeen() }));
 
-export function markOfficeReplySeen(agentId: string, now = Date.now()): void {
-  const { [agentId]: _before, ...others } = useSeen.getState().seenAt;
-  const seenAt = Object.fromEntries([...Object.entries(others), [agentId, now]].slice(-MOST_KEPT));
-  useSeen.setState({ seenAt });
-  storage.keep(STORAGE_KEYS.agentOfficeSeen, seenAt);
+/** What an agent's window shows while somebody looks has been read, wherever else one looks afterwards. */
+export function useReadHere(agentId: string, isShown: boolean): void {
+  const conversations = useWhileShown(chatStore, (state) => state.conversationsByAgent[agentId]);
+  useEffect(() => {
+    const unread = officeNews(newestFirst(conversations ?? []).slice(0, OFFICE_HISTORY_SESSION_LIMIT));
+    if (!isShown || !unread.length) return undefined;
+    const { markConversationRead } = useChatStore.getState();
+    const read = () => {
+      for (const { id } of unread) void markConversationRead(agentId, id);
+    };
+    return whileSeen(read, { atOnce: true });
+  }, [agentId, conversations, isShown]);
 }
-
-export const useOfficeSeen = (): SeenAt => useSeen(({ seenAt }) => seenAt);
-
-/** The same conversations have news that have it in the rail, but for what was read in the office. */
-export const officeNews = (conversations: readonly Conversation[] | undefined, seenAt = 0): Conversation[] =>
-  (conversations ?? []).filter(({ isRead, updatedAt }) => isRead === false && updatedAt > seenAt);

@@ -8,7 +8,7 @@ import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownSceneAdapter } from "../infrastructure/scene/adapter.ts";
 import { useOfficeAgentWorkProjection } from "../work/projection.ts";
 import { OfficeActivityDock } from "./activity-dock.tsx";
-import { markOfficeReplySeen } from "./news.ts";
+import { useOfficeNews } from "./news.ts";
 import { AgentOfficeReplyWindows, type OpenOfficeWindow } from "./reply-windows.tsx";
 
 export interface OfficeCommandRequest {
@@ -24,7 +24,6 @@ const MOST_WINDOWS = 3;
 export function useOfficeWindows() {
   const [windows, setWindows] = useState<readonly OpenOfficeWindow[]>([]);
   const open = useCallback((agentId: string) => {
-    markOfficeReplySeen(agentId);
     setWindows((last) => {
       if (last.at(-1)?.agentId === agentId) return last;
       const others = last.filter((one) => one.agentId !== agentId);
@@ -37,7 +36,6 @@ export function useOfficeWindows() {
     });
   }, []);
   const close = useCallback((agentId: string) => {
-    markOfficeReplySeen(agentId);
     setWindows((last) => last.filter((one) => one.agentId !== agentId));
   }, []);
   return { windows, open, close };
@@ -70,6 +68,8 @@ export function OfficeHud(props: OfficeHudProps) {
   const openIds = useMemo(() => shown.map(({ agentId }) => agentId), [shown]);
   const selected = openIds.at(-1) ?? null;
   useEffect(() => scene?.setSelected(selected), [scene, selected]);
+  const news = useOfficeNews(agents, openIds);
+  useEffect(() => scene?.setNews(new Set([...news].flatMap(([id, some]) => (some.length ? id : [])))), [scene, news]);
   const commanded = command && agents.find(({ id }) => id === command.agentId);
   const end = (act?: () => void) => () => {
     onCommandEnd();
@@ -83,7 +83,9 @@ export function OfficeHud(props: OfficeHudProps) {
           work={byAgent}
           activities={activities}
           openAgentIds={openIds}
+          news={news}
           onAgentSelect={select}
+          onAgentHover={(id) => scene?.setHovered(id)}
         />
       )}
       <AgentOfficeReplyWindows

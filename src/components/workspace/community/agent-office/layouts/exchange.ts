@@ -14,6 +14,8 @@ export interface OfficeCloud {
 export interface SharedShelf {
   get(): Shelf;
   change(change: (shelf: Shelf) => Partial<Shelf>): void;
+  /** Settles when a later start would know all of it. */
+  isKept(): Promise<void>;
   /** False once another account is signed in: nothing of this one is touched any more. */
   isOurs(): boolean;
   /** The office in use stays the one in use, whatever was chosen elsewhere. */
@@ -62,6 +64,8 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
     shelf.change(({ layouts }) => ({
       layouts: layouts.map((one) => (isThis(one) ? { ...one, tried: workKey(one.record) } : one)),
     }));
+    await shelf.isKept();
+    if (!shelf.isOurs()) return result;
     const kept = shelf.get().layouts.find(isThis);
     if (!kept) continue;
     const { layouts, removed } = shelf.get();

@@ -1,3 +1,4 @@
+import { storage } from "#src/utils/storage/index.ts";
 import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
@@ -180,6 +181,7 @@ export class OfficeLayouts {
     const shelf = {
       get: this.get,
       change: (change: (shelf: Shelf) => Partial<Shelf>) => this.#change(change),
+      isKept: storage.onDisk,
       isOurs,
       isHeld: () => this.#holders > 0,
     };

@@ -118,7 +118,6 @@ export interface TownOfficeModule {
 }
 
 export const CATALOG_THUMBNAIL_ROOT = "images/agent-office/catalog";
-export const FIXED_GROUP = { mode: "fixed" } as const;
 export const FIXED_WORKSTATION_GROUP = { type: "workstation", mode: "fixed" } as const;
 export const FIXED_MEETING_GROUP = { type: "meeting-table-set", mode: "fixed" } as const;
 

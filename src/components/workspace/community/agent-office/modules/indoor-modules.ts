@@ -111,11 +111,6 @@ export const WORKSTATION_VARIANT_CATALOG_ITEM_IDS = [
   "workstation-straight-set",
   "workstation-cardboard-set",
 ] as const;
-export const WORKSTATION_VARIANT_ROOT_DEFINITION_IDS = [
-  "catalog:gaming-workstation",
-  "catalog:workstation-straight-desk",
-  "catalog:workstation-cardboard-desk",
-] as const;
 
 export const WORKSTATION_VARIANTS_OFFICE_MODULE: TownOfficeModule = {
   id: "morvane.office.workstation-variants.v1",

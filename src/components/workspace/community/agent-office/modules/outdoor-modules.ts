@@ -99,8 +99,6 @@ const fixtureKinds = [
   "garden-fence-segment",
   "garden-gate-leaf",
 ] as const;
-export const isGardenProceduralFixtureKind = (kind: string): kind is (typeof fixtureKinds)[number] =>
-  (fixtureKinds as readonly string[]).includes(kind);
 
 const fixture = (
   kind: (typeof fixtureKinds)[number],
@@ -186,11 +184,6 @@ function defaultGardenObjects(context: TownDefaultObjectContext): TownLayoutObje
     ...stones,
   ];
 }
-/** The ids are the same for every size of the office. */
-export const GARDEN_DEFAULT_LAYOUT_OBJECT_IDS: readonly string[] = defaultGardenObjects({
-  bounds: { minX: -12.8, maxX: 12.8, minZ: -7.7, maxZ: 7.7 },
-  stationCount: 6,
-}).map(({ id }) => id);
 /** Placements that the garden draws as part of itself. */
 export const GARDEN_DEFAULT_STATIC_PLACEMENT_IDS: readonly string[] = ["garden-rock"];
 

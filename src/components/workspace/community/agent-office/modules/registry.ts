@@ -3,12 +3,10 @@ import {
   assertDefaultLayoutObject,
   CATALOG_THUMBNAIL_ROOT,
   createTownFurnitureCatalog,
-  modelVisualOf,
   type OfficeFurnitureModelSpec,
   type TownDefaultObjectContext,
   type TownFurnitureCatalog,
   type TownFurnitureDefinition,
-  type TownFurnitureVisual,
   type TownOfficeCatalogItem,
   type TownOfficeModule,
 } from "./furniture.ts";
@@ -94,10 +92,6 @@ export const appendTownOfficeModuleDefaultLayoutObjects = (
 
 export const OFFICE_FURNITURE_MODEL_SPECS: Readonly<Record<string, OfficeFurnitureModelSpec>> =
   mergeTownOfficeModuleRecords(standardFurnitureModels, TOWN_OFFICE_MODULE_REGISTRY.furnitureModels, "furniture model");
-
-/** The visual of a piece that one of the models draws. */
-export const modelVisual = (key: string, legacyKind?: string): TownFurnitureVisual =>
-  modelVisualOf(key, OFFICE_FURNITURE_MODEL_SPECS[key]!, legacyKind);
 
 /** The newer reference counts; layouts from before it have only the other. */
 export function resolveOfficeFurnitureModelKey(

@@ -80,7 +80,18 @@ export function officeRenderBudget({
   };
 }
 
-/** Device pixels for each pixel of the page. A small team gets what the display can show. */
+/** Device pixels for each pixel of the page: what the display can show, or for large teams what the budget allows. */
+export const officeRenderScale = (
+  { tier, renderScale }: OfficeRenderBudget,
+  agentCount: number,
+  darkMode: boolean,
+  displayPixelRatio: number,
+): number =>
+  tier === "quality" || tier === "balanced"
+    ? officeRenderQuality(agentCount, darkMode, displayPixelRatio)
+    : renderScale;
+
+/** The same by the number of agents alone. A small team gets what the display can show. */
 export function officeRenderQuality(agentCount: number, darkMode = false, displayPixelRatio = 1): number {
   const within = (least: number, most: number) => min(most, max(least, displayPixelRatio));
   if (agentCount >= 50) return darkMode ? 0.7 : 0.85;

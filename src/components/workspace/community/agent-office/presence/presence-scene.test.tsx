@@ -6,7 +6,13 @@ import { ensureSharedPresence } from "./shared-presence.ts";
 test("without graphics the small view stays empty, and the page around it works", async () => {
   const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   onTestFinished(() => warned.mockRestore());
-  const props = { agentId: "main", accent: "#336699", darkMode: false, reducedMotion: false } as const;
+  const props = {
+    agentId: "main",
+    characterProfileId: "humanoid-model-1",
+    accent: "#336699",
+    hour: 12,
+    reducedMotion: false,
+  } as const;
   const page = (state: "idle" | "done") => (
     <p>
       Words

@@ -15,12 +15,23 @@ export function DispatchPresenceScene3D(props: DispatchPresenceSceneProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const view = useRef<{ set(inputs: PresenceInputs): void; end(): void }>(null);
   const module = usePresence();
-  const { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated = false, isPaused = false } = props;
+  const { agentId, characterProfileId, state, toolName, accent, hour, reducedMotion } = props;
+  const { startSeated = false, isPaused = false } = props;
   const latest = useRef<PresenceInputs>(null);
   useEffect(() => {
-    latest.current = { agentId, state, toolName, accent, darkMode, reducedMotion, startSeated, isPaused };
+    latest.current = {
+      agentId,
+      characterProfileId,
+      state,
+      toolName,
+      accent,
+      hour,
+      reducedMotion,
+      startSeated,
+      isPaused,
+    };
     view.current?.set(latest.current);
-  }, [agentId, state, toolName, accent, darkMode, reducedMotion, startSeated, isPaused]);
+  }, [agentId, characterProfileId, state, toolName, accent, hour, reducedMotion, startSeated, isPaused]);
   useEffect(() => {
     const shown = module?.ensureSharedPresence()?.add(canvas.current!, latest.current!);
     view.current = shown ?? null;

@@ -1,17 +1,19 @@
 import { FreeCamera } from "@babylonjs/core/Cameras/freeCamera.js";
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
-import { Color3, Color4 } from "@babylonjs/core/Maths/math.color.js";
+import { Color3 } from "@babylonjs/core/Maths/math.color.js";
 import { OFFICE_DESK_GEOMETRY } from "../domain/dimensions.ts";
 import type { OfficeAgentState } from "../domain/office-agent.ts";
 import type { OfficeZoneLight } from "../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../domain/spatial-object.ts";
-import { officeCharacterProfileForSelection } from "../domain/character-profiles.ts";
+import { officeZoneRugStyleId } from "../domain/surfaces.ts";
+import { officeTimeOfDayFromHour } from "../domain/time-of-day.ts";
 import { SceneAssets } from "../infrastructure/scene/assets.ts";
 import { instancedCopies } from "../infrastructure/scene/copies.ts";
 import { Engine, Matrix, Mesh, Scene, Vector3, VertexData } from "../infrastructure/scene/engine.ts";
 import { frameInterval, meanCost } from "../infrastructure/scene/frames.ts";
 import { Crowd } from "../infrastructure/scene/people/crowd.ts";
 import { clipFor } from "../infrastructure/scene/people/motions.ts";
+import { planFloor, planRug } from "../infrastructure/scene/plan/ground.ts";
 import { planPieces } from "../infrastructure/scene/plan/world.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "../infrastructure/scene/plan/solids.ts";
 import { screensOf } from "../infrastructure/scene/screens/kinds.ts";
@@ -22,10 +24,11 @@ import { advanceAtDesk, beginAtDesk, lampOf, stanceAtDesk, type AtDesk } from ".
 
 export interface PresenceInputs {
   agentId: string;
+  characterProfileId: string;
   state: OfficeAgentState;
   toolName?: string | undefined;
   accent: string;
-  darkMode: boolean;
+  hour: number;
   reducedMotion: boolean;
   startSeated: boolean;
   isPaused: boolean;
@@ -39,6 +42,16 @@ interface View {
 
 const TOO_SLOW_MS = 200;
 const CHAIR = "models/agent-office/furniture/workstation-chair.glb";
+/** So much of the office is in the picture, in metres. */
+const FLOOR = 26;
+const carpet = {
+  id: "presence-carpet",
+  styleId: officeZoneRugStyleId("work"),
+  position: { x: 0, y: 0, z: -0.4 },
+  rotationY: 0,
+  width: 5.25,
+  depth: 4.5,
+};
 const LAMP = { x: 1.02, z: 0.18, y: OFFICE_DESK_GEOMETRY.surfaceY };
 const desk: OfficeSpatialObject = {
   id: "presence-station-desk",
@@ -78,7 +91,7 @@ export class SharedPresence {
   readonly #lens: StandardMaterial;
   readonly #views = new Set<View>();
   #chair: Mesh[] = [];
-  #isDark: boolean | undefined;
+  #hour = -1;
   #isAsked = false;
   #drawnAt = -Infinity;
   #cost = 0;
@@ -95,21 +108,25 @@ export class SharedPresence {
     scene.useRightHandedSystem = true;
     scene.skipPointerMovePicking = true;
     this.#assets = new SceneAssets(scene);
-    const camera = new FreeCamera("presence-camera", new Vector3(1, 2, -2.3), scene);
-    camera.setTarget(new Vector3(0, 0.8, 0.05));
-    Object.assign(camera, { fov: (35 * Math.PI) / 180, minZ: 0.08, maxZ: 40 });
+    // Over the end of the desk: one sees the face, the hands, and what is on the desk.
+    const camera = new FreeCamera("presence-camera", new Vector3(-1.9, 2, 0.85), scene);
+    camera.setTarget(new Vector3(0.06, 0.98, -0.5));
+    Object.assign(camera, { fov: (25 * Math.PI) / 180, minZ: 0.08, maxZ: 40 });
     this.#light = createTownLight(scene, 40, 16);
     this.#light.shadows.getLight().shadowEnabled = false;
     scene.fogMode = Scene.FOGMODE_NONE;
     scene.imageProcessingConfiguration.vignetteEnabled = false;
+    const floor = new SolidBuilder();
+    planFloor(floor, FLOOR, FLOOR);
+    planRug(floor, carpet);
     const plan = {
       ...planPieces([desk]),
       lit: nothing,
       lawn: nothing,
-      ground: nothing,
+      ground: floor.mesh,
       rugSpans: new Map(),
       sun: [],
-      floor: [4, 4] as const,
+      floor: [FLOOR, FLOOR] as const,
       streetLamps: [],
       lights: [ceiling],
       lamps: [],
@@ -138,10 +155,11 @@ export class SharedPresence {
   }
 
   #meet(): void {
-    const agents = new Set([...this.#views].map(({ inputs }) => inputs.agentId));
-    void this.#crowd
-      .setFigures(new Map([...agents].map((id) => [id, officeCharacterProfileForSelection(id)])))
-      .then(() => this.#again());
+    const figures = [...this.#views].map(({ inputs: { agentId, characterProfileId } }) => [
+      agentId,
+      characterProfileId,
+    ]);
+    void this.#crowd.setFigures(new Map(figures as [string, string][])).then(() => this.#again());
     this.#ask();
   }
   /** What was drawn isn't the last word: something has come. */
@@ -209,14 +227,12 @@ export class SharedPresence {
     const scale = Math.min(2, Math.max(1, devicePixelRatio));
     const [width, height] = [Math.round(canvas.clientWidth * scale), Math.round(canvas.clientHeight * scale)];
     if (!context || !width || !height) return;
-    const { agentId, state, toolName, accent, darkMode, reducedMotion } = inputs;
-    if (darkMode !== this.#isDark) {
-      this.#isDark = darkMode;
-      this.#light.set(darkMode ? 22 : 12.25);
-      this.#scene.clearColor = new Color4(0, 0, 0, 0);
-      this.#world.setHour({ night: darkMode ? 1 : 0, isDark: darkMode, budget: 1 });
-      // The warmth of a whole room, which isn't there.
-      this.#scene.getMeshByName("town-glow")?.setEnabled(false);
+    const { agentId, state, toolName, accent, hour, reducedMotion } = inputs;
+    if (hour !== this.#hour) {
+      this.#hour = hour;
+      const { nightBlend: night, darkMode: isDark } = officeTimeOfDayFromHour(hour);
+      this.#light.set(hour);
+      this.#world.setHour({ night, isDark, budget: 1 });
     }
     // Where a frame takes long, a run would take a minute.
     view.figure = advanceAtDesk(view.figure, seconds, reducedMotion || this.#cost > TOO_SLOW_MS);
@@ -264,7 +280,7 @@ const nothing: SolidMesh = {
 };
 const turned = Matrix.RotationY(Math.PI);
 
-/** The floor is only there as a soft shadow that fades away. */
+/** A soft shadow below desk and chair. */
 function contactShadow(scene: Scene): void {
   const [positions, normals, colors, indices]: [number[], number[], number[], number[]] = [[], [], [], []];
   const sides = 32;
@@ -277,7 +293,7 @@ function contactShadow(scene: Scene): void {
   for (const [index, [far, alpha]] of rings.entries())
     for (let side = 0; side <= sides; side++) {
       const angle = (side / sides) * 2 * Math.PI;
-      positions.push(Math.cos(angle) * far * 2.3, -0.002, Math.sin(angle) * far * 1.8 - 0.35);
+      positions.push(Math.cos(angle) * far * 1.6, 0.032, Math.sin(angle) * far * 1.1 - 0.35);
       normals.push(0, 1, 0);
       colors.push(0.08, 0.1, 0.09, alpha);
       if (!index || !side) continue;

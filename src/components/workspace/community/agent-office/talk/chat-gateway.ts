@@ -1,7 +1,7 @@
 import { closePendingTurnObserver, type TurnCloseReason } from "#src/stores/chat/observers.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
-import { turnToUserMsg } from "#src/stores/chat/turns.ts";
+import { ownerOfTurn } from "#src/stores/chat/turns.ts";
 import {
   createOfficeAgentCommandService,
   type OfficeChatGateway,
@@ -57,7 +57,7 @@ function cancelNow(dispatch: Dispatch): boolean {
     return true;
   }
   const turnId = turnIdBySession.get(conversationId);
-  const owner = turnId && turnToUserMsg.get(turnId);
+  const owner = turnId && ownerOfTurn(turnId);
   const isOurs = owner && owner.convId === conversationId && owner.msgId === userMessageId && owner.agentId === agentId;
   if (!isOurs) return false;
   dispatch.cancelledTurnId = turnId;

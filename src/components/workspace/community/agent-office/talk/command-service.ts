@@ -24,7 +24,6 @@ export interface OfficeChatGateway {
   stopObserving(agentId: string): boolean;
   isDispatching(agentId: string): boolean;
 }
-export type OfficeAgentCommandService = ReturnType<typeof createOfficeAgentCommandService>;
 
 /** Sends commands and answers for what became of them. It never throws. */
 export function createOfficeAgentCommandService(gateway: OfficeChatGateway) {

@@ -131,6 +131,12 @@ test("when the office changes, one keeps the seat that is still there, and stand
   room.walkers.setWays(STRAIGHT_WAYS, [], room.now);
   room.pass(100);
   expect(room.stance).toMatchObject({ isWalking: false, settled: 0, activity: undefined });
+  // Whoever plans hasn't heard of it yet: nobody sits down where a seat has been.
+  for (const phase of ["performing", "approaching"] as const) {
+    room.wish({ ...to(slot(2)), phase });
+    room.pass(5000);
+    expect(room.stance).toMatchObject({ isWalking: false, settled: 0, activity: undefined });
+  }
 });
 
 test("with less motion, and before anybody knows the ways, everybody is where they belong at once", () => {

@@ -67,6 +67,7 @@ export class Walkers {
   /** Floor from which every place is within reach. */
   door: Point | undefined;
   #slots: ReadonlyMap<string, TownInteractionSlot> = new Map();
+  #knowsSeats = false;
   readonly #walks = new Map<string, Walk>();
   readonly #onTheWay = new Set<Walk>();
 
@@ -81,6 +82,7 @@ export class Walkers {
   setWays(ways: WalkersWays | null, slots: readonly TownInteractionSlot[], now: number): void {
     this.#ways = ways;
     this.#slots = new Map(slots.map((slot) => [slot.id, slot]));
+    this.#knowsSeats = ways !== null;
     for (const [id, walk] of this.#walks) {
       const stance = this.stanceOf(id, now)!;
       const slot = this.#slots.get(walk.surface?.slotId ?? "");
@@ -97,9 +99,8 @@ export class Walkers {
       const floor = ways?.closest({ ...stance, y: OFFICE_FLOOR_Y }) ?? copy(stance);
       const legs = [standing(floor, stance.turn, now)];
       const onFloor = { ...walk, legs, left: undefined, surface: undefined, activity: undefined };
-      const isGone = plan.interactionSlotId !== undefined && !this.#slots.has(plan.interactionSlotId);
-      this.#set(id, { ...onFloor, key: isGone ? walk.key : "" }, false);
-      if (!isGone) this.#send(id, { ...plan }, now);
+      this.#set(id, { ...onFloor, key: "" }, false);
+      this.#send(id, { ...plan }, now);
     }
   }
 
@@ -177,6 +178,11 @@ export class Walkers {
   #send(id: string, wish: TownMovementIntent, now: number): void {
     const known = this.#walks.get(id);
     if (known?.plan === wish) return;
+    if (known && this.#isGone(wish)) {
+      // A wish from the office that stood before: until there is another one, nobody sits on what isn't there.
+      known.plan = wish;
+      return;
+    }
     const plan = inPlace(wish, this.#slots);
     const key = keyOf(plan);
     if (known?.key === key) {
@@ -187,6 +193,10 @@ export class Walkers {
     const isPlaced = known && (this.entrance || !known.plan.provisionalInitialPlacement);
     const walk = isPlaced ? this.#from(known, plan, now) : this.#into(plan, now);
     this.#set(id, { ...walk, key, plan: wish }, true);
+  }
+
+  #isGone({ interactionSlotId: slotId }: TownMovementIntent): boolean {
+    return slotId !== undefined && this.#knowsSeats && !this.#slots.has(slotId);
   }
 
   /** Somebody who wasn't there: through the door, or before anybody looks right to the place. */

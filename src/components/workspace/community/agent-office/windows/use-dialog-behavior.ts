@@ -40,6 +40,7 @@ export function useOfficeDialogBehavior({
   useEffect(() => {
     if (!open) return;
     const before = document.activeElement;
+    const dialog = dialogRef.current;
     const layer = registerOverlay(undefined, "nonmodal");
     const frame = focusOnOpen ? requestAnimationFrame(takeFirst) : 0;
     const hear = (event: KeyboardEvent) => onKey(event, layer);
@@ -49,7 +50,8 @@ export function useOfficeDialogBehavior({
       window.removeEventListener("keydown", hear);
       unregisterOverlay(layer);
       requestAnimationFrame(() => {
-        // Who has gone on elsewhere meanwhile stays there.
+        // Who has gone on elsewhere meanwhile stays there, and so does who has left the window open behind them.
+        if (dialog?.closest("[inert]")) return;
         if (document.activeElement === document.body || document.activeElement === null) takeFocus(before);
       });
     };

@@ -1,11 +1,12 @@
 import { useMemo } from "react";
+import { list, openRecord, or, record, text } from "#shared/readers.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import type { TurnState } from "#src/stores/chat/turn-state.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
+import { chatStore, turnStore, useWhileShown } from "../while-shown.ts";
 import { boundedText } from "./bounded-text.ts";
 
 export type OfficeWorkStatus = "running" | "attention" | "failed" | "completed" | "idle";
@@ -67,12 +68,33 @@ export function activeSessionsByAgent({
   return active;
 }
 
+interface Step {
+  label: string;
+  isDone: boolean;
+  isCurrent: boolean;
+}
+const taskSteps = openRecord({ steps: list(record({ label: or(text(), ""), status: or(text(), "") })) });
+const subTasks = list(record({ label: or(text(), ""), status: or(text(), "") }));
+/** What a reply has planned: its list, the steps of its task, or what it has given to others. Each has words of its own. */
+function stepsOf(message: Message | undefined): readonly Step[] | undefined {
+  const read = (steps: readonly { label: string; status: string }[], done: string, current: string): Step[] =>
+    steps.map(({ label, status }) => ({ label, isDone: status === done, isCurrent: status === current }));
+  const { todoList, task, subTasks: given } = message ?? {};
+  if (todoList) {
+    const items = todoList.items.map(({ content, status }) => ({ label: content, status }));
+    return read(items, "completed", "in_progress");
+  }
+  const steps = taskSteps(task)?.steps ?? [];
+  if (steps.length) return read(steps, "completed", "in-progress");
+  const others = subTasks(given) ?? [];
+  return others.length ? read(others, "succeeded", "running") : undefined;
+}
 export function messageProgress(message: Message | undefined): { completed: number; total: number } | undefined {
-  const items = message?.todoList?.items;
-  return items && { completed: items.filter(({ status }) => status === "completed").length, total: items.length };
+  const steps = stepsOf(message);
+  return steps && { completed: steps.filter(({ isDone }) => isDone).length, total: steps.length };
 }
 export const messageCurrentStep = (message: Message | undefined): string | undefined =>
-  boundedText(message?.todoList?.items.find(({ status }) => status === "in_progress")?.content, MAX_WORK_STEP_LENGTH);
+  boundedText(stepsOf(message)?.find(({ isCurrent }) => isCurrent)?.label, MAX_WORK_STEP_LENGTH);
 
 export const newestConversation = (conversations: readonly Conversation[]): Conversation | undefined =>
   conversations.reduce<Conversation | undefined>(
@@ -121,7 +143,7 @@ function workOf(
       message.role === "agent" && !message.aborted && (message.content.trim() !== "" || filesOf(message) > 0),
   );
   const asking = state === "clarify" ? turn.findLast(({ role }) => role === "agent") : undefined;
-  const planned = turn.findLast(({ role, todoList }) => role === "agent" && todoList !== undefined);
+  const planned = turn.findLast((message) => message.role === "agent" && stepsOf(message) !== undefined);
   const found = {
     conversationId: conversation?.id,
     title: boundedText(question?.content ?? conversation?.title, MAX_WORK_TITLE_LENGTH),
@@ -139,11 +161,11 @@ function workOf(
 
 /** Follows the chat for as long as the office is looked at. */
 export function useOfficeAgentWorkProjection(agents: readonly OfficeAgent[]): OfficeWorkProjection {
-  const conversationsByAgent = useChatStore((state) => state.conversationsByAgent);
-  const messagesByConv = useChatStore((state) => state.messagesByConv);
-  const turnIdToSession = useTurnStateStore((state) => state.turnIdToSession);
-  const agentBySession = useTurnStateStore((state) => state.agentBySession);
-  const turnTimingBySession = useTurnStateStore((state) => state.turnTimingBySession);
+  const conversationsByAgent = useWhileShown(chatStore, (state) => state.conversationsByAgent);
+  const messagesByConv = useWhileShown(chatStore, (state) => state.messagesByConv);
+  const turnIdToSession = useWhileShown(turnStore, (state) => state.turnIdToSession);
+  const agentBySession = useWhileShown(turnStore, (state) => state.agentBySession);
+  const turnTimingBySession = useWhileShown(turnStore, (state) => state.turnTimingBySession);
   return useMemo(
     () =>
       projectOfficeAgentWork({

@@ -84,6 +84,10 @@ export class AnimalPicture {
     this.#bodies.set(id, { root, meshes, clips, clip: "", changedAt: -Infinity, seenAt: 0, end });
   }
 
+  has(id: AnimalId): boolean {
+    return this.#bodies.has(id);
+  }
+
   draw(frames: readonly AnimalFrame[], seconds: number, isStill: boolean): void {
     for (const [id, body] of this.#bodies) {
       const frame = frames.find((one) => one.id === id);
@@ -109,10 +113,11 @@ export class AnimalPicture {
   }
 
   /** Where shadows are drawn only once, moving ones would stay behind. */
-  withoutShadows(): void {
-    this.#hasShadows = false;
-    for (const { meshes } of this.#bodies.values())
-      for (const mesh of meshes) this.#shadows.removeShadowCaster(mesh, false);
+  setShadows(areWanted: boolean): void {
+    this.#hasShadows = areWanted;
+    for (const mesh of [...this.#bodies.values()].flatMap(({ meshes }) => meshes))
+      if (areWanted) this.#shadows.addShadowCaster(mesh, false);
+      else this.#shadows.removeShadowCaster(mesh, false);
   }
 
   dispose(): void {

@@ -1,11 +1,11 @@
 import type { AssetContainer } from "@babylonjs/core/assetContainer.js";
 import type { Material } from "@babylonjs/core/Materials/material.js";
-import { withinTime } from "#shared/within-time.ts";
 import { pause } from "#src/utils/pause.ts";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import { unlessAborted } from "#src/utils/unless-aborted.ts";
 import { Detail } from "./detail.ts";
 import { LoadAssetContainerAsync, PBRMaterial, type Scene } from "./engine.ts";
+import { afterQuietTime } from "./quiet-time.ts";
 
 type Loaded = AssetContainer | undefined;
 /** When for so long nothing at all has come, something plain stands in the place of what is missing. */
@@ -86,13 +86,13 @@ export class SceneAssets {
   }
   /** Those who don't want to wait for ever. */
   readonly #awaited = new Set<() => void>();
-  #patience: ReturnType<typeof setTimeout> | undefined;
+  #endWait: (() => void) | undefined;
   #wait(): void {
-    clearTimeout(this.#patience);
+    this.#endWait?.();
     const giveUp = () => {
       for (const settle of this.#awaited) settle();
     };
-    if (this.#awaited.size) this.#patience = setTimeout(giveUp, PATIENCE_MS);
+    this.#endWait = this.#awaited.size ? afterQuietTime(PATIENCE_MS, giveUp) : undefined;
   }
 
   /** A line that breaks for a moment mustn't leave a hole in the room. */
@@ -127,16 +127,15 @@ export class SceneAssets {
       if (isLost || signal.aborted) container.dispose();
     };
     void coming.then(tidy, () => undefined);
+    const { promise: late, reject } = Promise.withResolvers<never>();
+    const endWait = afterQuietTime(LOST_MS, () => reject(new Error(`No answer after ${LOST_MS} ms`)));
     try {
-      const late = () => new Error(`No answer after ${LOST_MS} ms`);
-      return await withinTime(
-        LOST_MS,
-        unlessAborted(coming, signal, () => new Error("The office is gone")),
-        late,
-      );
+      return await Promise.race([unlessAborted(coming, signal, () => new Error("The office is gone")), late]);
     } catch (error) {
       isLost = true;
       throw error;
+    } finally {
+      endWait();
     }
   }
 

@@ -27,4 +27,32 @@ export function frameInterval({ isDragging, isAlive, hasChanged, hasFocus, isHid
 /** The mean of late frames, in which the latest counts most. */
 export const meanCost = (mean: number, latest: number): number => mean + (latest - mean) * 0.3;
 /** Without a graphics card, or with an old one. */
-export const SLOW_MS = 90;
+const SLOW_MS = 90;
+const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [10_000, 640_000];
+
+/**
+ * Whether everything is drawn, sharp and with shadows that move, or only what a slow computer can. What made it slow may
+ * have gone: then it tries again, and if that was too early, not again for twice as long.
+ */
+export class Effort {
+  isFull = true;
+  /** What a frame takes. */
+  cost = 0;
+  #pause = FIRST_PAUSE_MS / 2;
+  #easedAt = 0;
+
+  /** Answers whether it has just changed. */
+  learn(latest: number, now: number): boolean {
+    this.cost = meanCost(this.cost, latest);
+    if (this.isFull) {
+      if (this.cost < SLOW_MS) return false;
+      this.#pause = Math.min(LONGEST_PAUSE_MS, 2 * this.#pause);
+      this.#easedAt = now;
+    } else {
+      if (this.cost > EASY_MS || now - this.#easedAt < this.#pause) return false;
+      this.cost = 0;
+    }
+    this.isFull = !this.isFull;
+    return true;
+  }
+}

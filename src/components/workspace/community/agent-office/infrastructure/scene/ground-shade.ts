@@ -22,8 +22,8 @@ export function groundShade(scene: Scene, assets: SceneAssets, all: ReadonlyMap<
   const spans = new Map<string, Span[]>();
   for (const [url, placements] of all) {
     const known = models.get(url.replace("models/agent-office/", "").replace(".glb", ""));
-    // Grass that darkens the grass around it looks like a stain.
-    if (!known || url.includes("nature-grass")) continue;
+    // Grass that darkens the grass around it looks like a stain, and a road throws no shade.
+    if (!known || /nature-grass|city-road/.test(url)) continue;
     const [left, top] = [known.index % COLUMNS, Math.floor(known.index / COLUMNS)];
     for (const { id, x, y, z, rotationY, scale } of placements) {
       if (y > HIGHEST) continue;

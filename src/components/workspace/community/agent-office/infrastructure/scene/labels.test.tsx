@@ -20,5 +20,25 @@ test("names and signs that stand still write nothing into the page", () => {
   for (let index = 0; index < 1000; index++) frame(300);
   expect(watcher.takeRecords()).toHaveLength(0);
   frame(304);
-  expect(watcher.takeRecords().map(({ target }) => target.textContent)).toEqual(["anna"]);
+  expect(watcher.takeRecords().map(({ target }) => target.textContent)).toEqual(["anna🧠"]);
+});
+
+test("in a large team only who is chosen, pointed at, or has something to show is marked", () => {
+  const layer = document.createElement("div");
+  const labels = new OfficeLabels(layer);
+  const ids = Array.from({ length: 20 }, (_, index) => `a${index}`);
+  const states = ["clarify", "error", "tool"] as const;
+  labels.set(new Map(ids.map((id, index) => [id, { name: id, accent: "#14586C", state: states[index] ?? "idle" }])));
+  const seen = () => {
+    labels.place(new Map(ids.map((id, index) => [id, { x: index * 90, y: 60 }])));
+    const shown = [...layer.querySelectorAll("[data-office-resident-identity]:not([hidden])")];
+    return shown.map((label) =>
+      [...label.children].map((part) => ((part as HTMLElement).hidden ? "" : part.textContent)).join(""),
+    );
+  };
+  expect(seen()).toEqual(["❓", "⚠️", "🛠️"]);
+  labels.select("a5");
+  labels.hover("a0");
+  labels.setNews(new Set(["a7"]));
+  expect(seen()).toEqual(["a0❓", "⚠️", "🛠️", "a5", "✅"]);
 });

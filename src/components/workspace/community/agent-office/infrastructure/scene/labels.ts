@@ -5,7 +5,7 @@ export interface LabelContent {
   accent: string;
   state: OfficeAgentState;
 }
-/** More names than this hide the office that they belong to. */
+/** More names than this hide the office that they belong to. Then only who is chosen or pointed at has one. */
 export const MOST_LABELS = 15;
 const LABEL_HEIGHT = 27;
 const SIGN_WIDTH = 28;
@@ -15,14 +15,30 @@ interface Placed {
   place: string | null;
 }
 interface Label extends Placed {
-  lamp: HTMLElement;
   key: string;
+  content: LabelContent;
+  named: HTMLElement;
+  sign: HTMLElement;
+  lamp: HTMLElement;
+  /** What it shows now; empty when that is nothing. */
+  shows: string;
   /** 0 until it was measured. */
   width: number;
   /** The foot of a sign at its end. */
   end: { x: number; y: number };
 }
 const atWork: ReadonlySet<OfficeAgentState> = new Set(["thinking", "tool", "replying"]);
+/** What somebody is at, or wants from the user. */
+const signs: Readonly<Record<OfficeAgentState, string>> = {
+  idle: "",
+  thinking: "🧠",
+  tool: "🛠️",
+  replying: "💬",
+  clarify: "❓",
+  done: "✅",
+  error: "⚠️",
+};
+const NEWS = "✅";
 
 const element = (className: string, text = "") => {
   const made = document.createElement("span");
@@ -31,55 +47,85 @@ const element = (className: string, text = "") => {
   return made;
 };
 
-/** Names over the figures: plain elements that are moved, not drawn anew. */
+/** Names over the figures, and what they are at: plain elements that are moved, not drawn anew. */
 export class OfficeLabels {
   readonly #layer: HTMLElement;
   readonly #labels = new Map<string, Label>();
   readonly #signs = new Map<string, Placed>();
   #selected: string | null = null;
+  #hovered: string | null = null;
+  #news: ReadonlySet<string> = new Set();
 
   constructor(layer: HTMLElement) {
     this.#layer = layer;
   }
 
   set(contents: ReadonlyMap<string, LabelContent>): void {
-    const shown = contents.size > MOST_LABELS ? new Map<string, LabelContent>() : contents;
     for (const [id, { root }] of this.#labels) {
-      if (shown.has(id)) continue;
+      if (contents.has(id)) continue;
       root.remove();
       this.#labels.delete(id);
     }
-    for (const [id, { name, accent, state }] of shown) {
-      const key = `${name}\n${accent}`;
-      let label = this.#labels.get(id);
-      if (label?.key !== key) {
-        label?.root.remove();
-        const root = element(
-          "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform data-[selected=true]:outline-2 data-[selected=true]:outline-accent",
-        );
-        root.dataset["officeResidentIdentity"] = id;
-        root.dataset["selected"] = String(id === this.#selected);
-        const dot = element("size-1.5 rounded-full");
-        dot.style.backgroundColor = accent;
-        const lamp = element("size-1.5 rounded-[1.5px] bg-lamp motion-blink");
-        root.append(dot, element("max-w-40 truncate", name), lamp);
-        this.#layer.append(root);
-        label = { root, lamp, key, place: null, width: 0, end: { x: 0, y: 0 } };
-        this.#labels.set(id, label);
+    for (const [id, content] of contents) {
+      const key = `${content.name}\n${content.accent}`;
+      const known = this.#labels.get(id);
+      if (known?.key === key) known.content = content;
+      else {
+        known?.root.remove();
+        this.#labels.set(id, this.#make(id, key, content));
       }
-      const isFree = !atWork.has(state);
-      if (label.lamp.hidden !== isFree) label.width = 0;
-      label.lamp.hidden = isFree;
     }
+    this.#write();
+  }
+  #make(id: string, key: string, content: LabelContent): Label {
+    const root = element(
+      "absolute top-0 left-0 flex items-center gap-2 rounded-control bg-elevated px-2 py-0.5 text-footnote font-medium whitespace-nowrap text-primary shadow-float will-change-transform data-[selected=true]:outline-2 data-[selected=true]:outline-accent",
+    );
+    root.dataset["officeResidentIdentity"] = id;
+    root.hidden = true;
+    const named = element("flex items-center gap-2");
+    const dot = element("size-1.5 rounded-full");
+    dot.style.backgroundColor = content.accent;
+    named.append(dot, element("max-w-40 truncate", content.name));
+    const [sign, lamp] = [element(""), element("size-1.5 rounded-[1.5px] bg-lamp motion-blink")];
+    root.append(named, sign, lamp);
+    this.#layer.append(root);
+    return { root, key, content, named, sign, lamp, shows: "", place: "", width: 0, end: { x: 0, y: 0 } };
   }
 
   setHidden(isHidden: boolean): void {
     this.#layer.hidden = isHidden;
   }
-
   select(id: string | null): void {
     this.#selected = id;
-    for (const [own, { root }] of this.#labels) root.dataset["selected"] = String(own === id);
+    this.#write();
+  }
+  hover(id: string | null): void {
+    this.#hovered = id;
+    this.#write();
+  }
+  /** Whose last words nobody has read. */
+  setNews(ids: ReadonlySet<string>): void {
+    this.#news = ids;
+    this.#write();
+  }
+  #write(): void {
+    const areNamed = this.#labels.size <= MOST_LABELS;
+    for (const [id, label] of this.#labels) {
+      const { root, named, sign, lamp, content } = label;
+      const [isSelected, isNamed] = [id === this.#selected, areNamed || id === this.#selected || id === this.#hovered];
+      const says = signs[content.state] || (this.#news.has(id) ? NEWS : "");
+      const isAtWork = atWork.has(content.state);
+      const shows = isNamed || says ? `${isSelected} ${isNamed} ${says} ${isAtWork}` : "";
+      if (shows === label.shows) continue;
+      Object.assign(label, { shows, width: 0 });
+      root.dataset["selected"] = String(isSelected);
+      named.hidden = !isNamed;
+      sign.textContent = says;
+      sign.hidden = says === "";
+      lamp.hidden = !isAtWork;
+      if (!shows) this.#move(label, "");
+    }
   }
 
   /** What somebody on the street makes of it, as a sign over them. */
@@ -111,8 +157,9 @@ export class OfficeLabels {
       ([left], [right]) => (points.get(right)?.y ?? 0) - (points.get(left)?.y ?? 0),
     );
     for (const [id, label] of byDepth) {
-      const point = points.get(id);
+      const point = label.shows ? points.get(id) : undefined;
       if (point) {
+        label.root.hidden = false;
         const half = (label.width ||= label.root.offsetWidth) / 2 + 3;
         const end = point.x + half;
         const [left, right] = [point.x - half, withSigns.has(id) ? end + SIGN_WIDTH + 4 : end];
@@ -145,7 +192,8 @@ export class OfficeLabels {
 
   /** Whose name lies under the pointer. */
   at(x: number, y: number): string | undefined {
-    for (const [id, { root }] of this.#labels) {
+    for (const [id, { root, place }] of this.#labels) {
+      if (!place) continue;
       const { left, right, top, bottom } = root.getBoundingClientRect();
       if (x >= left && x <= right && y >= top && y <= bottom) return id;
     }

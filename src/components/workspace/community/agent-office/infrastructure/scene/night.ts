@@ -1,11 +1,13 @@
 import { SpotLight } from "@babylonjs/core/Lights/spotLight.js";
 import { OFFICE_WALL_HEIGHT } from "../../domain/dimensions.ts";
+import { turnedOffset, type Triple } from "../../domain/geometry.ts";
 import type { OfficeZoneLight } from "../../domain/room-layout.ts";
 import { linear, look } from "../look/light.ts";
 import { type Mesh, Vector3, type Scene } from "./engine.ts";
 import type { SunPatch } from "./plan/sun-patches.ts";
 import type { WorldPlan } from "./plan/world.ts";
 import { officeRealtimeLightIntensityScale, townZoneLightPlan } from "./plan/zone-lights.ts";
+import type { ScreenPlace } from "./screens/places.ts";
 import { SoftLight } from "./soft-light.ts";
 
 const GLOW_SIDES = 28;
@@ -30,7 +32,10 @@ export interface RoomLights {
 }
 
 /** Lamps over the zones and those that somebody has put up, and the glow below all that have no light of their own. */
-export function createRoomLights(scene: Scene, { lights: first, streetLamps, floor, sun }: WorldPlan): RoomLights {
+export function createRoomLights(
+  scene: Scene,
+  { lights: first, streetLamps, floor, sun, screens }: WorldPlan,
+): RoomLights {
   const sunlight = sun.length ? sunMesh(scene, sun) : undefined;
   let lights = first;
   let now: LampHour | undefined;
@@ -43,7 +48,7 @@ export function createRoomLights(scene: Scene, { lights: first, streetLamps, flo
   };
   /** Below all that have no light of their own. */
   const glowOf = (real: ReadonlySet<string>) =>
-    glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor);
+    glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor, screens);
   const build = (key: string, isDark: boolean, budget: number) => {
     clear();
     const real = new Set(townZoneLightPlan(lights, budget, isDark).realtimeIds);
@@ -115,16 +120,19 @@ function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
 }
 
 /** What all lamps together give the office after dark: warm boards, and a warm wall behind them. */
-const WARMTH = { colour: "#FFC98A", floor: 0.085, wall: [0.2, 0.05] } as const;
+const WARMTH = { colour: "#FFC98A", floor: 0.31, wall: [0.4, 0.26], panes: 0.14 } as const;
+/** Each desk has its lamp and its screens: they light its top, and the floor around it. */
+const DESK = { colour: "#A9D2FF", top: 0.3, floor: 0.17, high: 0.79, size: [1.2, 0.5], around: 2.3 } as const;
 
 /** Round pools of light on the floor, with the warmth of the room. */
 function glowMesh(
   scene: Scene,
   pools: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[],
   [width, depth]: readonly [number, number],
+  desks: readonly ScreenPlace[],
 ): Mesh {
   const soft = new SoftLight();
-  const { colour: warm, floor, wall } = WARMTH;
+  const { colour: warm, floor, wall, panes } = WARMTH;
   const [right, back, front] = [width / 2, -depth / 2 + 0.1, depth / 2];
   const across = (y: number, z: number, strength: number) =>
     [-right, right].map((x) => soft.vertex([x, y, z], warm, strength)) as [number, number];
@@ -134,14 +142,31 @@ function glowMesh(
   const [lowLeft, lowRight] = across(0.023, back, wall[0]);
   const [highLeft, highRight] = across(OFFICE_WALL_HEIGHT, back, wall[1]);
   soft.face(lowLeft, lowRight, highRight, highLeft);
-  for (const { position, color, glowRadius } of pools) {
-    const [x, , z] = position;
-    const middle = soft.vertex([x, 0.024, z], color, 0.5);
+  const beside = -right + 0.1;
+  const upright = (z: number) =>
+    [0.023, OFFICE_WALL_HEIGHT].map((y) => soft.vertex([beside, y, z], warm, panes)) as [number, number];
+  const [[nearLow, nearHigh], [farLow, farHigh]] = [upright(front), upright(back)];
+  soft.face(nearLow, farLow, farHigh, nearHigh);
+  const pool = (
+    [x, y, z]: Triple,
+    colour: string,
+    strength: number,
+    [wide, deep]: readonly [number, number],
+    turn = 0,
+  ) => {
+    const middle = soft.vertex([x, y, z], colour, strength);
     const ring = Array.from({ length: GLOW_SIDES }, (_, side) => {
       const angle = (side / GLOW_SIDES) * 2 * Math.PI;
-      return soft.vertex([x + Math.cos(angle) * glowRadius, 0.024, z + Math.sin(angle) * glowRadius], color, 0);
+      const edge = turnedOffset(Math.cos(angle) * wide, Math.sin(angle) * deep, turn);
+      return soft.vertex([x + edge.x, y, z + edge.z], colour, 0);
     });
     soft.face(middle, ...ring, ring[0]!);
+  };
+  for (const { position, color, glowRadius } of pools)
+    pool([position[0], 0.024, position[2]], color, 0.5, [glowRadius, glowRadius]);
+  for (const { x, y, z, rotationY } of desks) {
+    pool([x, y + DESK.high, z], DESK.colour, DESK.top, DESK.size, rotationY);
+    pool([x, 0.025, z], DESK.colour, DESK.floor, [DESK.around, DESK.around]);
   }
   return soft.mesh(scene, "town-glow");
 }

@@ -12,9 +12,11 @@ import { OFFICE_FURNITURE_CATALOG } from "../../application/default-layouts.ts";
 import { projectTownLayout } from "../../application/projection.ts";
 import type { TownLayout } from "../../domain/layout-record.ts";
 import type { OfficeAgent } from "../../domain/office-agent.ts";
+import { officeTimeOfDayFromHour } from "../../domain/time-of-day.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { townRoomOf } from "../../editing/resize.ts";
 import { safeOriginsOf } from "../../layouts/unreachable.ts";
+import { officeFilmOverlayLook } from "../look/film.ts";
 import { type TownResidentCommand, TownSceneAdapter, type TownSceneCallbacks } from "./adapter.ts";
 import { useTown } from "./use-town.ts";
 
@@ -157,41 +159,38 @@ export function AgentOfficeScene(props: AgentOfficeSceneProps) {
     onRuntime?.(runtime);
     return () => onRuntime?.(null);
   }, [runtime, onRuntime]);
-  useEffect(() => {
-    if (!scene || !editor) return undefined;
-    const { catalog } = editor.office;
-    const show = () => void scene.setWorld(projectTownLayout({ layout: editor.layout, catalog, room: editor.room }));
-    let shown = editor.layout;
-    show();
-    scene.setEditor(editor);
-    const end = editor.subscribe(() => {
-      if (editor.layout === shown) return;
-      shown = editor.layout;
-      show();
-    });
-    return () => {
-      end();
-      scene.setEditor(null);
-    };
-  }, [scene, editor]);
-  useEffect(() => {
-    if (!scene || editor || (town && !isCurrent)) return;
-    void scene.setWorld(world);
-  }, [scene, world, town, isCurrent, editor]);
-  useEffect(() => scene?.setReducedMotion(isReduced), [scene, isReduced]);
-  useEffect(() => void scene?.setResidents(agents.map(projectTownResident)), [scene, agents]);
-  useEffect(() => scene?.setPlans(plans), [scene, plans]);
-  useEffect(() => scene?.setEvent(event), [scene, event]);
   useEffect(
     () => onActivities?.(new Map([...plans].map(([id, { activity }]) => [id, activity]))),
     [plans, onActivities],
   );
-  useEffect(() => scene?.setHour(hour), [scene, hour]);
-  useEffect(() => scene?.setSuspended(isSuspended), [scene, isSuspended]);
+  const figures = useMemo(() => agents.map(projectTownResident), [agents]);
+  // What somebody has just built stays until it has ways.
+  const standing = town && !isCurrent ? undefined : world;
+  useEffect(
+    () =>
+      scene?.show({
+        world: standing,
+        editor: editor ?? null,
+        residents: figures,
+        plans,
+        event,
+        hour,
+        isReduced,
+        isSuspended,
+      }),
+    [scene, standing, editor, figures, plans, event, hour, isReduced, isSuspended],
+  );
 
+  const film = officeFilmOverlayLook(officeTimeOfDayFromHour(hour).darkMode);
   return (
     <div className="absolute inset-0 overflow-hidden" data-office-engine="babylon">
       <canvas ref={canvas} className="block size-full touch-none opacity-0 outline-none" aria-hidden />
+      <div
+        aria-hidden
+        className="pointer-events-none absolute inset-0"
+        style={{ background: film.wash, opacity: film.washOpacity }}
+      />
+      <div aria-hidden className="pointer-events-none absolute inset-0" style={{ background: film.vignette }} />
       <div ref={labels} data-office-labels="true" aria-hidden className="pointer-events-none absolute inset-0 z-4" />
     </div>
   );

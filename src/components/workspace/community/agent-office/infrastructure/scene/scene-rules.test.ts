@@ -15,7 +15,7 @@ import {
   townViewportAwareCameraTargetBounds,
 } from "./camera/pose.ts";
 import { TownCamera } from "./camera/town-camera.ts";
-import { frameInterval } from "./frames.ts";
+import { Effort, frameInterval } from "./frames.ts";
 import { clipFor } from "./people/motions.ts";
 import { planLawn } from "./plan/ground.ts";
 import { SolidBuilder } from "./plan/solids.ts";
@@ -23,7 +23,7 @@ import { PoseMixer, type PoseBone, type PoseClip } from "./people/poses.ts";
 import { dueForPose } from "./people/sampling.ts";
 
 const room = officeRoomLayout(6);
-const overview = overviewCameraPose(room);
+const overview = overviewCameraPose(room, 964, 784);
 
 test("frames are drawn only when there is something new, and seldom for nobody", () => {
   const still = { isDragging: false, isAlive: false, hasChanged: false, hasFocus: true, isHidden: false, cost: 8 };
@@ -48,6 +48,35 @@ test("frames are drawn only when there is something new, and seldom for nobody",
   const seen = { residentCount: 100, darkMode: true, cameraInteracting: true, reducedMotion: true, hidden: false };
   expect(officeRenderBudget(seen)).toMatchObject({ renderScale: 0.65, farAnimationFps: 1, renderPaused: false });
   expect(officeRenderBudget({ ...seen, hidden: true })).toMatchObject({ renderPaused: true, nearAnimationFps: 0 });
+});
+
+test("a computer that was slow for a while gets the whole picture back, and one that stays slow is seldom asked", () => {
+  const effort = new Effort();
+  let now = 0;
+  /** How often it changed its mind in so many seconds, when a frame takes so long in full, and so long without all. */
+  const changes = (seconds: number, full: number, eased: number) => {
+    let count = 0;
+    for (const end = now + seconds * 1000; now < end; now += 100)
+      count += Number(effort.learn(effort.isFull ? full : eased, now));
+    return count;
+  };
+  expect([changes(60, 12, 12), effort.isFull]).toEqual([0, true]);
+  expect([changes(5, 400, 30), effort.isFull]).toEqual([1, false]);
+  expect([changes(20, 12, 12), effort.isFull]).toEqual([1, true]);
+  // No graphics card: what can't be drawn quickly isn't tried at all; what nearly can, less and less often.
+  expect([changes(600, 400, 200), effort.isFull]).toEqual([1, false]);
+  expect(changes(3600, 400, 30)).toBeLessThan(20);
+});
+
+test("the wheel brings nearer what lies under the pointer", () => {
+  const canvas = { clientWidth: 964, clientHeight: 784 } as HTMLCanvasElement;
+  const camera = new TownCamera(new Scene(new NullEngine()), canvas, room);
+  const before = camera.sightAt(620, 300).floor;
+  camera.zoom(-0.4, { x: 620, y: 300 });
+  const { floor } = camera.sightAt(620, 300);
+  expect([floor.x, floor.z].map((value) => value.toFixed(3))).toEqual(
+    [before.x, before.z].map((value) => value.toFixed(3)),
+  );
 });
 
 test("whom one looks at stands beside the window with their words, in every width", () => {
@@ -77,6 +106,7 @@ test("in every window the whole room is in the opening picture, and one can go b
     [2500, 1300],
   ] as const) {
     const zoom = overviewCameraZoom(room, width, height);
+    const overview = overviewCameraPose(room, width, height);
     const corners = [corner(-1, -1), corner(1, -1), corner(-1, 1), corner(1, 1)];
     const seen = corners.map((point) => townScreenPoint(point, overview, zoom, width, height));
     const outside = seen.filter(({ x, y }) => x < 0 || x > width || y < 0 || y > height);

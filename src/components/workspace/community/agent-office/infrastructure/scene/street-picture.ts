@@ -115,10 +115,11 @@ export class StreetPicture {
   }
 
   /** Where shadows are drawn only once, moving ones would stay behind. */
-  withoutShadows(): void {
-    this.#hasShadows = false;
+  setShadows(areWanted: boolean): void {
+    this.#hasShadows = areWanted;
     for (const mesh of [...this.#fleets.values()].flatMap(({ meshes }) => meshes))
-      this.#shadows.removeShadowCaster(mesh, false);
+      if (areWanted) this.#shadows.addShadowCaster(mesh, false);
+      else this.#shadows.removeShadowCaster(mesh, false);
   }
 
   draw(cars: readonly StreetCar[]): void {

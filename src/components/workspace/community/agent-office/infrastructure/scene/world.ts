@@ -22,6 +22,8 @@ export interface StandingWorld {
   screens: WorkstationScreens;
   setHour(hour: LampHour): void;
   moveLights(lights: WorldPlan["lights"]): void;
+  /** Blades and blossoms that nobody could make out. */
+  setSmall(areSeen: boolean): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
   hide(ids: ReadonlySet<string>): void;
   dispose(): void;
@@ -111,6 +113,7 @@ class Sparse {
     this.#mesh.setVerticesData("position", shown);
   }
 }
+const isRoad = (name: string) => name.includes("city-road");
 /** Beyond it the engine needs longer indices, and for those another kind of each shader. */
 const MOST_VERTICES = 65_000;
 /** So many copies of a model are drawn as copies; fewer are joined with all others. */
@@ -156,6 +159,7 @@ export function buildWorld(
   const litMaterial = lit.material as PBRMaterial;
   litMaterial.emissiveColor = linear("#FFF1DC");
   let hidden: ReadonlySet<string> = new Set();
+  const small: Mesh[] = [];
   const copiesOf = new Map<readonly ModelPlacement[], readonly Mesh[]>();
   /** Whoever is hidden has no size. */
   const place = (placements: readonly ModelPlacement[]) => {
@@ -173,26 +177,32 @@ export function buildWorld(
   const take = (mesh: Mesh) => {
     borrowed.add(mesh);
     const material = mesh.material as PBRMaterial;
-    // The pole of a lamp is too thin for a shadow: that of its shade alone would lie there like a stain.
+    // The pole of a lamp is too thin for a shadow: that of its shade alone would lie there like a stain. A road has none.
     if (shinesAtNight(material)) light(material);
-    else shadows.addShadowCaster(mesh, false);
+    else if (!isRoad(mesh.name)) shadows.addShadowCaster(mesh, false);
   };
   const copy = (container: AssetContainer, path: string, placements: readonly ModelPlacement[]) => {
     const options = { name: `town ${path}`, matrices: place(placements), isStatic: true };
     const copies = instancedCopies(container, assets, options, tune);
     copiesOf.set(placements, copies);
     for (const mesh of copies) {
+      // What is painted on a road would darken it.
+      if (isRoad(path)) mesh.useVertexColors = false;
       take(mesh);
     }
+    if (/nature-(grass|flower)/.test(path)) small.push(...copies);
   };
   const standIn = async (path: string, placements: readonly ModelPlacement[]) => {
-    const block = standInFor(scene, path, place(placements));
-    shadows.addShadowCaster(block, false);
-    own.add(block);
-    copiesOf.set(placements, [block]);
+    // Below a road lies a plain one.
+    const block = modelSizes.has(path) ? standInFor(scene, path, place(placements)) : undefined;
+    if (block) {
+      shadows.addShadowCaster(block, false);
+      own.add(block);
+      copiesOf.set(placements, [block]);
+    }
     const container = await assets.load(path);
     if (!container || isDisposed) return;
-    drop(block);
+    if (block) drop(block);
     copy(container, path, placements);
     onLate();
   };
@@ -233,7 +243,7 @@ export function buildWorld(
     const container = await assets.soon(path);
     if (isDisposed) return;
     if (!container) void standIn(path, placements);
-    else if (placements.length < MANY && !container.skeletons.length) join(container, placements);
+    else if (placements.length < MANY && !container.skeletons.length && !isRoad(path)) join(container, placements);
     else copy(container, path, placements);
   };
   const standAll = async () => {
@@ -257,6 +267,9 @@ export function buildWorld(
   return {
     screens,
     moveLights: (moved) => roomLights.move(moved),
+    setSmall(areSeen) {
+      for (const mesh of small) if (mesh.isEnabled() !== areSeen) mesh.setEnabled(areSeen);
+    },
     ready: standAll(),
     setHour(hour) {
       dark = hour.night;

@@ -5,8 +5,12 @@ import {
 } from "../../../domain/dimensions.ts";
 import type { Point, Triple } from "../../../domain/geometry.ts";
 import type { TownSight } from "../../../editing/pieces.ts";
-import { officeExteriorTerrainLayout } from "../../../domain/parcels.ts";
-import { officeCameraFitZoom, officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
+import {
+  officeExteriorFrontCommercialLot,
+  officeExteriorRearNeighbourhoodLayout,
+  officeExteriorTerrainLayout,
+} from "../../../domain/parcels.ts";
+import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
 
 /** Where the camera stands: around its target, turned by `alpha`, tilted by `beta` from above. */
 export interface TownCameraPose {
@@ -39,16 +43,48 @@ export function townCameraPoseFromPosition(position: Triple, target: Triple): To
   return { target, alpha: atan2(z, x), beta: acos(clamp(y / radius, -1, 1)), radius };
 }
 
-/** The picture that the office opens with: the room, with a little more of the street before it than behind it. */
-export const overviewCameraPose = (_room: OfficeRoomLayout): TownCameraPose => {
-  const target: Triple = [0, 0, 1.2];
-  const [x, y, z] = OFFICE_OVERVIEW_CAMERA_POSITION;
-  return townCameraPoseFromPosition([x + target[0], y, z + target[2]], target);
-};
+const authored = townCameraPoseFromPosition([...OFFICE_OVERVIEW_CAMERA_POSITION], [0, 0, 0]);
+/** How far to the right and how far up in the opening picture a point lies, in metres from the middle of the office. */
+function seenAt(x: number, z: number, y = 0): { right: number; up: number } {
+  const { alpha, beta } = authored;
+  return {
+    right: x * sin(alpha) - z * cos(alpha),
+    up: y * sin(beta) - (x * cos(alpha) + z * sin(alpha)) * cos(beta),
+  };
+}
 
-/** Pixels for a metre in the opening picture: the whole room, but nobody smaller than a thumb. */
-export const overviewCameraZoom = (room: OfficeRoomLayout, width: number, height: number): number =>
-  max(LEAST_ZOOM, 1.2 * officeCameraFitZoom(room, width, height));
+/** Grass before the office, in metres of the picture; and beside it, as a part of the room's own width. */
+const [BEFORE, BESIDE] = [2, 0.09];
+/** From the street so much of the houses across it is to be seen. */
+const HOUSE_HEIGHT = 7.4;
+/** The room from wall to wall, and above it the street with its houses. */
+function overviewFrame(room: OfficeRoomLayout) {
+  const [x, z] = [room.roomWidth / 2, room.roomDepth / 2];
+  const { houses } = officeExteriorRearNeighbourhoodLayout(officeExteriorLayout(room));
+  const [houseX = 0, , houseZ = -z] = houses.at(-1)?.position ?? [];
+  return {
+    halfWidth: seenAt(x, -z).right * (1 + BESIDE),
+    bottom: seenAt(x, z).up - BEFORE,
+    top: seenAt(houseX, houseZ + 2.5, HOUSE_HEIGHT).up,
+  };
+}
+
+/** Pixels for a metre in the opening picture, but nobody is smaller than a thumb. */
+export function overviewCameraZoom(room: OfficeRoomLayout, width: number, height: number): number {
+  const { halfWidth, bottom, top } = overviewFrame(room);
+  return max(LEAST_ZOOM, min(width / (2 * halfWidth), height / (top - bottom)));
+}
+
+/** The picture that the office opens with: the room below, and behind it the town. */
+export function overviewCameraPose(room: OfficeRoomLayout, width: number, height: number): TownCameraPose {
+  const { bottom, top } = overviewFrame(room);
+  const half = height / overviewCameraZoom(room, width, height) / 2;
+  // Where the room alone is too large, its middle counts.
+  const middle = half * 2 < top - bottom - HOUSE_HEIGHT ? 0 : bottom + half;
+  const { alpha, beta, radius } = authored;
+  const away = -middle / cos(beta);
+  return { target: [away * cos(alpha), 0, away * sin(alpha)], alpha, beta, radius };
+}
 
 /** Where a point of the town lies in the picture, in pixels from its upper left corner. */
 export function townScreenPoint(
@@ -129,6 +165,18 @@ export function townOrthographicProjectionFrame({ width, height, zoom, cameraRad
   };
 }
 
+/** Pixels for a metre at which the whole town is in the picture, from the houses behind to the shops in front. */
+function townZoom(room: OfficeRoomLayout, width: number, height: number): number {
+  const exterior = officeExteriorLayout(room);
+  const { lawn } = officeExteriorRearNeighbourhoodLayout(exterior);
+  const lot = officeExteriorFrontCommercialLot(exterior);
+  const [left, right] = [lawn.position[0] - lawn.size[0] / 2, room.restroomCenterX + RESTROOM_MARGIN];
+  const [rear, front] = [lawn.position[2] - lawn.size[1] / 2, lot.position[2] + lot.size[1] / 2];
+  const corners = [seenAt(left, rear), seenAt(right, rear), seenAt(left, front), seenAt(right, front)];
+  const span = (values: readonly number[]) => max(...values) - min(...values);
+  return min(width / span(corners.map((corner) => corner.right)), height / span(corners.map(({ up }) => up)));
+}
+
 export function townCameraRadiusLimits(
   room: OfficeRoomLayout,
   overviewRadius: number,
@@ -137,7 +185,7 @@ export function townCameraRadiusLimits(
 ): { minimum: number; maximum: number } {
   const initial = overviewCameraZoom(room, width, height);
   const nearest = (overviewRadius * initial) / max(initial, OFFICE_CAMERA_MAX_ZOOM);
-  const farthest = (overviewRadius * initial) / max(0.001, min(initial, officeCameraFitZoom(room, width, height)));
+  const farthest = (overviewRadius * initial) / max(0.001, min(initial, townZoom(room, width, height)));
   return { minimum: min(FOCUS_RADIUS, nearest), maximum: max(overviewRadius, farthest) };
 }
 

@@ -49,7 +49,7 @@ export class TownCamera {
   constructor(scene: Scene, canvas: HTMLCanvasElement, room: OfficeRoomLayout) {
     this.#canvas = canvas;
     this.#room = room;
-    this.#overview = overviewCameraPose(room);
+    this.#overview = overviewCameraPose(room, ...this.#size());
     this.#pose = this.#overview;
     this.camera = new ArcRotateCamera("town-camera", 0, 1, 40, Vector3.Zero(), scene);
     this.camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
@@ -82,11 +82,14 @@ export class TownCamera {
 
   /** A new room keeps the view, unless nobody has touched it. */
   setRoom(room: OfficeRoomLayout): void {
-    const wasOverview = this.#pose === this.#overview;
     this.#room = room;
-    this.#overview = overviewCameraPose(room);
-    if (wasOverview) this.#pose = this.#overview;
+    this.#frame();
     this.apply();
+  }
+  #frame(): void {
+    const wasOverview = this.#pose === this.#overview;
+    this.#overview = overviewCameraPose(this.#room, ...this.#size());
+    if (wasOverview) this.#pose = this.#overview;
   }
 
   /** Along its way, or after whom it follows. */
@@ -166,13 +169,20 @@ export class TownCamera {
     return townSightAt({ x, y }, this.#pose, this.#pixelsPerMetre(), ...this.#size());
   }
 
-  zoom(by: number): void {
+  /** What lies under the pointer stays there. */
+  zoom(by: number, at?: { x: number; y: number }): void {
     this.#free();
+    const before = at && this.sightAt(at.x, at.y).floor;
     this.#move({ radius: this.#pose.radius * Math.exp(clamp(by, -1, 1)) });
+    if (!before) return;
+    const { floor } = this.sightAt(at.x, at.y);
+    const [x, y, z] = this.#pose.target;
+    this.#move({ target: [x + before.x - floor.x, y, z + before.z - floor.z] });
   }
 
   /** A window of another size may show more of the town than there is. */
   resize(): void {
+    this.#frame();
     const isFree = !this.#focused && !this.#transition && this.#pose !== this.#overview;
     if (isFree) this.#move({});
     else this.apply();

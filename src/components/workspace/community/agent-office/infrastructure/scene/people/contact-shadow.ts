@@ -7,7 +7,7 @@ const RADIUS = 0.34;
 const DARKNESS = 0.34;
 const MOST = 128;
 
-/** A soft dark round below each figure, for computers that can't draw moving shadows. */
+/** A soft dark round below each figure: whatever other shadows there are, it stands on the floor. */
 export class ContactShadows {
   readonly #mesh: Mesh;
   readonly #matrices = new Float32Array(MOST * 16);

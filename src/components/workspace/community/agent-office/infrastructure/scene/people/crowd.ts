@@ -7,7 +7,6 @@ import type { OfficeRenderBudget } from "../../../performance/render-budget.ts";
 import type { SceneAssets } from "../assets.ts";
 import { Matrix, RawTexture, Vector3, type Scene } from "../engine.ts";
 import { sampledClip } from "./clips.ts";
-import { ContactShadows } from "./contact-shadow.ts";
 import { EMBER_PLACE, HeldThings, type HeldThing, heldWith, placeOf, shapeOf } from "./held-things.ts";
 import { STANDING_CLIP, supportedActions, tellingMoment } from "./motions.ts";
 import { MOST_FIGURES, standsAt } from "./outfit.ts";
@@ -65,7 +64,6 @@ export class Crowd {
   #actions: Promise<void> | undefined;
   #posing: Posing | undefined;
   #texture: RawTexture | undefined;
-  #contact: ContactShadows | undefined;
   #headIndex = 0;
   #holdingIndices: Readonly<Record<keyof Joints, number>> = { left: 0, right: 0, chest: 0 };
   #isDisposed = false;
@@ -120,9 +118,13 @@ export class Crowd {
 
   /** Where shadows are drawn only once, moving ones would stay behind. */
   setShadows(areWanted: boolean): void {
-    this.#contact?.dispose();
-    this.#contact = areWanted ? undefined : new ContactShadows(this.#scene);
     this.#wardrobe.setShadows(areWanted);
+  }
+
+  /** It has something to wear. */
+  isSeen(id: string): boolean {
+    const figure = this.#figures.get(id);
+    return figure !== undefined && this.#wardrobe.wornBy(figure.profileId) !== undefined;
   }
 
   /** How high a figure's head is over its feet. */
@@ -212,7 +214,6 @@ export class Crowd {
       figure.things = things;
     }
     for (const outfit of outfits) outfit.finish();
-    this.#contact?.place([...frames.values()]);
     this.#held.draw(held);
     const embers = held.flatMap(([thing, place]) =>
       thing === "cigarette" ? [Vector3.TransformCoordinates(EMBER_PLACE, place)] : [],
@@ -226,7 +227,6 @@ export class Crowd {
     this.#held.dispose();
     this.#smoke.dispose();
     this.#texture?.dispose();
-    this.#contact?.dispose();
   }
 
   #pose(figure: Figure, seconds: number): void {

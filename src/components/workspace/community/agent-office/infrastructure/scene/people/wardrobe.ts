@@ -2,12 +2,11 @@ import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGener
 import { officeCharacterCandidates, officeCharacterModelPath } from "../../../domain/character-profiles.ts";
 import type { SceneAssets } from "../assets.ts";
 import type { RawTexture, Scene } from "../engine.ts";
+import { afterQuietTime } from "../quiet-time.ts";
 import { bonesOf } from "./clips.ts";
 import { bodyOf, Outfit, plainBody } from "./outfit.ts";
 import type { PoseBone } from "./poses.ts";
 
-/** After this time somebody is there, whatever they look like. */
-const UNSEEN_MS = 3000;
 /** After this time the next file is fetched as well, and nobody waits any longer to see the office. */
 const LATE_MS = 6000;
 /** So often somebody who can't have the own clothes asks for them again. */
@@ -33,6 +32,8 @@ export class Wardrobe {
   /** Since when somebody waits for a file, by profile. */
   readonly #wantedAt = new Map<string, number>();
   readonly #settled = new Set<string>();
+  /** Files that can't be had, or can't move. */
+  readonly #missing = new Set<string>();
   #plain: Outfit | undefined;
   #hasShadows = true;
   #isDisposed = false;
@@ -52,16 +53,17 @@ export class Wardrobe {
     this.#onChange = onChange;
   }
 
-  /** What a profile's wearer is seen in now. Undefined for a moment, in which the own clothes may still come. */
+  /** What a profile's wearer is seen in now. Undefined as long as the own clothes, or others, may still come. */
   wornBy(profileId: string): Worn | undefined {
     const own = this.#outfits.get(profileId);
     if (own) return { outfit: own, profileId };
-    const waited = performance.now() - (this.#wantedAt.get(profileId) ?? Infinity);
-    if (!this.#settled.has(profileId) && waited < UNSEEN_MS) return undefined;
-    for (const candidate of officeCharacterCandidates(profileId)) {
+    if (!this.#settled.has(profileId)) return undefined;
+    const candidates = officeCharacterCandidates(profileId);
+    for (const candidate of candidates) {
       const outfit = this.#outfits.get(candidate);
       if (outfit) return { outfit, profileId: candidate };
     }
+    if (!candidates.every((candidate) => this.#missing.has(candidate))) return undefined;
     this.#plain ??= this.#keep(new Outfit(plainBody(this.#scene), this.#shadows));
     return { outfit: this.#plain, profileId: undefined };
   }
@@ -121,7 +123,9 @@ export class Wardrobe {
 
   async #load(profileId: string): Promise<void> {
     const container = await this.#assets.load(officeCharacterModelPath(profileId));
-    if (this.#isDisposed || !container) return;
+    if (this.#isDisposed) return;
+    this.#missing.add(profileId);
+    if (!container) return;
     const body = bodyOf(container);
     const poses = body && (await this.#posesFor(bonesOf(container)));
     if (this.#isDisposed) return;
@@ -129,10 +133,11 @@ export class Wardrobe {
       console.warn("[agent-office] a figure can't move:", profileId);
       return;
     }
+    this.#missing.delete(profileId);
     container.addAllToScene();
     for (const group of container.animationGroups) group.stop();
     this.#outfits.set(profileId, this.#keep(new Outfit(body, this.#shadows, poses)));
-    this.#assets.detail?.add(body);
+    this.#assets.detail?.add(body, body, "people");
     this.#onChange();
   }
 
@@ -143,10 +148,8 @@ export class Wardrobe {
 }
 
 async function orLate(...work: Promise<void>[]): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, LATE_MS);
-  });
+  const { promise: late, resolve } = Promise.withResolvers<void>();
+  const endWait = afterQuietTime(LATE_MS, resolve);
   await Promise.race([...work, late]);
-  clearTimeout(timer);
+  endWait();
 }

@@ -2,6 +2,7 @@ import { OFFICE_STATION_ORIENTATION } from "../../../domain/dimensions.ts";
 import type { Triple } from "../../../domain/geometry.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
 import { partitionWallOpenings, type PartitionWallOpening } from "../../../navigation/obstacles.ts";
+import { GARDEN_TOOL_SHED_SIZE } from "../../../domain/parcels.ts";
 import { doorSolids } from "./doors.ts";
 import { TOWN_FURNITURE_VISUAL_FACTORIES, type FurnitureMeasures } from "./furniture.ts";
 import type { Solid } from "./solids.ts";
@@ -45,11 +46,24 @@ const kinds: Readonly<Record<string, (measures: FurnitureMeasures) => Solid[]>> 
   "garden-fence-segment": ({ width }) => fence(width, 0.8, paper),
   "garden-gate-leaf": ({ width }) => fence(width, 0.8, paper),
   "garden-stepping-stone": () => [box([0, 0.02, 0], [0.62, 0.04, 0.44], "#C9C5B8")],
-  "garden-tool-shed": ({ width, depth }) => [
-    box([0, 0.8, 0], [width - 0.2, 1.6, depth - 0.2], "#BD6E52"),
-    box([0, 0.7, depth / 2 - 0.09], [0.7, 1.3, 0.03], paper),
-    box([0, 1.68, 0], [width, 0.1, depth], slate),
-  ],
+  "garden-tool-shed": () => {
+    const [w, h, d] = GARDEN_TOOL_SHED_SIZE;
+    return [
+      box([0, 0.05, 0], [w + 0.18, 0.1, d + 0.18], "#9A9B91"),
+      box([0, h / 2, 0], [w, h, d], "#B79A74"),
+      // Under the ridge, so that one doesn't look in below it.
+      box([0, h + 0.14, 0], [w * 0.5, 0.28, d - 0.04], "#B79A74"),
+      ...[-1, 1].map((side): Solid => ({
+        ...box([side * 0.27 * w, h + 0.2, 0], [0.63 * w, 0.1, d + 0.32], "#5C6662"),
+        lean: [0, side * -0.38],
+      })),
+      box([-0.48, 0.72, d / 2 + 0.042], [0.82, 1.42, 0.075], "#71867A"),
+      { ...box([-0.18, 0.72, d / 2 + 0.088], [0.09, 0.09, 0.09], "#D9B768"), round: "ball" },
+      box([0.52, 1.08, d / 2 + 0.04], [0.72, 0.56, 0.075], "#71867A"),
+      lit(box([0.52, 1.08, d / 2 + 0.082], [0.56, 0.4, 0.025], "#CDE1DD")),
+      ...[-0.82, -0.18, 0.18, 0.82].map((x) => box([x, h / 2, d / 2 + 0.022], [0.025, h - 0.12, 0.025], "#A98C68")),
+    ];
+  },
   "garden-wheelbarrow": () => [
     box([0, 0.42, 0.1], [0.56, 0.24, 0.7], "#5C7F5F"),
     rod("x", [0, 0.17, 0.52], [0.08, 0.34, 0.34], slate),
@@ -60,12 +74,18 @@ const kinds: Readonly<Record<string, (measures: FurnitureMeasures) => Solid[]>> 
 
 /** Under the hands of whoever sits there. */
 const KEYS_Z = OFFICE_STATION_ORIENTATION.keyboardZ - OFFICE_STATION_ORIENTATION.deskZ;
+/** Some like their keys close together, others between their shoulders. */
+const keyboards: readonly (readonly Solid[])[] = [
+  [box([0, 0.79, KEYS_Z], [0.44, 0.018, 0.15], paper)],
+  [box([0, 0.79, KEYS_Z], [0.32, 0.018, 0.13], slate)],
+  [-1, 1].map((side) => box([side * 0.14, 0.79, KEYS_Z], [0.22, 0.018, 0.15], paper, side * -0.16)),
+];
 /** What stands on a desk: two monitors that lean towards each other, and the keys before them. */
-export const deskDevices: readonly Solid[] = [
+export const deskDevices = (station: number): readonly Solid[] => [
   ...[-1, 1].map((side) => box([side * 0.31, 1.09, -0.27], [0.6, 0.36, 0.03], slate, side * -0.2)),
   rod("y", [0, 0.87, -0.3], [0.05, 0.2, 0.05], slate),
   box([0, 0.785, -0.3], [0.3, 0.014, 0.18], slate),
-  box([0, 0.79, KEYS_Z], [0.44, 0.018, 0.15], paper),
+  ...keyboards[station % keyboards.length]!,
   box([0.32, 0.79, KEYS_Z], [0.07, 0.02, 0.11], paper),
 ];
 

@@ -1,8 +1,15 @@
 import type { Triple } from "../../../domain/geometry.ts";
-import { officeExteriorSideGardens } from "../../../domain/parcels.ts";
+import {
+  officeExteriorRearNeighbourhoodLayout,
+  officeExteriorSideGardens,
+  officeExteriorTreePlanterPlacements,
+} from "../../../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
-import { GARDEN_DEFAULT_STATIC_PLACEMENT_IDS } from "../../../modules/outdoor-modules.ts";
+import {
+  EXTERIOR_BUILDING_DEFAULT_PLACEMENT_ID_BY_ASSET,
+  GARDEN_DEFAULT_STATIC_PLACEMENT_IDS,
+} from "../../../modules/outdoor-modules.ts";
 import type { Solid, SolidBuilder } from "./solids.ts";
 
 // The seat in the green: paving, a round table with its chairs, and an umbrella over all of them.
@@ -57,23 +64,42 @@ function umbrella(builder: SolidBuilder, [x, y, z]: Triple): void {
   }
 }
 
-/** What grows and lies there without being anybody's furniture. */
-export const gardenRocks = (room: OfficeRoomLayout): OfficeSpatialObject[] =>
-  officeExteriorSideGardens(officeExteriorLayout(room), room.meetingCenterZ)
+const furnished: readonly string[] = Object.values(EXTERIOR_BUILDING_DEFAULT_PLACEMENT_ID_BY_ASSET);
+/** What grows and stands there without being anybody's furniture. */
+export function scenery(room: OfficeRoomLayout): OfficeSpatialObject[] {
+  const exterior = officeExteriorLayout(room);
+  const rocks = officeExteriorSideGardens(exterior, room.meetingCenterZ)
     .flatMap(({ vegetation }) => vegetation)
-    .filter(({ id }) => GARDEN_DEFAULT_STATIC_PLACEMENT_IDS.includes(id))
-    .map(({ id, asset, position, rotationY, scale }) => ({
-      id,
-      kind: asset,
-      model: asset,
-      zone: "exterior",
-      footprint: null,
-      position,
-      rotationY,
-      scale: [scale, scale, scale] as const,
-    }));
+    .filter(({ id }) => GARDEN_DEFAULT_STATIC_PLACEMENT_IDS.includes(id));
+  const houses = officeExteriorRearNeighbourhoodLayout(exterior).houses.filter(({ id }) => !furnished.includes(id));
+  const trees = officeExteriorTreePlanterPlacements(exterior).map(({ position, rotationY }, index) => ({
+    id: `planter-tree-${index}`,
+    asset: "nature-maple" as const,
+    position,
+    rotationY,
+    scale: 0.7,
+  }));
+  return [...rocks, ...houses, ...trees].map(({ id, asset, position, rotationY, scale }) => ({
+    id,
+    kind: asset,
+    model: asset,
+    zone: "exterior",
+    footprint: null,
+    position,
+    rotationY,
+    scale: [scale, scale, scale] as const,
+  }));
+}
+
+/** A low kerb with soil in it, around each young tree. */
+const planter: readonly Solid[] = [
+  { ...rod([0, 0.025, 0], [2, 0.16, 2], "#C7A894"), taper: 0.92 },
+  rod([0, 0.101, 0], [1.56, 0.025, 1.56], "#625445"),
+];
 
 export function planGarden(ground: SolidBuilder, drawn: SolidBuilder, room: OfficeRoomLayout): void {
+  for (const { position, rotationY } of officeExteriorTreePlanterPlacements(officeExteriorLayout(room)))
+    drawn.add(planter, { x: position[0], y: position[1], z: position[2] }, rotationY);
   for (const { patio, diningSet } of officeExteriorSideGardens(officeExteriorLayout(room), room.meetingCenterZ)) {
     if (patio) {
       const { position, size, columns, rows } = patio;

@@ -11,7 +11,6 @@ import {
 } from "../../../domain/parcels.ts";
 import { officeExteriorLayout, type OfficeRoomLayout } from "../../../domain/room-layout.ts";
 import { stableUnit } from "../../../domain/stable-unit.ts";
-import { officeExteriorRoadCenterMarkings } from "../../../domain/street.ts";
 import {
   officeFloorZoneOfRug,
   officeRugSurfaceStyle,
@@ -134,6 +133,13 @@ export function planLawn(builder: SolidBuilder, room: OfficeRoomLayout): void {
   );
 }
 
+/** Boards around the middle of the town. */
+export function planFloor(builder: SolidBuilder, width: number, depth: number): void {
+  // Nothing shines through between two boards.
+  builder.flat(area(0, 0, width, depth), 0.004, colours.floor);
+  boards(builder, area(0, 0, width, depth), 0.012, colours.floor, [2.1, 0.3], 0.06);
+}
+
 export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void {
   const exterior = officeExteriorLayout(room);
   const road = townImmutableRoad(room);
@@ -147,9 +153,8 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
         -0.016,
         colours.seam,
       );
-  street(builder, { ...road, leftEndX: road.leftEndX - BEYOND }, -0.011, colours.road);
-  for (const { position, rotationY, length, width: wide } of officeExteriorRoadCenterMarkings(exterior, 0))
-    builder.flat(area(position[0], position[2], length, wide, rotationY), 0.004, colours.line);
+  // Below the pieces that have kerbs and lines, and beyond them.
+  street(builder, { ...road, leftEndX: road.leftEndX - BEYOND }, -0.0155, colours.road);
 
   const { promenade } = officeExteriorForecourtLayout(exterior);
   boards(
@@ -194,6 +199,6 @@ export function planGround(builder: SolidBuilder, room: OfficeRoomLayout): void 
       colours.line,
     );
 
-  boards(builder, area(0, 0, room.roomWidth, room.roomDepth), 0.012, colours.floor, [2.1, 0.3], 0.06);
+  planFloor(builder, room.roomWidth, room.roomDepth);
   builder.flat(area(room.restroomCenterX, room.restroomCenterZ, 5.2, 5), 0.008, "#DCE6E5");
 }

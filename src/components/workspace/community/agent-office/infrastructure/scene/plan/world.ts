@@ -8,9 +8,10 @@ import { OFFICE_FURNITURE_MODEL_SPECS } from "../../../modules/registry.ts";
 import type { ScreenPlace } from "../screens/places.ts";
 import { deskDevices, drawnSolids } from "./drawn.ts";
 import { tableDressings } from "./dressings.ts";
-import { gardenRocks, planGarden } from "./garden.ts";
+import { planGarden, scenery } from "./garden.ts";
 import { planGround, planLawn, planRug } from "./ground.ts";
 import type { Span } from "./joined.ts";
+import { roadModels } from "./roads.ts";
 import { SolidBuilder, type Solid, type SolidMesh } from "./solids.ts";
 import { sunPatches, type SunPatch } from "./sun-patches.ts";
 import { fixtureLights } from "./zone-lights.ts";
@@ -91,7 +92,7 @@ export function planPieces(
       placements.push({ id, x, y, z, rotationY, scale });
       add(tableDressings[model ?? ""] ?? []);
       const isLarge = model === "gaming-workstation";
-      if (model?.endsWith("-desk")) add(deskDevices);
+      if (model?.endsWith("-desk")) add(deskDevices(object.workstationSlot?.index ?? 0));
       if (model?.endsWith("-desk") || isLarge)
         screens.push({ id, workstation: object.workstationSlot?.index ?? -1, x, y, z, rotationY, isLarge });
     } else if (kind !== "office-envelope-wall" && kind !== "restroom-crosswalk") add(drawnSolids(object, objects));
@@ -138,8 +139,10 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     planRug(ground, rug);
     rugSpans.set(rug.id, [from, ground.end]);
   }
+  const pieces = planPieces([...spatialObjects, ...scenery(room)], planShell(room, spatialObjects), drawn);
   return {
-    ...planPieces([...spatialObjects, ...gardenRocks(room)], planShell(room, spatialObjects), drawn),
+    ...pieces,
+    models: new Map([...pieces.models, ...roadModels(room)]),
     lawn: lawn.mesh,
     ground: ground.mesh,
     rugSpans,

@@ -1,0 +1,29 @@
+type Key = { key: string; shiftKey: boolean; ctrlKey: boolean; metaKey: boolean; altKey: boolean };
+
+const LINE = 40;
+/** Of the height in view, so that a line or two stay. */
+const PAGE = 0.9;
+
+/** Scrolls what scrolls in the part of the page, and gives it the keyboard. False for other keys, and where nothing does. */
+export function scrollByKey({ key, shiftKey, ctrlKey, metaKey, altKey }: Key, part: HTMLElement): boolean {
+  if (ctrlKey || metaKey || altKey) return false;
+  const scroller = [...part.querySelectorAll<HTMLElement>("[tabindex='0']")].find(
+    ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight + 1,
+  );
+  if (!scroller) return false;
+  const page = scroller.clientHeight * PAGE;
+  const ways: Partial<Record<string, number>> = {
+    PageDown: page,
+    PageUp: -page,
+    " ": shiftKey ? -page : page,
+    ArrowDown: LINE,
+    ArrowUp: -LINE,
+    End: scroller.scrollHeight,
+    Home: -scroller.scrollHeight,
+  };
+  const way = ways[key];
+  if (way === undefined) return false;
+  scroller.focus({ preventScroll: true });
+  scroller.scrollBy({ top: way, behavior: "instant" });
+  return true;
+}

@@ -1,0 +1,24 @@
+const foldersOf = (path: string): string[] => {
+  const folders: string[] = [];
+  for (const name of path.split(/[\\/]/)) {
+    if (name === "..") folders.pop();
+    else if (name && name !== ".") folders.push(name);
+  }
+  return folders;
+};
+
+/** What reaches furthest comes first, whatever somebody has put before it. */
+export const widestFirst = (paths: readonly string[]): string[] =>
+  paths.toSorted((one, other) => foldersOf(one).length - foldersOf(other).length);
+
+/** The places that are opened with all that lies within them. What lies within another one of them says nothing new. */
+export function widestPlaces(paths: readonly string[]): string[] {
+  const open = new Set<string>();
+  return widestFirst(paths).filter((path) => {
+    const folders = foldersOf(path);
+    const isWithin =
+      folders.some((_, depth) => open.has(folders.slice(0, depth).join("/"))) || open.has(folders.join("/"));
+    if (!isWithin) open.add(folders.join("/"));
+    return !isWithin;
+  });
+}

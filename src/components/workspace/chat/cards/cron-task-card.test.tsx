@@ -1,0 +1,34 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { CronTaskCard } from "./cron-task-card.tsx";
+
+const SESSION = "morvane:u1:main:1";
+const job = {
+  id: "j1",
+  name: "Pay the rent",
+  schedule: { kind: "cron", expr: "0 8 1 * *" },
+  prompt: "Pay",
+  enabled: true,
+};
+
+test("a task isn't deleted before the device has said which one that is", async () => {
+  const { device, answer, asked } = await chatForTest();
+  const request = "GET /api/v1/agent/agents/main/cron/jobs/j1";
+  const task: CronTask = { mode: "delete", name: "An old reminder", jobId: "j1" };
+  const card = (createdAt: string) => {
+    const message = { id: "m", createdAt, cronTask: { ...task, status: "pending" } } as unknown as Message;
+    return <CronTaskCard message={message} conversationId={SESSION} agentId="main" task={task} />;
+  };
+  for (const _ of [1, 2]) device.fail(request, { status: 500, json: { code: 500, msg: "busy" } });
+  const { rerender } = render(card("1"));
+  const remove = (await screen.findAllByRole<HTMLButtonElement>("button")).at(-1)!;
+  await waitFor(() => expect(asked()).toContain(request), { timeout: 15_000 });
+  expect([remove.disabled, screen.queryByText("An old reminder")]).toEqual([true, null]);
+  for (const _ of [1, 2]) answer(request, { job });
+  rerender(card("2"));
+  await screen.findByText("Pay the rent");
+  expect(remove.disabled).toBe(false);
+});

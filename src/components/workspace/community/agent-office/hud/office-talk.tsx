@@ -1,0 +1,187 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import { Mark } from "#src/components/ui/mark.tsx";
+import { MarkdownContent, ProducedFiles } from "#src/components/workspace/chat-content/index.ts";
+import { getComposerText, setComposerText } from "#src/components/workspace/chat/composer/composer-text.ts";
+import { ConnectorGuideCard } from "#src/components/workspace/connectors/guide-card.tsx";
+import { useTranslation } from "#src/i18n/community.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { mergeFailedSendDraft, newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import type { OfficeAgent } from "../domain/office-agent.ts";
+import type { OfficeReplyLine } from "../history/replies.ts";
+import { useOfficeReplyHistory } from "../history/use-reply-history.ts";
+import { officeStateText } from "../state-text.ts";
+import { useOfficeTalk } from "../talk/talks.ts";
+import type { OfficeAgentWork } from "../work/projection.ts";
+import { OfficeComposer } from "./office-composer.tsx";
+
+function useDraftKey(agentId: string): string | undefined {
+  const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());
+  const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
+  return account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId, "office") : undefined;
+}
+
+interface OfficeTalkProps {
+  agent: OfficeAgent;
+  work: OfficeAgentWork | undefined;
+  isInUse: boolean;
+  onUse: () => void;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
+}
+/** What was said with one agent, with all that its replies have brought, and the place to answer. */
+export function OfficeTalk({ agent, work, isInUse, onUse, onOpenChat }: OfficeTalkProps) {
+  const { t } = useTranslation("community");
+  const draftKey = useDraftKey(agent.id);
+  const { lines, isLoading } = useOfficeReplyHistory(agent.id);
+  const { feedback, reply, send, stop, edited } = useOfficeTalk(agent.id);
+  const isRunning = feedback.phase === "sending" || feedback.phase === "cancelling";
+  // The chat brings the same words when the turn has ended; until then they grow here.
+  const isKnown = reply !== undefined && lines.some((line) => line.role === "agent" && line.turnId === reply.turnId);
+  const latest = lines.at(-1);
+  const growing = reply && !isKnown && reply.text.trim() !== "" ? reply : undefined;
+  const list = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+  const lastTop = useRef(0);
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Who reads further up isn't pulled away.
+    const observer = new ResizeObserver(() => {
+      if (isAtEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight });
+    });
+    observer.observe(content.current!);
+    observer.observe(list.current!);
+    return () => observer.disconnect();
+  }, []);
+
+  const note =
+    feedback.phase === "error"
+      ? t(feedback.errorCode === "turn-failed" ? "office.window.failed" : "office.window.notSent")
+      : feedback.phase === "cancelled"
+        ? t("office.window.stopped")
+        : undefined;
+  const giveBack = (text: string) =>
+    draftKey && setComposerText(draftKey, mergeFailedSendDraft(getComposerText(draftKey), text));
+  return (
+    <>
+      <div
+        ref={list}
+        role="log"
+        aria-label={t("office.window.said")}
+        className="min-h-24 flex-1 overflow-y-auto px-7 pb-2 text-body"
+        onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
+          const isUp = scrollTop < lastTop.current;
+          lastTop.current = scrollTop;
+          // More may have come since the list was scrolled to its end: only going up leaves it.
+          isAtEnd.current = scrollTop + clientHeight > scrollHeight - 24 || (isAtEnd.current && !isUp);
+        }}
+      >
+        <div ref={content} className="flex flex-col gap-4">
+          {lines.length === 0 && !growing && (
+            <p className="text-small text-tertiary">
+              {t(isLoading ? "office.window.loading" : "office.window.empty", { name: agent.name })}
+            </p>
+          )}
+          {lines.map((line) => (
+            <Line key={line.id} line={line} agentId={agent.id} />
+          ))}
+          {growing && <MarkdownContent content={growing.text} streaming agentId={agent.id} typography="chat" />}
+          {latest?.role === "agent" && latest.brought && !isRunning && (
+            <MissingConnection
+              {...latest.brought}
+              agent={agent}
+              say={(text) => send({ text, attachments: [], onAccepted: () => undefined, onReturned: giveBack })}
+              onOpenChat={onOpenChat}
+            />
+          )}
+          {work && (work.status === "running" || work.status === "attention") && (
+            <p role="status" className="flex items-center gap-2.5 text-small">
+              <Mark state="working" />
+              <span className="min-w-0 flex-1 truncate text-secondary">
+                {work.currentStep ?? officeStateText(t, agent)}
+              </span>
+              {work.progress && work.progress.total > 0 && (
+                <span className="shrink-0 text-footnote text-tertiary tabular-nums">
+                  {t("office.window.progress", { done: work.progress.completed, total: work.progress.total })}
+                </span>
+              )}
+            </p>
+          )}
+          {note && (
+            <p role="status" className="text-small text-secondary">
+              {note}
+            </p>
+          )}
+        </div>
+      </div>
+      {isInUse && draftKey ? (
+        <OfficeComposer
+          agent={agent}
+          draftKey={draftKey}
+          isRunning={isRunning}
+          isStopping={feedback.phase === "cancelling"}
+          onSend={(text, attachments, onAccepted) => {
+            isAtEnd.current = true;
+            void send({ text, attachments, onAccepted, onReturned: giveBack });
+          }}
+          onStop={stop}
+          onEdit={edited}
+        />
+      ) : (
+        <button
+          type="button"
+          className="m-3 h-12 cursor-text rounded-composer px-4 text-left text-body text-tertiary shadow-composer"
+          onClick={onUse}
+        >
+          {t("office.write", { name: agent.name })}
+        </button>
+      )}
+    </>
+  );
+}
+
+const MOST_FILES = 6;
+function Line({ line: { role, text, brought }, agentId }: { line: OfficeReplyLine; agentId: string }) {
+  if (role === "user")
+    return (
+      <p
+        dir="auto"
+        className="max-w-9/10 shrink-0 self-end rounded-bubble rounded-br-lg bg-said px-4 py-2.5 wrap-anywhere whitespace-pre-wrap"
+      >
+        {text}
+      </p>
+    );
+  const files = producedFilesView(brought?.message.chatAttachments).slice(0, MOST_FILES);
+  return (
+    <>
+      {text && (
+        <div dir="auto" className="shrink-0 wrap-anywhere">
+          <MarkdownContent content={text} agentId={agentId} typography="chat" />
+        </div>
+      )}
+      {files.length > 0 && <ProducedFiles files={files} />}
+    </>
+  );
+}
+
+interface MissingConnectionProps {
+  message: Message;
+  conversationId: string;
+  agent: OfficeAgent;
+  say: (text: string) => Promise<unknown>;
+  onOpenChat: (agentId: string, conversationId?: string) => void;
+}
+/** What an agent couldn't reach is mended here, too. Only the switches of a chat stand beside that chat. */
+function MissingConnection({ message, conversationId, agent: { id, name }, say, onOpenChat }: MissingConnectionProps) {
+  const openChat = useEffectEvent(() => onOpenChat(id, conversationId));
+  useEffect(
+    () =>
+      useConnectorsRequest.subscribe((now, before) => {
+        if (now.isWaiting && !before.isWaiting) openChat();
+      }),
+    [],
+  );
+  return <ConnectorGuideCard message={message} agentId={id} agentName={name} convId={conversationId} say={say} />;
+}

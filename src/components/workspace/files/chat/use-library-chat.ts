@@ -1,0 +1,93 @@
+import { useLocation } from "@tanstack/react-router";
+import { useMemo, useState } from "react";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { canReadRoot, findRootForPath, isFixedPath, isRootPath } from "#src/services/device-files/roots.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import {
+  attachContextExcerpt,
+  attachContextTargets,
+  composerOfContextChat,
+  type ContextChatTarget,
+  contextChatPointer,
+} from "#src/stores/context-chat/index.ts";
+import {
+  readContextLibraryPreferences,
+  writeContextLibraryPreferences,
+} from "#src/stores/context-library/preferences.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { pathName } from "#src/utils/device-files/paths.ts";
+import { CHAT_NAV, isAt } from "#src/components/workspace/layout/rail/nav-entries.ts";
+import { thumbnailUrl } from "./thumbnail-url.ts";
+
+const targetOf = ({ path, filename, is_dir: isDir, file_type: fileType }: NasFileItem): ContextChatTarget => ({
+  path,
+  name: filename,
+  isDir,
+  fileType,
+});
+
+/** What is chosen and may go along: no whole root, no home of an agent, and nothing of a disk that wasn't opened. */
+function useChosenTarget(preview: NasFileItem | null) {
+  const selected = useContextTreeStore((state) => (state.systemView ? null : state.selected));
+  const roots = useContextTreeStore((state) => state.roots);
+  const consented = useContextTreeStore((state) => state.consented);
+  return useMemo(() => {
+    if (!selected) return null;
+    const { path, isDir, item } = selected;
+    const root = findRootForPath(roots, path);
+    if (!root || isRootPath(roots, path) || isFixedPath(roots, path) || !canReadRoot(root, consented)) return null;
+    const known = preview?.path === path ? preview : item;
+    const size = known?.size;
+    return { path, name: known?.filename ?? pathName(path), isDir, fileType: known?.file_type, ...(size && { size }) };
+  }, [selected, roots, consented, preview]);
+}
+
+/** The composer on the chat's own page. What is chosen in the rail beside it goes there. */
+function composerOfPage(deviceSn: string): string | undefined {
+  const sub = currentChatPrincipal()?.sub;
+  const { currentAgentId } = useWorkspaceStore.getState();
+  const { activeConversationId } = useChatStore.getState();
+  return activeConversationId ?? (sub && currentAgentId ? newAgentDraftKey(sub, deviceSn, currentAgentId) : undefined);
+}
+
+const rememberedOpen = (deviceSn: string | null) =>
+  deviceSn === null ? false : readContextLibraryPreferences(deviceSn).chatOpen;
+
+/** The chat that goes with the library, and what the library gives it. */
+export function useLibraryChat(deviceSn: string | null, railOnly: boolean, preview: NasFileItem | null) {
+  const [isOpen, setOpen] = useState(() => !railOnly && rememberedOpen(deviceSn) === true);
+  const isOnChat = useLocation({ select: ({ pathname }) => isAt(pathname, CHAT_NAV) });
+  const target = useChosenTarget(preview);
+  const show = (open: boolean) => {
+    setOpen(open);
+    if (deviceSn && !railOnly)
+      writeContextLibraryPreferences(deviceSn, { ...readContextLibraryPreferences(deviceSn), chatOpen: open });
+  };
+  /** Names the composer at once: whatever the user does next, it gets there, and only there. */
+  const give = (put: (composer: string) => void) => {
+    if (!deviceSn) return;
+    const isPage = railOnly && isOnChat;
+    const composer = isPage ? composerOfPage(deviceSn) : composerOfContextChat(deviceSn, contextChatPointer(deviceSn));
+    if (!composer) return;
+    put(composer);
+    if (!isPage) show(true);
+    useChatStore.getState().requestComposerFocus(composer);
+  };
+  return {
+    isOpen: isOpen && !(railOnly && isOnChat),
+    target,
+    toggle: () => (isOpen ? show(false) : give(() => {})),
+    close: () => show(false),
+    /** Comes with the first thing that is chosen. Who has closed it opens it by hand. */
+    offer: () => {
+      if (!railOnly && !isOpen && rememberedOpen(deviceSn) === null) show(true);
+    },
+    add: (items: readonly NasFileItem[]) =>
+      give((composer) => attachContextTargets(composer, items.map(targetOf), thumbnailUrl)),
+    addPassage: (file: NasFileItem, text: string) =>
+      give((composer) => attachContextExcerpt(composer, targetOf(file), text)),
+  };
+}

@@ -1,0 +1,492 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { ChevronDown, LayoutGrid, List } from "lucide-react";
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { LocalTaskType, type NasFileItem } from "#shared/device-files.ts";
+import { mediaItem } from "#shared/media-item.ts";
+import { FilePreview } from "#src/components/preview/file-preview.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import type { MenuItem } from "#src/components/ui/menu/items.ts";
+import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
+import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
+import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
+import type { FoundFile } from "#src/services/device-files/search.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { whileSeen } from "#src/services/page/on-return.ts";
+import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
+import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { isWithin } from "#src/utils/device-files/paths.ts";
+import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
+import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { useContextItemActions } from "../operations/use-item-actions.ts";
+import { SnippetHighlight } from "../search/highlight.tsx";
+import { useShownPlace } from "../shown-place.ts";
+import { ContextUploadMenu } from "../library/sidebar/add-menu.tsx";
+import { useUploads } from "../library/sidebar/use-uploads.ts";
+import { isContextTreeDrag } from "../operations/drag-data.ts";
+import { useEntryDrag } from "../operations/use-entry-drag.ts";
+import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
+import { useDisks } from "../use-disks.ts";
+import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
+import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
+import { FileCard, FileRow } from "./entry.tsx";
+import { entryMenu } from "./entry-menu.tsx";
+import { type Command, FileSurface } from "./file-surface.tsx";
+import { HubSidebar } from "./hub-sidebar.tsx";
+import {
+  buildSearchRequest,
+  type HubPlace,
+  LENSES,
+  type Look,
+  readLook,
+  nextSort,
+  readHubSearch,
+  type SearchScope,
+  SORT_MODES,
+  type SortMode,
+  sourceOf,
+} from "./places.ts";
+import { ClosedDisk, Disks, Listing } from "./listing.tsx";
+import { Breadcrumb, HistoryButtons, partsOf } from "./navigation.tsx";
+import { SelectionBar } from "./selection-bar.tsx";
+import { FileTableHeader } from "./table-header.tsx";
+import { useArrivals } from "./use-arrivals.ts";
+import { useFileRows } from "./use-file-rows.ts";
+import { useHubSearch } from "./use-hub-search.ts";
+import { useListSelection } from "./use-selection.ts";
+import { useTagActions } from "./use-tag-actions.tsx";
+
+const SnapshotHome = laterComponent(
+  async () => (await import("#src/components/workspace/snapshot/snapshot-home.tsx")).SnapshotHomeEmbedded,
+);
+
+/** All files of the device: by folder, by kind, by tag, as a list or as pictures. */
+export function FilesHub() {
+  const deviceSn = useStickyDeviceSn();
+  const client = useLibraryClient();
+  // Another device begins with nothing of this one.
+  return (
+    <ModuleFrame>
+      {client ? (
+        <Hub key={deviceSn ?? "none"} client={client} deviceSn={deviceSn} />
+      ) : (
+        <div className="flex flex-1 flex-col">
+          <ContextConnectionPlaceholder />
+        </div>
+      )}
+    </ModuleFrame>
+  );
+}
+
+const NO_ROOTS: readonly TreeRoot[] = [];
+const isExcludedNow = (path: string): boolean => {
+  const { roots, consented } = useContextTreeStore.getState();
+  const root = findRootForPath(roots, path);
+  return root !== undefined && !canReadRoot(root, consented);
+};
+
+function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string | null }) {
+  const { t } = useTranslation("content");
+  const address = useSearch({ strict: false });
+  const place = useMemo<HubPlace>(() => readHubSearch(address) ?? {}, [address]);
+  const navigate = useNavigate();
+  const [query, setQuery] = useState("");
+  const [scope, setScope] = useState<SearchScope>("current");
+  const endSearch = () => {
+    setQuery("");
+    setScope("current");
+  };
+  const go = (to: HubPlace) => {
+    endSearch();
+    void navigate({ to: "/workspace/context", search: defined(to) });
+  };
+  const { spaces, error, isReady: isSettled } = useNasSpaces({ watchDisks: true, deviceSn });
+  const { roots, userRoot } = useMemo(
+    () => buildTreeRoots({ spaces, spacesError: error, t, recycleSupported: true }),
+    [spaces, error, t],
+  );
+  const known = isSettled ? roots : NO_ROOTS;
+  const disks = useDisks({ deviceSn, client, roots: known, fallbackRoot: userRoot ?? roots[0], isSettled });
+  const agentRoot = roots.find(({ kind }) => kind === "agent-space")?.path;
+  const isFolder = place.view === undefined && place.tag === undefined;
+  const folder = isFolder ? (place.path ?? userRoot?.path) : undefined;
+  const root = folder === undefined ? undefined : findRootForPath(roots, folder);
+  const consented = useContextTreeStore((state) => state.consented);
+  /** A disk that an address names, and that the user hasn't opened. */
+  const closedDisk = root && !canReadRoot(root, consented) ? root : undefined;
+
+  const [{ sort, isGrid }, setLook] = useState(readLook);
+  const look = (change: Partial<Look>) => {
+    const next = { sort, isGrid, ...change };
+    setLook(next);
+    storage.keep(STORAGE_KEYS.filesView, next);
+  };
+  const [isOfAgents, setOfAgents] = useState(false);
+  const [opened, setOpened] = useState<NasFileItem>();
+
+  const isList = !closedDisk && (place.view === undefined || !["disks", "snapshot", "recycle"].includes(place.view));
+  const source = useMemo(
+    () =>
+      isSettled && isList
+        ? sourceOf({ client, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, sort })
+        : null,
+    [isSettled, isList, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
+  );
+  const rows = useFileRows(source);
+  const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
+  const tagName = tags.catalogue.tags.find(({ id }) => id === place.tag)?.name;
+  const within = { scope, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, tagName };
+  const search = useHubSearch({ client, query, within: buildSearchRequest(within), isExcludedNow });
+  const found = search?.items;
+  const list = useMemo(
+    () =>
+      found
+        ? { total: found.length, rowAt: (index: number): FoundFile | undefined => found[index] }
+        : { total: rows.total ?? 0, rowAt: rows.rowAt, known: rows.known, readAll: rows.readAll },
+    [found, rows],
+  );
+  const selection = useListSelection(list);
+  const listKey = JSON.stringify([place, folder, isOfAgents, sort, query.trim() !== ""]);
+  const placeKey = JSON.stringify(place);
+  const [shownPlaceKey, setShownPlaceKey] = useState(placeKey);
+  const [shownKey, setShownKey] = useState(listKey);
+  if (shownKey !== listKey) {
+    // What isn't to be seen any more can't be deleted by a key either.
+    setShownKey(listKey);
+    if (placeKey !== shownPlaceKey) {
+      setShownPlaceKey(placeKey);
+      // What was looked for belongs to the place before.
+      endSearch();
+    }
+    selection.restart();
+  }
+
+  const { reload } = rows;
+  const [changes, setChanges] = useState(0);
+  const onChange = useEffectEvent((count: number) => count > 0 && reload());
+  useEffect(() => void onChange(changes), [changes]);
+  const onFolder = useEffectEvent((dir: string) => {
+    // A kind or a tag shows files of any folder. What has changed may lie in one that was opened since then.
+    if (!isFolder || (folder !== undefined && isWithin(folder, dir))) setChanges((count) => count + 1);
+  });
+  useEffect(() => folderChanged.add((dir) => onFolder(dir)), []);
+  const onArrived = (dirs: readonly string[]) => new Set(dirs).forEach(useContextTreeStore.getState().invalidate);
+  const onMutated = (dirs: readonly string[]) => {
+    selection.clear();
+    onArrived(dirs);
+  };
+  // Behind the effect that has the list read again.
+  const arrivals = useArrivals({ rows, selection, folder: search ? undefined : folder, listKey });
+  const actions = useContextItemActions({
+    client,
+    ensureFresh: disks.ensureFresh,
+    onMutated,
+    onRenamed: (_, path) => arrivals.tell([path]),
+  });
+  const uploads = useUploads({
+    client,
+    readOnlyFor: actions.readOnlyFor,
+    onMutated: onArrived,
+    onBegun: () => arrivals.tell,
+  });
+  const drag = useEntryDrag({ deviceSn, actions, uploads });
+  const shownPlace = useShownPlace();
+  // Others may have worked with the files while nobody was looking.
+  useEffect(() => whileSeen(reload), [reload]);
+
+  const canWrite = folder !== undefined && !search && !actions.readOnlyFor(folder);
+  const patchTags = (tag: { id: string; name: string }) => (paths: ReadonlySet<string>, has: boolean) =>
+    rows.patch((item) => {
+      if (!paths.has(item.path)) return item;
+      const others = normalizeItemTags(item.tags).filter(({ id, name }) => id !== tag.id && name !== tag.name);
+      return { ...item, tags: has ? [...others, tag] : others };
+    });
+  const tagMenu = (items: readonly NasFileItem[]): readonly MenuItem[] =>
+    tags.submenu(items, (paths, has, tag) => patchTags(tag)(paths, has));
+
+  const isViewing = opened !== undefined;
+  const media = useMemo(() => {
+    const all = isViewing ? (found ?? rows.loaded()) : [];
+    return all.flatMap((item) =>
+      !item.is_dir && mediaKindOf(item) !== "file" ? (mediaItem({ ...item, taken_at: 0 }) ?? []) : [],
+    );
+  }, [isViewing, found, rows]);
+  const open = async (item: NasFileItem) => {
+    if (isExcludedNow(item.path)) return;
+    if (!(await disks.ensureFresh(item.path).catch(() => false))) return;
+    if (item.is_dir) go({ path: item.path });
+    else setOpened(item);
+  };
+  const openDisk = async (disk: TreeRoot, path: string) => {
+    if (!(await disks.ensureFresh(disk.path).catch(() => false))) return;
+    disks.prepareExternalOpen(disk)?.onVerified();
+    go({ path });
+  };
+  const makeFolder = async (dir: string) => {
+    const path = await createDefaultFolder(client, dir);
+    if (path === null) return;
+    arrivals.tell([path]);
+    onMutated([dir]);
+    actions.rename.start(path, true);
+  };
+
+  const compress = async (chosen: readonly NasFileItem[], to: string) => {
+    const [first] = chosen;
+    const name = chosen.length === 1 && first ? first.filename : t("fileOps.batchName", { count: chosen.length });
+    const paths = chosen.map(({ path }) => path);
+    await runFileOpTask(
+      client,
+      LocalTaskType.Compress,
+      paths,
+      to,
+      { name, type: "archive" },
+      { onSettled: () => onArrived([to]) },
+    );
+  };
+
+  const menuOf = (items: readonly NasFileItem[]) =>
+    entryMenu(items, {
+      actions,
+      folder: canWrite ? folder : undefined,
+      tagMenu,
+      onCompress: (chosen, to) => void compress(chosen, to),
+      onOpen: (item) => void open(item),
+      onUpload: uploads.choose,
+      onNewFolder: (dir) => void makeFolder(dir),
+      onRefresh: reload,
+      onSelectAll: selection.all,
+    });
+  const onCommand = (command: Command, items: readonly NasFileItem[]): boolean => {
+    const item = menuOf(items.length > 0 || command !== "paste" ? items : []).find(({ key }) => key === command);
+    if (!item || item.type === "divider" || item.disabled || (items.length === 0 && command !== "paste")) return false;
+    item.onClick?.();
+    return true;
+  };
+
+  const nameOf = (item: NasFileItem): ReactNode =>
+    actions.rename.field?.path === item.path ? <ContextTreeRenameInput {...actions.rename.field} /> : undefined;
+  const keyword = search && query.trim();
+  const placeOf = ({ path, snippet }: FoundFile): ReactNode =>
+    (search || !isFolder) && (
+      <>
+        {shownPlace(path)}
+        {snippet && " · "}
+        {snippet && <SnippetHighlight snippet={snippet} keyword={keyword ?? ""} />}
+      </>
+    );
+  const mode = (next: SortMode) => look({ sort: nextSort(sort, next) });
+  const title = place.tag === undefined ? t(`hub.${place.view ?? "mine"}`) : (tagName ?? t("tags.title"));
+  const isLens = LENSES.some((lens) => lens === place.view);
+  const canSort = isFolder || isLens || place.view === "outputs";
+
+  return (
+    <div className="@container/hub relative flex min-h-0 flex-1 flex-col">
+      <DesktopModuleHeader
+        start={
+          <div className="flex min-w-0 items-center gap-3">
+            <HistoryButtons />
+            <Breadcrumb
+              parts={folder !== undefined && root ? partsOf(root, folder) : [{ label: title, path: "" }]}
+              onNavigate={(path) => go({ path })}
+            />
+          </div>
+        }
+        end={
+          <>
+            {isList && (
+              <ModuleSearch
+                value={query}
+                placeholder={t("files.search")}
+                onValueChange={(text) => (text.trim() ? setQuery(text) : endSearch())}
+              />
+            )}
+            {isList && (
+              <SegmentedControl<"list" | "grid">
+                value={isGrid ? "grid" : "list"}
+                ariaLabel={t("files.viewMode")}
+                options={[
+                  { value: "list", label: <List className="size-4" aria-hidden />, ariaLabel: t("files.list") },
+                  { value: "grid", label: <LayoutGrid className="size-4" aria-hidden />, ariaLabel: t("files.grid") },
+                ]}
+                onChange={(next) => look({ isGrid: next === "grid" })}
+              />
+            )}
+            {folder !== undefined && !actions.readOnlyFor(folder) && (
+              <ContextUploadMenu
+                isMain
+                dir={canWrite ? folder : undefined}
+                onUpload={uploads.choose}
+                onUploadFolder={uploads.chooseFolder}
+                onNewFolder={(dir) => void makeFolder(dir)}
+              />
+            )}
+          </>
+        }
+      />
+      <div className="flex min-h-0 flex-1">
+        <HubSidebar
+          place={root?.kind === "external" ? { view: "disks" } : place}
+          tags={tags.catalogue.tags}
+          tagsFailed={tags.catalogue.hasFailed}
+          tagActions={tags.actions}
+          onReloadTags={tags.reload}
+          onPlace={go}
+        />
+        <div
+          className="@container relative flex min-h-0 min-w-0 flex-1 flex-col pt-2"
+          data-focus-home="[data-file-list]"
+        >
+          {place.view === "recycle" && (
+            <RecycleBinView client={client} variant="hub" spaces={spaces} onRestored={(dirs) => onMutated(dirs)} />
+          )}
+          {place.view === "snapshot" && <SnapshotHome client={client} onRestored={onMutated} />}
+          {place.view === "disks" && <Disks roots={roots} onOpen={(disk) => void openDisk(disk, disk.path)} />}
+          {closedDisk && folder !== undefined && (
+            <ClosedDisk disk={closedDisk} onOpen={() => void openDisk(closedDisk, folder)} />
+          )}
+          {isList && (
+            <>
+              {(search || isLens) && (
+                <div className="flex h-10 shrink-0 items-center px-6">
+                  <SegmentedControl<string>
+                    value={search ? scope : isOfAgents ? "agent" : "user"}
+                    ariaLabel={t("hub.scope")}
+                    options={
+                      search
+                        ? (["current", "mine", "all"] as const).map((value) => ({
+                            value,
+                            label: t(`hub.scopes.${value}`),
+                          }))
+                        : (["user", "agent"] as const).map((value) => ({ value, label: t(`hub.scopes.${value}`) }))
+                    }
+                    onChange={(next) => (search ? setScope(next as SearchScope) : setOfAgents(next === "agent"))}
+                  />
+                </div>
+              )}
+              <Listing
+                isSearch={search !== undefined}
+                failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : rows.failure}
+                isPartly={!search && rows.total !== undefined}
+                onRetry={search ? search.retry : rows.reload}
+                isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
+                empty={
+                  list.total > 0 ? undefined : search ? t("contextLibrary.search.nothing") : t("files.emptyFolder")
+                }
+              >
+                <FileSurface
+                  key={listKey}
+                  label={title}
+                  total={list.total}
+                  rowAt={list.rowAt}
+                  isGrid={isGrid}
+                  selection={selection}
+                  onView={search ? noView : rows.want}
+                  shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : arrivals.at}
+                  onOpen={(item) => void open(item)}
+                  menuOf={menuOf}
+                  onCommand={onCommand}
+                  onDragStart={drag.start}
+                  dropFolderOf={(item, event) => {
+                    const into = item?.is_dir ? item.path : folder;
+                    // What lies between the folders lies there already.
+                    if (into === undefined || search || (isContextTreeDrag(event.dataTransfer) && !item?.is_dir))
+                      return undefined;
+                    return drag.canDrop(into, event) ? into : undefined;
+                  }}
+                  onDrop={drag.drop}
+                  renderEntry={(item, state) => {
+                    const Entry = isGrid ? FileCard : FileRow;
+                    return (
+                      <Entry
+                        item={item}
+                        client={client}
+                        tagsOf={tags.tagsOf}
+                        name={item && nameOf(item)}
+                        keyword={keyword}
+                        place={item && placeOf(item)}
+                        {...state}
+                      />
+                    );
+                  }}
+                  header={
+                    isGrid ? (
+                      <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">
+                        <span className="flex-1">
+                          {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
+                        </span>
+                        {canSort && !search && (
+                          <Dropdown
+                            placement="bottomRight"
+                            items={SORT_MODES.map((one) => ({
+                              key: one,
+                              label: t(`files.columns.${one}`),
+                              selected: one === sort.mode,
+                            }))}
+                            onSelect={(key) => mode(key as SortMode)}
+                          >
+                            <Button variant="ghost" size="toolbar" className="-mr-2 px-2 text-secondary">
+                              {t(`files.columns.${sort.mode}`)}
+                              <ChevronDown className="size-3.5" aria-hidden />
+                            </Button>
+                          </Dropdown>
+                        )}
+                      </div>
+                    ) : (
+                      <FileTableHeader sort={canSort && !search ? sort : undefined} onSort={mode} />
+                    )
+                  }
+                />
+              </Listing>
+              {selection.selected.size > 0 && (
+                <SelectionBar
+                  selected={selection.selected}
+                  total={list.total}
+                  menu={menuOf([...selection.selected.values()])}
+                  onClose={selection.clear}
+                />
+              )}
+            </>
+          )}
+        </div>
+      </div>
+      <input ref={uploads.field} type="file" multiple hidden onChange={uploads.onChosen} />
+      {tags.dialog}
+      <FileDetailDrawer item={actions.details} client={client} onClose={actions.closeDetails} />
+      {opened &&
+        (media.some(({ path }) => path === opened.path) ? (
+          <MediaPreviewOverlay
+            client={client}
+            sequence={listSequence(media)}
+            initialPlace={media.findIndex(({ path }) => path === opened.path)}
+            onClose={() => setOpened(undefined)}
+          />
+        ) : (
+          <FilePreview
+            open
+            client={client}
+            path={opened.path}
+            filename={opened.filename}
+            size={opened.size}
+            fileType={opened.file_type}
+            contentVersion={opened.updated_at}
+            onClose={() => setOpened(undefined)}
+          />
+        ))}
+    </div>
+  );
+}
+
+const noView = () => {};
+const defined = ({ path, view, tag }: HubPlace) => ({
+  ...(path && { path }),
+  ...(view && { view }),
+  ...(tag && { tag }),
+});

@@ -1,0 +1,84 @@
+import { Folder, HardDrive, SearchX, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { TreeRoot } from "#src/services/device-files/roots.ts";
+
+type ListingProps = {
+  /** The entries are those that a search has found. */
+  isSearch: boolean;
+  failure: string | undefined;
+  /** Only a part of it couldn't be read. */
+  isPartly: boolean;
+  isLoading: boolean;
+  empty: string | undefined;
+  onRetry: () => void;
+  children: ReactNode;
+};
+
+/** The list, or why there is none. A device that can't be reached never looks like an empty folder. */
+export function Listing({ isSearch, failure, isPartly, isLoading, empty, onRetry, children }: ListingProps) {
+  const { t } = useTranslation();
+  if (failure !== undefined && !isPartly)
+    return <DataUnavailableState className="flex-1" availability="failed" message={failure} onAction={onRetry} />;
+  return (
+    <>
+      {failure !== undefined && (
+        <p role="alert" className="flex h-9 shrink-0 items-center gap-3 px-6 text-footnote text-secondary">
+          <TriangleAlert className="size-4 shrink-0 text-warning" strokeWidth={1.75} aria-hidden />
+          <span className="truncate">{failure}</span>
+          <Button variant="link" size="sm" onClick={onRetry}>
+            {t("retry")}
+          </Button>
+        </p>
+      )}
+      {children}
+      {!isLoading && empty !== undefined && (
+        <div className="pointer-events-none absolute inset-0 grid place-items-center">
+          <EmptyState icon={isSearch ? SearchX : Folder} title={empty} />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Nothing of a disk is shown before the user opens it, whoever has led there. */
+export function ClosedDisk({ disk, onOpen }: { disk: TreeRoot; onOpen: () => void }) {
+  const { t } = useTranslation("content");
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={HardDrive}
+      title={disk.label}
+      action={
+        <Button variant="outline" size="sm" onClick={onOpen}>
+          {t("files.open")}
+        </Button>
+      }
+    />
+  );
+}
+
+/** Disks are read only once they are opened. */
+export function Disks({ roots, onOpen }: { roots: readonly TreeRoot[]; onOpen: (disk: TreeRoot) => void }) {
+  const { t } = useTranslation("content");
+  const disks = roots.filter(({ kind }) => kind === "external");
+  if (disks.length === 0) return <EmptyState className="flex-1" icon={HardDrive} title={t("hub.noDisks")} />;
+  return (
+    <ul className="px-3 py-2">
+      {disks.map((disk) => (
+        <li key={disk.key}>
+          <button
+            type="button"
+            className="flex h-10 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small transition-colors hover:bg-fill"
+            onClick={() => onOpen(disk)}
+          >
+            <HardDrive className="size-4 text-rest" strokeWidth={1.75} aria-hidden />
+            {disk.label}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,127 @@
+import { FileType } from "#shared/device-files.ts";
+import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
+import type { WordSearch } from "#src/services/device-files/search.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import type { RowSource } from "./use-file-rows.ts";
+
+export const LENSES = ["images", "videos", "audios", "documents", "others"] as const;
+const VIEWS = ["outputs", "recent", ...LENSES, "disks", "snapshot", "recycle"] as const;
+export type HubView = (typeof VIEWS)[number];
+
+/** What the address of the files' page says: a folder, a kind or a tag. Nothing is the user's own files. */
+export const readHubSearch = record({
+  path: optional(filledText(4096)),
+  view: optional(oneOf(...VIEWS)),
+  tag: optional(filledText(256)),
+});
+export type HubPlace = { path?: string | undefined; view?: HubView | undefined; tag?: string | undefined };
+
+const ALL = [FileType.Image, FileType.Video, FileType.Audio, FileType.Document, FileType.Archive, FileType.Other];
+const TYPES: Partial<Record<HubView, readonly number[]>> = {
+  images: [FileType.Image],
+  videos: [FileType.Video],
+  audios: [FileType.Audio],
+  documents: [FileType.Document],
+  others: [FileType.Archive, FileType.Application, FileType.Torrent, FileType.Other],
+  outputs: ALL,
+};
+
+export const SORT_MODES = ["name", "size", "type", "time"] as const;
+export type SortMode = (typeof SORT_MODES)[number];
+export type Sort = { mode: SortMode; direction: "asc" | "desc" };
+const SORT_TYPE: Record<SortMode, number> = { name: 1, size: 2, type: 3, time: 5 };
+
+/** How the user looks at files, wherever that is. */
+export type Look = { sort: Sort; isGrid: boolean };
+const kept = record({
+  sort: record({ mode: oneOf(...SORT_MODES), direction: oneOf("asc", "desc") }),
+  isGrid: flag,
+});
+export const readLook = (): Look =>
+  kept(storage.getObject(STORAGE_KEYS.filesView)) ?? { sort: { mode: "name", direction: "asc" }, isGrid: false };
+
+/** The same column once more turns the order round. */
+export const nextSort = (now: Sort, mode: SortMode): Sort =>
+  mode === now.mode
+    ? { mode, direction: now.direction === "asc" ? "desc" : "asc" }
+    : { mode, direction: mode === "name" || mode === "type" ? "asc" : "desc" };
+
+export type SearchScope = "current" | "mine" | "all";
+type SearchInput = {
+  scope: SearchScope;
+  place: HubPlace;
+  folder: string | undefined;
+  userRoot: string | undefined;
+  agentRoot: string | undefined;
+  isOfAgents: boolean;
+  /** The name of the place's tag. */
+  tagName: string | undefined;
+};
+export type SearchWithin = Pick<WordSearch, "folder" | "types" | "tags">;
+
+/** Where a search looks. What was begun among the pictures, or below a tag, stays there until the user wants more. */
+export function buildSearchRequest(input: SearchInput): SearchWithin {
+  const { scope, place, folder, userRoot, agentRoot, isOfAgents, tagName } = input;
+  if (scope === "all") return {};
+  if (scope === "mine") return { folder: userRoot };
+  if (tagName !== undefined) return { tags: [tagName] };
+  if (place.view === "outputs") return { folder: agentRoot };
+  const types = place.view && TYPES[place.view];
+  return types ? { folder: isOfAgents ? agentRoot : userRoot, types } : { folder: folder ?? userRoot };
+}
+
+type Input = {
+  client: LocalServerClient;
+  place: HubPlace;
+  /** The folder that is shown where the place is one. */
+  folder: string | undefined;
+  userRoot: string | undefined;
+  agentRoot: string | undefined;
+  isOfAgents: boolean;
+  sort: Sort;
+};
+
+const RECENT = 50;
+
+/** What the device is asked for. It orders the whole list, of which the page knows a part. */
+export function sourceOf(input: Input): RowSource | null {
+  const { client, place, folder, userRoot, agentRoot, isOfAgents, sort } = input;
+  const order = { sort_type: SORT_TYPE[sort.mode], sort_order: sort.direction === "desc" ? 1 : 0 };
+  if (place.tag !== undefined) {
+    const { tag } = place;
+    return {
+      load: async (index, size) => {
+        const { content, total } = await client.listFilesByTag(tag, { index, size });
+        return { items: content, total };
+      },
+    };
+  }
+  if (place.view === "recent")
+    return {
+      load: async () => {
+        const recent = await client.getRecentFiles(RECENT);
+        return { items: recent.map((item) => ({ ...item })), total: recent.length };
+      },
+    };
+  const types = place.view && TYPES[place.view];
+  if (types) {
+    const root = isOfAgents || place.view === "outputs" ? agentRoot : userRoot;
+    if (!root) return null;
+    return {
+      load: async (page, size) => {
+        const { items, total } = await client.nasFileIndexDBList({ types, paths: [root], page, size, ...order });
+        return { items: items.map((row) => toNasFileItemFromIndexItem(row as unknown as FileIndexRow)), total };
+      },
+    };
+  }
+  if (!folder || place.view) return null;
+  return {
+    load: async (index, size) => {
+      const options = { index, size, sortType: order.sort_type, sortOrder: order.sort_order };
+      const { content, total } = await client.getFileList(folder, options);
+      return { items: content, total };
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import type { MenuAction, MenuItem } from "#src/components/ui/menu/items.ts";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { FloatingSelectionBar, SelectionBarAction } from "#src/components/workspace/photos/index.ts";
+import type { Selected } from "./use-selection.ts";
+
+type SelectionBarProps = { selected: Selected; total: number; menu: readonly MenuItem[]; onClose: () => void };
+
+const SHOWN = ["download", "copy", "cut", "tags", "compress", "delete"];
+
+/** How much is selected, of how much, and what can be done with it. */
+export function SelectionBar({ selected, total, menu, onClose }: SelectionBarProps) {
+  const { t } = useTranslation("content");
+  const size = [...selected.values()].reduce((sum, item) => sum + (item.is_dir ? 0 : item.size), 0);
+  const actions = menu.filter((item): item is MenuAction => item.type !== "divider");
+  const count = (number: number) => number.toLocaleString(uiLocale());
+  const amount = t("files.selectedOf", { selected: count(selected.size), total: count(total) });
+  return (
+    <FloatingSelectionBar
+      ariaLabel={t("files.selection")}
+      selectionLabel={amount}
+      note={size > 0 && formatBytes(size)}
+      onCancel={onClose}
+    >
+      {actions.map(
+        (item) => SHOWN.includes(item.key) && !item.disabled && <SelectionBarAction {...item} key={item.key} />,
+      )}
+    </FloatingSelectionBar>
+  );
+}

@@ -1,0 +1,257 @@
+import { Check, Pencil, Trash2 } from "lucide-react";
+import { type FormEvent, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { snKey } from "#shared/device-serial.ts";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import type { MenuItem } from "#src/components/ui/menu/items.ts";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { settled } from "#src/services/local-server/settled.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import {
+  FILE_TAGS_CHANGED_EVENT,
+  type FileTag,
+  FIRST_TAG_COLOR,
+  hasTag,
+  isSameTag,
+  NO_TAGS,
+  normalizeFileTags,
+  normalizeItemTags,
+  reloadFileTags,
+  TAG_COLORS,
+  tellTagsChanged,
+  useFileTags,
+} from "#src/stores/device-files/tags.ts";
+import { FileTagDot } from "./entry.tsx";
+
+export type TagActions = { create: () => void; menuOf: (tag: FileTag) => readonly MenuItem[] };
+/** The files whose tags the device has changed. */
+type Patch = (paths: ReadonlySet<string>, has: boolean, tag: FileTag) => void;
+type Edited = { tag?: FileTag; name: string; color: string };
+
+type TagActionsInput = {
+  client: LocalServerClient | null;
+  /** The tag whose files are shown is gone. */
+  onDeleted: (tag: FileTag) => void;
+};
+
+const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** The device's tags: as they are now, wherever they were changed, and all that changes them. */
+export function useTagActions({ client, onDeleted }: TagActionsInput) {
+  const { t } = useTranslation("content");
+  const { t: common } = useTranslation();
+  const confirm = useConfirm();
+  const catalogue = useFileTags((all) => (client ? all[snKey(client.deviceSn)] : undefined)) ?? NO_TAGS;
+  const [edited, setEdited] = useState<Edited>();
+  const isAsking = useRef(false);
+  useEffect(() => {
+    if (!client) return;
+    const reload = () => void reloadFileTags(client);
+    reload();
+    window.addEventListener(FILE_TAGS_CHANGED_EVENT, reload);
+    return () => window.removeEventListener(FILE_TAGS_CHANGED_EVENT, reload);
+  }, [client]);
+
+  const offline = () => notify.error(t("notConnected"), { id: "file-tags-offline" });
+  const failed = (cause: unknown) => notify.error(t("tags.failed"), { cause });
+  const recolor = async (tag: FileTag, color: string) => {
+    if (!client) return offline();
+    await client.updateFileTag(tag.id, { color }).then(tellTagsChanged, failed);
+  };
+  const remove = async (tag: FileTag) => {
+    if (!client) return offline();
+    if (isAsking.current) return;
+    isAsking.current = true;
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("tags.deleteTitle", { name: tag.name }),
+      description: t("tags.deleteNote"),
+      confirmLabel: t("tags.delete"),
+      cancelLabel: common("cancel"),
+      tone: "destructive",
+    });
+    isAsking.current = false;
+    // On another device the same number names another tag.
+    if (!isSure || getCurrentLocalServerClient() !== client) return;
+    try {
+      await client.deleteFileTag(tag.id);
+      onDeleted(tag);
+      tellTagsChanged();
+    } catch (cause) {
+      failed(cause);
+    }
+  };
+  const actions: TagActions = {
+    create: () => (client ? setEdited({ name: "", color: FIRST_TAG_COLOR }) : offline()),
+    menuOf: (tag) => [
+      {
+        key: "edit",
+        label: t("tags.edit"),
+        icon: <Pencil />,
+        onClick: () => setEdited({ tag, name: tag.name, color: tag.color ?? FIRST_TAG_COLOR }),
+      },
+      {
+        key: "color",
+        label: t("tags.color"),
+        icon: <FileTagDot tag={tag} />,
+        children: TAG_COLORS.map((color, at) => ({
+          key: color,
+          label: t("tags.colorNumber", { n: at + 1 }),
+          icon: <FileTagDot tag={{ id: color, name: color, color }} />,
+          selected: color === tag.color,
+          onClick: () => void recolor(tag, color),
+        })),
+      },
+      { type: "divider", key: "line" },
+      { key: "delete", label: t("tags.delete"), icon: <Trash2 />, danger: true, onClick: () => void remove(tag) },
+    ],
+  };
+
+  /** Adds the tag to all files that lack it; when all have it, it is taken off. */
+  const toggle = async (items: readonly NasFileItem[], tag: FileTag, patch: Patch) => {
+    if (!client) return offline();
+    const files = items.filter(({ is_dir }) => !is_dir);
+    const isOnAll = files.every(({ tags }) => hasTag(tags, tag));
+    const changed = isOnAll ? files : files.filter(({ tags }) => !hasTag(tags, tag));
+    const results = await Promise.allSettled(
+      changed.map(({ path }) => (isOnAll ? client.removeFileTag(path, tag.id) : client.addFileTag(path, tag.id))),
+    );
+    const done = changed.filter((_, at) => results[at]?.status === "fulfilled");
+    patch(new Set(done.map(({ path }) => path)), !isOnAll, tag);
+    if (done.length < changed.length) failed(results.find(({ status }) => status === "rejected"));
+    tellTagsChanged();
+  };
+  const known = useMemo(() => {
+    const byName = new Map(catalogue.tags.map((tag) => [tag.name, tag]));
+    // Files carry the names of their tags; the colours are the device's.
+    return (item: NasFileItem) =>
+      normalizeItemTags(item.tags).map(
+        (one) => byName.get(one.name) ?? catalogue.tags.find((tag) => isSameTag(tag, one)) ?? one,
+      );
+  }, [catalogue.tags]);
+
+  /** Only tags that the device knows by a number can be taken off. */
+  const removeAll = async (items: readonly NasFileItem[], patch: Patch) => {
+    if (!client) return offline();
+    const worn = items.flatMap((item) =>
+      known(item).flatMap((tag) => (/^[1-9]\d*$/.test(tag.id) ? [{ path: item.path, tag }] : [])),
+    );
+    const results = await Promise.allSettled(worn.map(({ path, tag }) => client.removeFileTag(path, tag.id)));
+    for (const [at, { path, tag }] of worn.entries())
+      if (results[at]?.status === "fulfilled") patch(new Set([path]), false, tag);
+    const refused = results.find(({ status }) => status === "rejected");
+    if (refused) failed(refused);
+    tellTagsChanged();
+  };
+
+  const submenu = (items: readonly NasFileItem[], patch: Patch): readonly MenuItem[] => {
+    const files = items.filter(({ is_dir }) => !is_dir);
+    if (catalogue.tags.length === 0) return [{ key: "no-tags", label: t("tags.none"), disabled: true }];
+    const each = catalogue.tags.map((tag) => ({
+      key: `tag-${tag.id}`,
+      label: tag.name,
+      icon: <FileTagDot tag={tag} />,
+      extra: files.length > 0 && files.every(({ tags }) => hasTag(tags, tag)) ? <Check aria-hidden /> : undefined,
+      onClick: () => void toggle(items, tag, patch),
+    }));
+    if (!files.some((item) => known(item).length > 0)) return each;
+    return [
+      ...each,
+      { type: "divider", key: "line" },
+      { key: "remove-all", label: t("tags.removeAll"), onClick: () => void removeAll(files, patch) },
+    ];
+  };
+
+  const dialog: ReactNode = edited && client && (
+    <TagDialog
+      edited={edited}
+      onSubmit={async ({ tag, name, color }) => {
+        if (tag) await client.updateFileTag(tag.id, { name, color });
+        // The device has each name once, so one that is there after a lost answer is this one.
+        else
+          await settled<unknown>(
+            () => client.createFileTag({ name, color }),
+            async () => normalizeFileTags(await client.listFileTags()).find((one) => one.name === name),
+          );
+        tellTagsChanged();
+      }}
+      onClose={() => setEdited(undefined)}
+    />
+  );
+  return { catalogue, actions, tagsOf: known, submenu, dialog, reload: () => void (client && reloadFileTags(client)) };
+}
+
+type TagDialogProps = { edited: Edited; onSubmit: (edited: Edited) => Promise<void>; onClose: () => void };
+
+function TagDialog({ edited, onSubmit, onClose }: TagDialogProps) {
+  const { t } = useTranslation("content");
+  const { t: common } = useTranslation();
+  const [name, setName] = useState(edited.name);
+  const [color, setColor] = useState(edited.color);
+  const [state, setState] = useState<{ isBusy: boolean; error?: string }>({ isBusy: false });
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim() || state.isBusy) return;
+    setState({ isBusy: true });
+    try {
+      await onSubmit({ ...edited, name: name.trim(), color });
+      onClose();
+    } catch (error) {
+      setState({ isBusy: false, error: wordsOf(error) });
+    }
+  };
+  return (
+    <Modal open onClose={onClose} title={t(edited.tag ? "tags.edit" : "tags.create")} width="max-w-100">
+      <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
+        <Field label={t("tags.name")} error={state.error && t("tags.failed")}>
+          {(control) => (
+            <Input
+              {...control}
+              // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is about this field
+              autoFocus
+              value={name}
+              maxLength={100}
+              onChange={(event) => setName(event.target.value)}
+            />
+          )}
+        </Field>
+        <TagColorPicker value={color} onChange={setColor} label={t("tags.color")} />
+        <div className="flex justify-end gap-2">
+          <Button variant="outline" size="dialog" onClick={onClose}>
+            {common("cancel")}
+          </Button>
+          <Button type="submit" size="dialog" busy={state.isBusy} disabled={!name.trim()}>
+            {t(edited.tag ? "tags.save" : "tags.create")}
+          </Button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+type TagColorPickerProps = { value: string; onChange: (color: string) => void; label: string };
+
+const TagColorPicker = ({ value, onChange, label }: TagColorPickerProps) => (
+  <fieldset>
+    <legend className="mb-2 text-footnote font-medium text-secondary">{label}</legend>
+    <div className="flex flex-wrap gap-2.5">
+      {TAG_COLORS.map((color) => (
+        <button
+          key={color}
+          type="button"
+          aria-label={color}
+          aria-pressed={color === value}
+          className="size-6 cursor-pointer rounded-full aria-pressed:outline-2 aria-pressed:outline-offset-2 aria-pressed:outline-accent"
+          style={{ backgroundColor: color }}
+          onClick={() => onChange(color)}
+        />
+      ))}
+    </div>
+  </fieldset>
+);

@@ -1,0 +1,83 @@
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { renderHook } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { randomFrom } from "#shared/random.ts";
+import { i18n } from "#src/i18n/content.ts";
+import { buildTreeRoots } from "#src/services/device-files/roots.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { useDeleteChooserStore } from "#src/stores/device-files/delete-chooser.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import { useContextItemActions } from "./use-item-actions.ts";
+
+const tree = () => useContextTreeStore.getState();
+
+/** A device with a disk, two folders of the user, and the actions of its library. */
+async function libraryForTest() {
+  const { client, files } = await clientForTest();
+  const held = ["mnt/Stick/1.txt", "mnt/Stick/Trip/2.txt", "data/user/A/3.txt", "data/user/B/4.txt"];
+  for (const path of held) {
+    await mkdir(dirname(join(files, path)), { recursive: true });
+    await writeFile(join(files, path), path);
+  }
+  const { spaces } = await client.getNasSpaces({ includePortableMemory: true });
+  const { roots } = buildTreeRoots({ spaces, t: i18n.getFixedT(null, "content"), recycleSupported: true });
+  tree().configure({ client, roots, deviceSn: client.deviceSn });
+  tree().setConsented({ "/mnt/Stick": true });
+  onTestFinished(() => tree().reset());
+  const { result } = renderHook(() =>
+    useContextItemActions({ client, ensureFresh: async () => true, onMutated: () => {}, onRenamed: () => {} }),
+  );
+  const below = async (folder: string) => {
+    const all = await readdir(join(files, folder), { withFileTypes: true, recursive: true });
+    const own = all.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+    return own.map((path) => path.slice(files.length)).toSorted();
+  };
+  return { files, below, actions: () => result.current };
+}
+
+const entry = (path: string): NasFileItem => ({
+  path,
+  filename: path.slice(path.lastIndexOf("/") + 1),
+  is_dir: !path.includes("."),
+  size: 0,
+  file_type: 10,
+  created_at: 0,
+  updated_at: 0,
+});
+
+test("nothing leaves a place that can only be read, by whichever way somebody tries", async () => {
+  const { files, below, actions } = await libraryForTest();
+  const random = randomFrom(7);
+  const pick = <T,>(from: readonly T[]): T => from[random(from.length)]!;
+  // Whatever is asked, the answer is the worst one.
+  onTestFinished(useDeleteChooserStore.subscribe(({ request }) => request?.onDelete()));
+  const onDisk = ["/mnt/Stick/1.txt", "/mnt/Stick/Trip", "/mnt/Stick/Trip/2.txt"];
+  const ways = {
+    drag: (items: NasFileItem[], to: string) => actions().drop(items, to),
+    menu: (items: NasFileItem[], to: string) => actions().move(items, to),
+    paste: async (items: NasFileItem[], to: string) => {
+      actions().cut(items);
+      await actions().paste(to);
+    },
+    delete: async (items: NasFileItem[]) => actions().requestDelete(items),
+  };
+  const before = await below("mnt/Stick");
+  for (let step = 0; step < 12; step++) {
+    const mine = await below("data/user");
+    const items = [pick(onDisk), ...(random(2) ? [pick(mine)] : [])].map(entry);
+    await ways[pick(["drag", "menu", "paste", "delete"] as const)](items, pick(["/data/user/A", "/data/user/B"]));
+    expect(await below("mnt/Stick")).toEqual(before);
+  }
+  useFileClipboardStore.getState().setClipboard(null);
+
+  // Dropped elsewhere it is a copy, and with it all that was dragged together.
+  await actions().drop([entry("/mnt/Stick/1.txt"), entry("/data/user/B/4.txt")], "/data/user");
+  expect(await readFile(join(files, "data/user/1.txt"), "utf8")).toBe("mnt/Stick/1.txt");
+  expect(await below("data/user")).toEqual(expect.arrayContaining(["/data/user/4.txt", "/data/user/B/4.txt"]));
+  // From a place of one's own it moves.
+  await actions().drop([entry("/data/user/4.txt")], "/data/user/A");
+  expect(await below("data/user")).not.toContain("/data/user/4.txt");
+});

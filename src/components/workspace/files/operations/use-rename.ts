@@ -1,0 +1,72 @@
+import { useRef, useState } from "react";
+import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { t } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { migrateSelection } from "#src/stores/context-library/selection.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { notifyFileOpError, renameEntry } from "#src/stores/device-files/file-operations.ts";
+import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+import { confirmRenameExtensionChange } from "./confirm-extension-change.ts";
+import type { RenameState } from "../library/tree/rename-input.tsx";
+
+type RenameInput = {
+  client: LocalServerClient | null;
+  onMutated: (dirs: readonly string[]) => void;
+  onRenamed?: (oldPath: string, newPath: string) => void;
+};
+
+const isUnusable = (name: string): boolean => name === "." || name === ".." || /[/\0]/.test(name);
+
+/** Changes the name of an entry in its place. A name that can't be had is told, and the field stays open. */
+export function useRename({ client, onMutated, onRenamed }: RenameInput) {
+  const confirm = useOptionalConfirm();
+  const [state, setState] = useState<RenameState | null>(null);
+  const isBusy = useRef(false);
+
+  const fail = (error: string) => setState((now) => now && { ...now, busy: false, error });
+  const commit = async () => {
+    if (!state || !client || isBusy.current) return;
+    const { path, isDir } = state;
+    const [oldName, name] = [pathName(path), state.value.trim()];
+    if (name === "" || name === oldName) return setState(null);
+    if (isUnusable(name)) return fail(t("error:file.invalidName"));
+    isBusy.current = true;
+    setState({ ...state, busy: true, error: null });
+    try {
+      if (!(await confirmRenameExtensionChange(confirm, oldName, name, isDir))) return setState(null);
+      const newPath = await renameEntry(client, path, name);
+      moveFocus(path, newPath);
+      onRenamed?.(path, newPath);
+      setState(null);
+      onMutated([dirnameTaskPath(path)]);
+    } catch (error) {
+      const fallback = t("content:files.renameFailed");
+      fail(humanizeFileError(error, fallback));
+      notifyFileOpError(error, fallback);
+      onMutated([dirnameTaskPath(path)]);
+    } finally {
+      isBusy.current = false;
+    }
+  };
+  return {
+    start: (path: string, isDir: boolean) => setState({ path, value: pathName(path), isDir, busy: false, error: null }),
+    field: state && {
+      ...state,
+      onChange: (value: string) => setState((now) => now && { ...now, value, error: null }),
+      onCommit: () => void commit(),
+      onCancel: () => setState(null),
+    },
+  };
+}
+
+/** The tree follows what was renamed: the file that is shown stays so under its new name. */
+function moveFocus(path: string, newPath: string): void {
+  const { selected, removeSubtree, select } = useContextTreeStore.getState();
+  const next = migrateSelection(selected, path, newPath);
+  removeSubtree(path);
+  useFileClipboardStore.getState().dropItemsUnder(path);
+  if (next) select(next);
+}

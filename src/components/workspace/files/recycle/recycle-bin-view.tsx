@@ -1,0 +1,228 @@
+import { Trash2, Undo2 } from "lucide-react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { Virtualizer } from "virtua";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
+import { useShownPlace } from "../shown-place.ts";
+import { type RecycleConfirm, RecycleContextDialogs } from "./recycle-dialogs.tsx";
+import { formatRecycleDate, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
+import { RecycleSortButton } from "./recycle-sort-button.tsx";
+import { type RecycleField, type RecycleOrder, useRecycleBin } from "./use-recycle-bin.ts";
+
+type RecycleBinViewProps = {
+  client: LocalServerClient | null;
+  /** "context" within the library, whose sheet it fills. */
+  variant: "context" | "hub";
+  spaces: readonly NasSpace[];
+  /** Another value has the list read again. */
+  refreshToken?: string | number;
+  onRestored: (dirs: string[]) => void;
+};
+
+export const RecycleBinView = ({ refreshToken = 0, ...props }: RecycleBinViewProps) => (
+  <RecycleBin key={refreshToken} {...props} />
+);
+
+const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1fr)_72px_128px_64px] items-center gap-x-3 px-6";
+
+/** What was deleted, and how to have it back. */
+function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "refreshToken">) {
+  const { t } = useTranslation("content");
+  const [sort, setSort] = useState<RecycleOrder>({ field: "deleted_at", order: "desc" });
+  const [chosen, setChosen] = useState<ReadonlySet<RecycleEntry["id"]>>(new Set());
+  const [confirm, setConfirm] = useState<RecycleConfirm | null>(null);
+  const bin = useRecycleBin({ client, sort, onRestored });
+  const { items, state, hasLoaded, hasMore, busy } = bin;
+  const scroller = useRef<HTMLDivElement>(null);
+  const shownPlace = useShownPlace(spaces);
+
+  const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
+  const done = () => {
+    setChosen(new Set());
+    setConfirm(null);
+  };
+  const finish = async (work: Promise<void>) => {
+    await work;
+    done();
+  };
+  const restore = (which: readonly RecycleEntry["id"][]) => void finish(bin.restore(which));
+  const toggle = (id: RecycleEntry["id"]) => {
+    const next = new Set(chosen);
+    if (!next.delete(id)) next.add(id);
+    setChosen(next);
+  };
+  const onSort = (field: RecycleField) =>
+    setSort(({ field: before, order }) => ({
+      field,
+      order: field === before ? (order === "asc" ? "desc" : "asc") : field === "name" ? "asc" : "desc",
+    }));
+  const heading = { sortBy: sort.field, order: sort.order, onSort };
+  const allChosen = items.length > 0 && ids.length === items.length;
+
+  if (state === "failed" && items.length === 0)
+    return <DataUnavailableState availability="failed" className="flex-1" onAction={bin.reload} />;
+  if (hasLoaded && items.length === 0)
+    return (
+      <EmptyState
+        className="flex-1"
+        icon={Trash2}
+        title={t("recycle.emptyTitle")}
+        description={t("recycle.emptyDescription")}
+      />
+    );
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <div className="flex h-14 shrink-0 items-center gap-2 pr-4 pl-6">
+        <p role="status" className="min-w-0 flex-1 text-small text-secondary">
+          {ids.length > 0
+            ? t("contextLibrary.select.count", { count: ids.length, shown: ids.length })
+            : t("recycle.note")}
+        </p>
+        {ids.length > 0 ? (
+          <>
+            <Button variant="outline" size="sm" disabled={busy} onClick={() => restore(ids)}>
+              {t("recycle.restore")}
+            </Button>
+            <Button variant="outline" size="sm" disabled={busy} onClick={() => setConfirm({ kind: "purge", ids })}>
+              {t("recycle.purge")}
+            </Button>
+          </>
+        ) : (
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={busy || !hasLoaded}
+            onClick={() => setConfirm({ kind: "empty" })}
+          >
+            {t("recycle.empty")}
+          </Button>
+        )}
+      </div>
+      <div className={cn(COLUMNS, "h-9 shrink-0 border-b border-line text-footnote font-medium text-tertiary")}>
+        <Checkbox
+          aria-label={t("contextLibrary.select.all")}
+          checked={allChosen}
+          onCheckedChange={() => setChosen(new Set(allChosen ? [] : items.map(({ id }) => id)))}
+        />
+        <span />
+        <RecycleSortButton label={t("recycle.name")} field="name" {...heading} />
+        <RecycleSortButton label={t("fileDetail.size")} field="size" {...heading} className="justify-end" />
+        <RecycleSortButton label={t("recycle.deletedAt")} field="deleted_at" {...heading} />
+        <span />
+      </div>
+      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
+        <Virtualizer scrollRef={scroller} data={items} itemSize={52}>
+          {(entry) => (
+            <Row
+              key={entry.id}
+              entry={entry}
+              place={shownPlace(entry.original_path)}
+              isChosen={chosen.has(entry.id)}
+              busy={busy}
+              onToggle={toggle}
+              onRestore={() => restore([entry.id])}
+              onPurge={() => setConfirm({ kind: "purge", ids: [entry.id], name: entry.filename })}
+            />
+          )}
+        </Virtualizer>
+        {state === "failed" && (
+          <div className="flex items-center gap-3 px-6 py-3 text-small text-secondary">
+            {t("recycle.loadFailed")}
+            <Button variant="outline" size="sm" onClick={bin.reload}>
+              {t("contextLibrary.tree.retry")}
+            </Button>
+          </div>
+        )}
+        {hasMore && state !== "failed" && (
+          <More key={`${sort.field} ${sort.order} ${items.length} ${state}`} onNear={bin.loadMore} />
+        )}
+      </div>
+      <RecycleContextDialogs
+        confirm={confirm}
+        busy={busy}
+        onConfirmChange={setConfirm}
+        onConfirmEmpty={() => void finish(bin.empty())}
+        onConfirmPurge={(which) => void finish(bin.purge(which))}
+      />
+    </div>
+  );
+}
+
+type RowProps = {
+  entry: RecycleEntry;
+  place: string;
+  isChosen: boolean;
+  busy: boolean;
+  onToggle: (id: RecycleEntry["id"]) => void;
+  onRestore: () => void;
+  onPurge: () => void;
+};
+
+function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: RowProps) {
+  const { t } = useTranslation("content");
+  const { id, filename, is_dir: isFolder, file_type: fileType, size, deleted_at: deletedAt } = entry;
+  const action =
+    "grid size-7 cursor-pointer place-items-center rounded-control text-rest opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 hover:bg-fill-hover hover:text-primary";
+  const look = { size: 16, strokeWidth: 1.75, "aria-hidden": true } as const;
+  return (
+    <div
+      data-recycled={id}
+      className={cn(COLUMNS, "group/row h-13 text-small", isChosen ? "bg-brand-soft" : "hover:bg-fill")}
+    >
+      <Checkbox aria-label={filename} checked={isChosen} onCheckedChange={() => onToggle(id)} />
+      <FileTypeIcon name={isFolder ? "" : filename} fileType={isFolder ? 0 : fileType} />
+      <span className="min-w-0">
+        <span dir="auto" className="block truncate text-left" title={filename}>
+          {filename}
+        </span>
+        <span className="block truncate text-caption text-tertiary" title={place}>
+          {place}
+        </span>
+      </span>
+      <span className="text-right text-secondary tabular-nums">{isFolder ? "" : formatBytes(size)}</span>
+      <span className="text-secondary tabular-nums">{formatRecycleDate(deletedAt)}</span>
+      <span className="flex justify-end">
+        <IconTooltipButton label={t("recycle.restore")} disabled={busy} className={action} onClick={onRestore}>
+          <Undo2 {...look} />
+        </IconTooltipButton>
+        <IconTooltipButton label={t("recycle.purge")} disabled={busy} className={action} onClick={onPurge}>
+          <Trash2 {...look} />
+        </IconTooltipButton>
+      </span>
+    </div>
+  );
+}
+
+/** The end of what is listed so far. The next page comes when it is nearly reached. */
+function More({ onNear }: { onNear: () => void }) {
+  const element = useRef<HTMLDivElement>(null);
+  const near = useEffectEvent(onNear);
+  useEffect(() => {
+    if (!element.current) return;
+    // Who scrolls quickly may have passed it several times since the last call.
+    const observer = new IntersectionObserver((seen) => seen.some(({ isIntersecting }) => isIntersecting) && near(), {
+      rootMargin: "600px",
+    });
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={element}>
+      {[0, 1, 2].map((at) => (
+        <div key={at} className={cn(COLUMNS, "h-11")}>
+          <Skeleton className="size-4" />
+          <Skeleton className="size-4" />
+          <Skeleton className="h-3.5 w-1/2" />
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,137 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/content.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { deletionEnded } from "#src/stores/device-files/deletion.ts";
+import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import {
+  type RecycleEntry,
+  recycleEntries,
+  restoredParentDir,
+  summarizeRestore,
+} from "#src/services/device-files/recycle-entries.ts";
+
+export type RecycleField = "name" | "size" | "deleted_at";
+export type RecycleOrder = { field: RecycleField; order: "asc" | "desc" };
+type Id = RecycleEntry["id"];
+
+type Listed = {
+  /** Whose list it is, and in which order. */
+  of: string;
+  items: readonly RecycleEntry[];
+  /** Where the next page begins; undefined at the end. */
+  cursor: string | undefined;
+  state: "loading" | "idle" | "failed";
+  hasLoaded: boolean;
+};
+const PAGE = 100;
+
+type BinInput = {
+  client: LocalServerClient | null;
+  sort: RecycleOrder;
+  onRestored: (dirs: string[]) => void;
+};
+
+/**
+ * What lies in the device's recycle bin, from the moment that the end of the list comes into view. One change follows the
+ * other, and each ends with the list as it then is.
+ */
+export function useRecycleBin({ client, sort: { field, order }, onRestored }: BinInput) {
+  const of = `${client?.deviceSn} ${field} ${order}`;
+  const unread: Listed = { of, items: [], cursor: "", state: "idle", hasLoaded: false };
+  const [kept, setListed] = useState(unread);
+  const listed = kept.of === of ? kept : unread;
+  const [busy, setBusy] = useState(false);
+  const latest = useRef<symbol>(undefined);
+
+  /** Reads on from there, until at least so many are listed. */
+  const load = async (cursor: string, atLeast = 0): Promise<void> => {
+    if (!client) return;
+    const own = Symbol(cursor);
+    latest.current = own;
+    setListed({ ...listed, state: "loading" });
+    let items = cursor ? listed.items : [];
+    let next = cursor;
+    try {
+      do {
+        const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(next && { cursor: next }) });
+        if (latest.current !== own) return;
+        items = mergePage(items, recycleEntries(page), ({ id }) => String(id));
+        next = page.next_cursor || "";
+      } while (next && items.length < atLeast);
+      setListed({ of, items, cursor: next || undefined, state: "idle", hasLoaded: true });
+    } catch (error) {
+      console.warn("[recycle-bin] the list can't be read:", error);
+      if (latest.current === own) setListed({ ...listed, state: "failed" });
+    }
+  };
+
+  // All that was listed is read again, or the list would jump back to its beginning.
+  const reloadAll = () => load("", listed.items.length);
+  const onDeleted = useEffectEvent((deviceSn: string) => {
+    if (listed.hasLoaded && snMatches(deviceSn, client?.deviceSn)) void reloadAll();
+  });
+  useEffect(() => deletionEnded.add((deviceSn) => onDeleted(deviceSn)), []);
+
+  const change = async (work: (to: LocalServerClient) => Promise<void>, failure: string) => {
+    if (!client || busy) return;
+    setBusy(true);
+    try {
+      await work(client);
+    } catch (cause) {
+      notify.error(humanizeFileError(cause, failure), { cause });
+    }
+    // Also what has failed may have freed some room.
+    clearStorageBreakdownCache(client.deviceSn);
+    await reloadAll();
+    setBusy(false);
+  };
+
+  const restore = (ids: readonly Id[]) =>
+    ids.length === 0
+      ? Promise.resolve()
+      : change(async (to) => {
+          const chosen = listed.items.filter(({ id }) => ids.includes(id));
+          const { restored, renamed, skipped } = summarizeRestore(await to.restoreRecycle(ids), ids.length);
+          const notes = [
+            ...(renamed > 0 ? [t("content:recycle.restoreRenamed", { count: renamed })] : []),
+            ...(skipped > 0 ? [t("content:recycle.restoreSkipped", { count: skipped })] : []),
+          ];
+          const tell = skipped > 0 ? notify.warning : notify.success;
+          const description = notes.join(" · ") || undefined;
+          tell(t("content:recycle.restoreSuccess", { count: restored }), { description });
+          onRestored([...new Set(chosen.map(restoredParentDir))]);
+        }, t("content:recycle.restoreFailed"));
+  const purge = (ids: readonly Id[]) =>
+    ids.length === 0
+      ? Promise.resolve()
+      : change(async (to) => {
+          const { purged = ids.length } = await to.purgeRecycle(ids);
+          notify.success(t("content:recycle.purgeSuccess", { count: purged }));
+        }, t("content:recycle.purgeFailed"));
+  const empty = () =>
+    change(async (to) => {
+      const { purged } = await to.emptyRecycle();
+      notify.success(
+        purged === undefined
+          ? t("content:recycle.emptySuccessNoCount")
+          : t("content:recycle.emptySuccess", { count: purged }),
+      );
+    }, t("content:recycle.emptyFailed"));
+
+  return {
+    ...listed,
+    busy,
+    hasMore: listed.cursor !== undefined,
+    loadMore: () => {
+      if (listed.state === "idle" && listed.cursor !== undefined) void load(listed.cursor);
+    },
+    reload: () => void load(listed.cursor ?? ""),
+    restore,
+    purge,
+    empty,
+  };
+}

@@ -1,0 +1,17 @@
+import { cleanup, screen } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { LandingMessengers } from "./landing-messengers.tsx";
+
+test("a new chat shows on which messengers its agent answers, and on which it could", async () => {
+  await connectedPage();
+  onTestFinished(cleanup);
+  await useWorkspaceStore.getState().fetchAgents();
+  await renderInRouter(<LandingMessengers agent={{ id: "main" }} />);
+  await screen.findByRole("list", { name: "Messengers" });
+  const names = screen.getAllByRole("button").map((button) => button.getAttribute("aria-label"));
+  expect(names.filter((name) => name?.endsWith(", Connected")).length).toBeGreaterThan(0);
+  expect(names.filter((name) => name?.endsWith(", Add")).length).toBeGreaterThan(0);
+});

@@ -1,0 +1,84 @@
+import { X } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import type { MenuAction } from "#src/components/ui/menu/items.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import { useOutOfReach } from "./out-of-reach.ts";
+
+type FloatingSelectionBarProps = {
+  children: ReactNode;
+  ariaLabel?: string;
+  selectionLabel: string;
+  /** Stands quietly behind it. */
+  note?: ReactNode;
+  onCancel: () => void;
+  disabled?: boolean;
+};
+
+const Line = () => <span aria-hidden className="h-5 w-px shrink-0 bg-line-strong" />;
+
+/** What can be done with everything that is selected. It performs nothing itself. */
+export function FloatingSelectionBar({
+  children,
+  ariaLabel,
+  selectionLabel,
+  note,
+  onCancel,
+  disabled = false,
+}: FloatingSelectionBarProps) {
+  const { t } = useTranslation("content");
+  const { floating, lift } = useOutOfReach<HTMLDivElement>();
+  return (
+    <div className="@container/selection pointer-events-none absolute inset-x-4 bottom-5 z-40 flex justify-center">
+      <div
+        ref={floating}
+        role="toolbar"
+        style={{ marginBottom: lift }}
+        aria-label={ariaLabel ?? selectionLabel}
+        className="pointer-events-auto flex h-12 max-w-full items-center gap-2 overflow-x-auto overscroll-x-contain rounded-composer bg-elevated px-2 text-small shadow-float [scrollbar-width:none] *:shrink-0"
+      >
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t("photoAlbum.actions.cancelSelect")}
+          disabled={disabled}
+          onClick={onCancel}
+        >
+          <X className="size-4" />
+        </Button>
+        <Line />
+        <span className="flex gap-2 px-2 whitespace-nowrap tabular-nums">
+          <span className="font-medium" role="status">
+            {selectionLabel}
+          </span>
+          {note && <span className="text-tertiary">{note}</span>}
+        </span>
+        <Line />
+        {children}
+      </div>
+    </div>
+  );
+}
+
+/** One thing that can be done. Where there is no room for all words, the signs do without. */
+export function SelectionBarAction({ icon, label, disabled = false, onClick, children }: Omit<MenuAction, "key">) {
+  const button = (
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={disabled}
+      title={typeof label === "string" ? label : undefined}
+      {...(!children && { onClick })}
+    >
+      {icon}
+      <span className="@max-[50rem]/selection:sr-only">{label}</span>
+    </Button>
+  );
+  if (!children) return button;
+  return (
+    <Dropdown items={children} placement="topRight" menuSemantics onSelect={() => {}}>
+      {button}
+    </Dropdown>
+  );
+}

@@ -1,0 +1,125 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import type { MediaItem } from "#shared/media-item.ts";
+import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { MediaPlaceholderGlyph } from "./glyphs.tsx";
+
+export type PictureClient = LocalServerClient;
+
+/**
+ * The addresses at which pictures have come. A new token makes another address, and the browser would load again all that
+ * it has; asked for by the old one, it takes them from its store.
+ */
+const lasting = new BoundedMap<string, string>(20_000);
+/** Until when these aren't asked for again, while somebody scrolls over them. */
+const broken = new BoundedMap<string, number>(2000);
+const BROKEN_MS = 5 * 60_000;
+const isGivenUp = (key: string) => (broken.get(key) ?? 0) > Date.now();
+
+/** A device makes one picture after the other, and says the same of one to come as of one that it can't make. */
+const LATER_MS = [1500, 4000, 10_000, 20_000];
+
+/**
+ * A device may refuse a token that this computer takes for good, and a picture can't say why it didn't come. An ordinary
+ * question gets a new one then. One serves all pictures that fail together.
+ */
+const renewals = new BoundedMap<string, Promise<unknown>>(8);
+function renewToken(client: PictureClient): Promise<unknown> {
+  const { deviceSn } = client;
+  const asked = renewals.get(deviceSn);
+  if (asked) return asked;
+  const asking = client.nasFileIndexDBList({ types: [1], size: 1 }).catch(() => {});
+  renewals.set(deviceSn, asking);
+  setTimeout(() => renewals.delete(deviceSn), RENEWAL_MS);
+  return asking;
+}
+const RENEWAL_MS = 5000;
+
+export const MediaDefaultCover = () => (
+  <span className="grid size-full place-items-center text-rest">
+    <MediaPlaceholderGlyph className="w-2/5 max-w-12 opacity-40" />
+  </span>
+);
+
+/** A picture that has left the page would go on loading, and hold up those that are looked at. */
+const endOnLeave = (element: HTMLImageElement) => () => element.removeAttribute("src");
+
+type TilePictureProps = {
+  client: PictureClient;
+  item: MediaItem;
+  size: number;
+  /** Only what the browser has anyway: the picture flies by. */
+  waits?: boolean | undefined;
+  /** Stands in its place as long as there is none. */
+  cover?: ReactNode;
+};
+
+/** A small picture of a device's photo or film. */
+export function TilePicture({ client, item, size, waits = false, cover = <MediaDefaultCover /> }: TilePictureProps) {
+  const key = `${client.deviceSn} ${size} ${item.path} ${item.updated_at}`;
+  const [tried, setTried] = useState({ key, address: "", attempt: 0 });
+  const [isBroken, setBroken] = useState(() => isGivenUp(key));
+  const [isToCome, setToCome] = useState(false);
+  const later = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const known = lasting.get(key);
+  // Found anew at each look, as nothing else tells that there is a token.
+  const [fresh] = useState(() => addressOf(client, item, size));
+  const address = tried.address || known || (waits ? "" : fresh);
+
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+      clearTimeout(later.current);
+    };
+  }, []);
+
+  // What lies in the bin has no place at which it could be asked for.
+  if (isBroken || isToCome || (!item.thumbnail_url && !item.path.startsWith("/"))) return cover;
+  if (!address) return null;
+  const fail = () => {
+    lasting.delete(key);
+    const again = async () => {
+      await renewToken(client);
+      if (isGone.current) return;
+      const next = addressOf(client, item, size);
+      const delay = next === address ? LATER_MS[tried.attempt] : 0;
+      if (delay === undefined || tried.attempt >= LATER_MS.length) {
+        broken.set(key, Date.now() + BROKEN_MS);
+        setBroken(true);
+        return;
+      }
+      setToCome(delay > 0);
+      later.current = setTimeout(() => {
+        setTried({ key, address: next, attempt: tried.attempt + 1 });
+        setToCome(false);
+      }, delay);
+    };
+    void again();
+  };
+  if (isDrawing(address))
+    return (
+      <DevicePicture client={client} src={address} loading="lazy" className="size-full object-cover" onError={fail} />
+    );
+  return (
+    <img
+      ref={endOnLeave}
+      alt=""
+      src={address}
+      decoding="async"
+      draggable={false}
+      // What was there before comes back without a sign.
+      className={`size-full object-cover ${known ? "" : "opacity-0 transition-opacity"}`}
+      onLoad={(event) => {
+        lasting.set(key, address);
+        event.currentTarget.classList.remove("opacity-0");
+      }}
+      onError={(event) => event.currentTarget.getAttribute("src") && fail()}
+    />
+  );
+}
+
+const addressOf = (client: PictureClient, { path, thumbnail_url, updated_at }: MediaItem, size: number): string =>
+  thumbnail_url ? client.resolveMediaThumbnailUrl(thumbnail_url) : client.getThumbnailUrl(path, size, updated_at);

@@ -1,0 +1,105 @@
+import { type DragEvent, type ReactNode, useRef, useState } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
+import { type UploadKind, uploadSorted } from "#src/stores/device-files/sorted-uploads.ts";
+import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { pathName } from "#src/utils/device-files/paths.ts";
+import { collectDroppedItems, planDropUpload } from "#src/utils/device-files/drop-upload.ts";
+import { ContentUploadSheet } from "./content-upload-sheet.tsx";
+
+type ContentUpload = {
+  choose: () => void;
+  /** For the part of the page onto which files can be dropped. It has to be positioned. */
+  area: {
+    "data-dropping": true | undefined;
+    onDragOver: (event: DragEvent) => void;
+    onDragLeave: (event: DragEvent) => void;
+    onDrop: (event: DragEvent) => void;
+  };
+  /** Has to be in the page, within that part. */
+  element: ReactNode;
+};
+
+/** Brings files of this computer to the folders of their kinds. */
+export function useContentUpload(client: LocalServerClient, onUploaded: () => void): ContentUpload {
+  const [isOpen, setOpen] = useState(false);
+  const [isOver, setOver] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const asked = useRef<UploadKind>("file");
+
+  const pick = async (kind: UploadKind | "folder") => {
+    setOpen(false);
+    const dialogs = desktop()?.dialogs;
+    const isFolder = kind === "folder";
+    const choosing = desktopTasksAvailable()
+      ? isFolder
+        ? dialogs?.selectUploadFolder?.()
+        : dialogs?.selectUploadFiles?.(kind === "image")
+      : undefined;
+    if (choosing) {
+      const { canceled, paths } = await choosing.catch((error: unknown) => {
+        notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
+        return { canceled: true, paths: [] };
+      });
+      // Whoever moves them measures them.
+      const sources = paths.map((path) => ({ path, name: pathName(path), size: 0, isDirectory: isFolder }));
+      if (!canceled) await uploadSorted(client, { sources }, isFolder ? "file" : kind, onUploaded);
+    } else if (field.current && !isFolder) {
+      asked.current = kind;
+      field.current.accept = kind === "image" ? "image/*,video/*,.heic,.heif,.mkv" : "";
+      field.current.click();
+    }
+  };
+  const onChosen = () => {
+    const files = [...(field.current?.files ?? [])];
+    // The same files can be chosen again.
+    if (field.current) field.current.value = "";
+    if (files.length > 0) void uploadSorted(client, { files }, asked.current, onUploaded);
+  };
+  const onDrop = (event: DragEvent) => {
+    setOver(false);
+    if (!event.dataTransfer.types.includes("Files")) return;
+    event.preventDefault();
+    setOpen(false);
+    const { items, lostDirectories } = collectDroppedItems(event.dataTransfer);
+    const plan = planDropUpload(items, {
+      canWrite: true,
+      desktopAvailable: desktopTasksAvailable(),
+      getLocalPath: (file) => desktop()?.files?.getPathForFile?.(file),
+    });
+    const lost = lostDirectories + (plan.kind === "web" ? plan.skippedDirectories : 0);
+    if (lost > 0) notify.info(t("content:files.folderUploadUnavailable"));
+    if (plan.kind === "web" || plan.kind === "desktop") void uploadSorted(client, plan, "file", onUploaded);
+  };
+
+  return {
+    choose: () => setOpen(true),
+    area: {
+      "data-dropping": isOver || undefined,
+      onDragOver: (event) => {
+        if (!event.dataTransfer.types.includes("Files")) return;
+        event.preventDefault();
+        setOver(true);
+      },
+      onDragLeave: ({ currentTarget, relatedTarget }) => {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
+      },
+      onDrop,
+    },
+    element: (
+      <>
+        <input ref={field} type="file" hidden multiple onChange={onChosen} />
+        <ContentUploadSheet
+          client={client}
+          open={isOpen}
+          onPick={(kind) => void pick(kind)}
+          onClose={() => setOpen(false)}
+          onUploaded={onUploaded}
+        />
+      </>
+    ),
+  };
+}

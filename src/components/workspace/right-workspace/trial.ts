@@ -1,0 +1,30 @@
+import { registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+
+const KEY = STORAGE_KEYS.rightWorkspaceTrial;
+const BEATS = 10;
+
+/**
+ * What agents have written can keep a page busy for ever. While a document is new in view the page notes that down, until
+ * it has gone on for some seconds. The result ends it.
+ */
+export function beginTrial(): () => void {
+  storage.keep(KEY, "1");
+  let beats = 0;
+  const timer = setInterval(() => ++beats >= BEATS && end(), 1000);
+  const end = () => {
+    clearInterval(timer);
+    off();
+    storage.delete(KEY);
+  };
+  const off = registerRendererExitCleanup(end);
+  return end;
+}
+
+let hasDied: boolean | undefined;
+
+/** Whether the page before this one ended over a document. It doesn't open by itself then. */
+export function diedOverDocument(): boolean {
+  hasDied ??= storage.getString(KEY) !== null;
+  return hasDied;
+}

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { clientForTest } from "#test/support/device-client.ts";
+import { eachCut } from "#test/support/each-cut.ts";
+import type { CameraMonitoringPolicy } from "../local-server/domains/camera-policies.ts";
+import { createCameraWatch, removeCamera, switchCameraWatch } from "./camera-watches.ts";
+
+/** As a user does who sees it fail. */
+const twice = <T,>(work: () => Promise<T>): Promise<T> => work().catch(work);
+
+test("whatever answer is lost, a watch has one task, and nothing looks on when its camera has gone", async () => {
+  const wrong = await eachCut(async () => {
+    const { client, device, world } = await clientForTest();
+    const known = new Map<string, CameraMonitoringPolicy>();
+    const place = {
+      client,
+      cameraId: "door",
+      onPolicy: (policy: CameraMonitoringPolicy) => void known.set(policy.policy_id, policy),
+    };
+    const tasks = () => device.schedules.jobs.length;
+    let whileWatched = 0;
+    return {
+      world,
+      play: async () => {
+        const wish = { agentId: "main", sessionId: "", subject: "person", retentionDays: 7, zone: undefined };
+        const { policy_id: id } = await twice(() => createCameraWatch(place, wish));
+        const on = { enabled: true, isAgreed: false, name: "Door" };
+        await twice(() => switchCameraWatch(place, known.get(id)!, on));
+        whileWatched = tasks();
+        await twice(() => removeCamera(client, place.cameraId));
+      },
+      wrong: async (failure) => {
+        const found = [failure, whileWatched, tasks(), (await client.listCameraPolicies(place.cameraId)).length];
+        return found.join() === ",1,0,0" ? undefined : found.join();
+      },
+    };
+  });
+  expect(wrong).toEqual([]);
+});
