@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { CONNECTOR_SETUP_DRAFT_FENCE } from "#shared/chat-wire.ts";
-import { startedPrograms } from "#sim/device/endpoints/own-connections.ts";
+import { givenVariables, startedPrograms } from "#sim/device/endpoints/own-connections.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { BASE, connectionsPage, pressed } from "./connections.ts";
 import { mcpServerForTest } from "./mcp-server.ts";
@@ -110,6 +110,40 @@ test("an API comes from its description or a curl line, without the token in it"
   await page.getByText("Nothing of your own yet").waitFor();
 });
 
+test("an API with addresses is stored as its form shows it, also what was taken out", async () => {
+  const { page, press, field, begin, own, home } = await open();
+  // A cloud of another age makes it at once.
+  home.world.otherForms = true;
+  await begin("Web API");
+  await field("Name").fill("Garden");
+  await field("Address").fill(home.ready.url ?? "");
+  for (const [path, name] of [
+    ["/plants", "plants"],
+    ["/pots", "pots"],
+    ["/seeds", "seeds"],
+  ] as const) {
+    await field("Path").fill(path);
+    await field("Name for agents").fill(name);
+    await press(path === "/plants" ? "Add further addresses" : "Add this one");
+  }
+  await press("Save");
+  await press("Connect anyway");
+  await own.getByText("3 tools").waitFor();
+  home.world.otherForms = false;
+  await own.click();
+  await page.getByRole("button", { name: /^Remove .seeds/ }).click();
+  expect(await field("Path").inputValue()).toBe("");
+  await press("Save");
+  await press("Connect anyway");
+  await own.getByText("2 tools").waitFor();
+  await own.click();
+  for (const name of ["plants", "pots"])
+    await page.getByRole("button", { name: new RegExp(`^Remove .${name}`) }).click();
+  await press("Save");
+  await press("Connect anyway");
+  await own.getByText("1 tool").waitFor();
+});
+
 test("a connection that the cloud runs signs in on the page of its service", async () => {
   const { page, own, cloud, home } = await open();
   const [account] = cloud.connectionsOf(home.ready.devices[0]?.sn ?? "");
@@ -128,7 +162,7 @@ test("a connection that the cloud runs signs in on the page of its service", asy
 });
 
 test("a program is shown whole before it starts, and again with one letter changed", async () => {
-  const { page, press, field, begin, choose, own } = await open();
+  const { page, press, field, begin, choose, own, home } = await open();
   const started = startedPrograms().length;
   const program = (folder: string) => JSON.stringify({ command: "demo-tools", args: ["--folder", folder] });
   await begin("MCP server");
@@ -150,9 +184,25 @@ test("a program is shown whole before it starts, and again with one letter chang
   await field("Bridge configuration").fill(program("/a"));
   await press("Save");
   await own.getByText("Notes").waitFor();
+  await own.click();
+  await field("Bridge configuration").fill(JSON.stringify({ command: "demo-tools", env_keys: ["NOTES_KEY"] }));
+  await field("NOTES_KEY").fill(SECRET);
+  await press("Save");
+  await press("Run it");
+  await own.getByText("Notes").waitFor();
+  expect(givenVariables().at(-1)).toEqual({ NOTES_KEY: SECRET });
+  await own.click();
+  await press("Delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("Nothing of your own yet").waitFor();
+  // The device hears that none is left.
+  const catalogues = home.world.journal.entries.filter(({ path }) => path.endsWith("/custom-local/catalog"));
+  const deleted = home.world.journal.entries.findLast(({ method }) => method === "DELETE");
+  expect(catalogues.at(-1)?.time).toBeGreaterThanOrEqual(deleted?.time ?? Infinity);
   expect(startedPrograms().slice(started)).toEqual([
     ["demo-tools", "--folder", "/a"],
     ["demo-tools", "--folder", "/a"],
+    ["demo-tools"],
   ]);
 });
 
