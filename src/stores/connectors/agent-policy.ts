@@ -1,4 +1,5 @@
 import { updateAgentConnectorPolicy, updateAgentConnectorTargetPolicy } from "#src/services/connectors/cloud-api.ts";
+import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import {
   type AgentConnectorPolicy,
   type AgentConnectorPolicyRow,
@@ -48,10 +49,12 @@ const decide = (agentId: string, connector: string, change: (row: AgentConnector
     if (!row) throw new Error("connector_unknown");
     const { targetKind, targetId } = row;
     const input = change(row);
-    const write = () =>
-      targetKind === "app"
-        ? updateAgentConnectorPolicy(agentId, targetId, input)
-        : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input);
+    const write = (): Promise<unknown> =>
+      isDeviceLocal(row.provider)
+        ? import("./device-right.ts").then(({ changeDeviceRight }) => changeDeviceRight(agentId, input.enabled))
+        : targetKind === "app"
+          ? updateAgentConnectorPolicy(agentId, targetId, input)
+          : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input);
     const failure = await write().then(
       () => undefined,
       (error: unknown) => ({ error }),

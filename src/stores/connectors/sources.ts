@@ -113,7 +113,13 @@ export type AgentConnectorSources = ConnectorFreshnessSources & {
 };
 
 export const loadAgentConnectorPolicies = (agentId: string): Promise<Snapshot> =>
-  load(connectorPolicyResource(agentId), () => listAgentConnectorPolicies(agentId));
+  load(connectorPolicyResource(agentId), async () => {
+    const [{ withDeviceRight }, policies] = await Promise.all([
+      import("./device-right.ts"),
+      listAgentConnectorPolicies(agentId),
+    ]);
+    return withDeviceRight(agentId, policies);
+  });
 
 export const knownAgentConnectorPolicies = (agentId: string) =>
   (read(connectorPolicyResource(agentId))?.data ?? []) as readonly AgentConnectorPolicy[];
