@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, posix } from "node:path";
 import { stat } from "node:fs/promises";
 import {
   count,
@@ -13,7 +13,7 @@ import {
   wholeList,
 } from "#shared/readers.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
-import { RPC_ERROR, SIDECAR_FEATURES, taskRoute } from "#shared/transfer/sidecar-protocol.ts";
+import { MOST_SOURCE_PATHS, RPC_ERROR, SIDECAR_FEATURES, taskRoute } from "#shared/transfer/sidecar-protocol.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import type { Session } from "./device-line.ts";
 import type { NewFile, Task } from "./store.ts";
@@ -67,6 +67,8 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       name: or(text(8192), "")(params["name"]) as string,
       mode: mode as number,
       clientRef: or(text(8192), "")(params["clientRef"]) as string,
+      owner: or(text(768), "")(params["owner"]) as string,
+      sourcePaths: [],
       route: taskRoute(params["route"]),
     };
   };
@@ -124,7 +126,9 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       const [first] = sources;
       const read = plain(params);
       const name = read.name || nameOf(sources.map((source) => source.name ?? source.path));
-      const task = { ...read, name, kind: "download", targetPath: first?.path ?? "", localDir, sources } as const;
+      const sourcePaths = fewPaths(sources.map(({ path }) => path));
+      const targetPath = first?.path ?? "";
+      const task = { ...read, name, kind: "download", targetPath, localDir, sources, sourcePaths } as const;
       return { taskId: tasks.add(task, [], sessionOf(params)).id };
     },
     "task.list": () => ({ tasks: tasks.list() }),
@@ -139,6 +143,13 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
     "task.cancel": (params) => tasks.cancel(taskOf(params)),
     "task.remove": (params) => tasks.remove(taskOf(params)),
   };
+}
+
+/** Not many paths that together hold all of these. */
+function fewPaths(paths: readonly string[]): string[] {
+  let few = [...new Set(paths)];
+  while (few.length > MOST_SOURCE_PATHS) few = [...new Set(few.map((path) => posix.dirname(path)))];
+  return few;
 }
 
 /** One thing gives the task its name; of several the first does, and their number is told elsewhere. */

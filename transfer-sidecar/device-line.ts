@@ -119,12 +119,17 @@ export async function readAnswer(response: IncomingMessage): Promise<Answer> {
 
 /** Codes of the device that concern one file and not the ones beside it. */
 const OF_ONE_FILE = new Set([60_001, 62_002, 62_022, 62_027, 62_036, 65_000]);
+const FIRST_FILE_CODE = 60_000;
+/** Codes of a file or folder that this user may not read. */
+export const NO_ACCESS: ReadonlySet<number> = new Set([60_010, 60_016, 60_017, 60_018, 62_013]);
 const PASSING = new Set([408, 425, 429]);
 
 /** Why the device refused; passes for an answer that is none. */
 export function refuse({ status, code }: Pick<Answer, "status" | "code">): void {
-  if (status === 401 || status === 403) throw new Fault("UNAUTHORIZED", true);
-  if (code !== undefined && code !== 200 && code >= 1000) throw new Fault(String(code), !OF_ONE_FILE.has(code));
+  // A device refuses a file with the same status as a token, and its code says which of them it is.
+  const isOfFiles = code !== undefined && code >= FIRST_FILE_CODE;
+  if ((status === 401 || status === 403) && !isOfFiles) throw new Fault("UNAUTHORIZED", true);
+  if (code !== undefined && code >= 1000) throw new Fault(String(code), !OF_ONE_FILE.has(code));
   if (status >= 500 || PASSING.has(status)) throw new LineLost(`HTTP ${status}`, status);
   if (status < 200 || status > 299) throw new Fault(String(status), status !== 404);
   if (code !== undefined && code !== 200) throw new Fault(`DEVICE_${code}`, true);

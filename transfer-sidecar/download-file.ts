@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage } from "node:http";
-import { link, lstat, mkdir, open as openFile, rename, rm, stat } from "node:fs/promises";
+import { link, lstat, mkdir, open as openFile, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { isDiskFull } from "#shared/disk-full.ts";
 import { onceFree } from "#shared/held-files.ts";
-import { open, readAnswer, refuse, type Session } from "./device-line.ts";
+import { NO_ACCESS, open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
 import { freeNames, localSegments } from "./local-names.ts";
 import type { Task, TaskFile } from "./store.ts";
@@ -32,8 +32,7 @@ const isThere = (path: string) =>
 export async function downloadFile(task: Task, file: TaskFile, downloading: Downloading): Promise<Downloaded> {
   const wanted = join(task.localDir, ...localSegments(file.rel));
   const folder = dirname(wanted);
-  const key = createHash("sha256").update(`${task.id}\n${file.at}`).digest("hex").slice(0, 16);
-  const part = join(folder, `.${key}.part`);
+  const part = join(folder, partName(task, file));
   try {
     await assertFolder(task.localDir);
     await mkdir(folder, { recursive: true });
@@ -46,6 +45,28 @@ export async function downloadFile(task: Task, file: TaskFile, downloading: Down
     throw targetFault(error);
   }
 }
+
+const partName = ({ id }: Task, { at }: TaskFile) =>
+  `.${createHash("sha256").update(`${id}\n${at}`).digest("hex").slice(0, 16)}.part`;
+
+/** Removes what the task has begun of these files on this computer's disk. */
+export async function removeParts(task: Task, unfinished: Iterable<TaskFile>): Promise<void> {
+  const parts = new Map<string, ReadonlySet<string>>();
+  for (const file of unfinished) {
+    let folder;
+    try {
+      folder = dirname(join(task.localDir, ...localSegments(file.rel)));
+    } catch {
+      // A name that this system can't hold has never been begun.
+      continue;
+    }
+    const there = parts.get(folder) ?? new Set((await readdir(folder).catch(() => [])).filter(isPart));
+    parts.set(folder, there);
+    const part = partName(task, file);
+    if (there.has(part)) await onceFree(process.platform, () => rm(join(folder, part), { force: true }));
+  }
+}
+const isPart = (name: string) => name.endsWith(".part");
 
 /** A folder that the user has chosen and that is gone may be a drive that was taken out. It isn't made anew. */
 async function assertFolder(path: string): Promise<void> {
@@ -130,6 +151,7 @@ async function contentOf(response: IncomingMessage, at: number) {
     }
     const answer = await readAnswer(response);
     if (answer.status === 404 || answer.code === 65_000) throw new Fault("SOURCE_NOT_FOUND");
+    if (answer.code !== undefined && NO_ACCESS.has(answer.code)) throw new Fault(String(answer.code));
     refuse(answer);
     throw new Fault("SOURCE_NOT_FOUND");
   }

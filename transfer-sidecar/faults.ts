@@ -47,7 +47,8 @@ export async function overCuts<T>(
       reached = Math.max(reached, line.progress());
       if (cuts >= MOST_CUTS) throw new Fault(error.status ? String(error.status) : "NETWORK_ERROR", true);
       await pause(WAITS[cuts] ?? 4000, undefined, { signal: line.signal });
-      await line.renew();
+      // Nobody may know a way to a device without power. Where it was is as good a guess as any.
+      await line.renew().catch(() => {});
     }
   }
 }

@@ -1,15 +1,21 @@
-import { mkdir, opendir, stat } from "node:fs/promises";
+import { lstat, mkdir, opendir, stat } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { count, filledText, finite, flag, list, openRecord, or, text } from "#shared/readers.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import { call, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault, targetFault } from "./faults.ts";
-import { localSegments } from "./local-names.ts";
+import { freeNames, localSegments } from "./local-names.ts";
 import { sizeOf } from "./quick-disk.ts";
 import type { NewFile, Source, Task } from "./store.ts";
 
 export type Found = NewFile | "skipped" | "folder";
-type Line = { session: Session; signal: AbortSignal };
+type Line = {
+  session: Session;
+  signal: AbortSignal;
+  /** A source has another name now, which a later go has to know. */
+  onNamed: () => void;
+};
 
 const PAGE = 500;
 const page = openRecord({
@@ -33,11 +39,10 @@ export const findFiles = (task: Task, line: Line): AsyncGenerator<Found> =>
   task.kind === "upload" ? findHere(task, line) : findThere(task, line);
 
 async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
-  for (const { path } of task.sources) {
-    const name = basename(path);
+  for (const { path, name = basename(path) } of task.sources) {
     // What was chosen itself may be a link; those inside folders could lead anywhere.
     const found = await stat(path).catch(faultOf);
-    if (found instanceof Fault) yield { source: path, rel: name, size: 0, error: found.code };
+    if (found instanceof Fault) yield unread(path, name, found);
     else if (found.isFile()) yield { source: path, rel: name, size: found.size };
     else if (found.isDirectory()) yield* findBelow(path, name, task, line);
     else yield "skipped";
@@ -46,23 +51,22 @@ async function* findHere(task: Task, line: Line): AsyncGenerator<Found> {
 
 async function* findBelow(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
   let isEmpty = true;
-  let entries;
-  try {
-    entries = await opendir(folder, { bufferSize: 256 });
-  } catch (error) {
-    yield { source: folder, rel, size: 0, error: faultOf(error).code };
-    return;
-  }
   const folders: string[] = [];
-  for await (const entry of entries) {
+  try {
+    for await (const entry of await opendir(folder, { bufferSize: 256 })) {
+      line.signal.throwIfAborted();
+      isEmpty = false;
+      const source = join(folder, entry.name);
+      const name = `${rel}/${entry.name}`;
+      if (entry.isDirectory()) folders.push(entry.name);
+      else if (!entry.isFile()) yield "skipped";
+      else if (flawOfRel(name)) yield { source, rel: name, size: 0, error: "62022" };
+      else yield { source, rel: name, size: await sizeOf(source).catch(() => 0) };
+    }
+  } catch (error) {
     line.signal.throwIfAborted();
     isEmpty = false;
-    const source = join(folder, entry.name);
-    const name = `${rel}/${entry.name}`;
-    if (entry.isDirectory()) folders.push(entry.name);
-    else if (!entry.isFile()) yield "skipped";
-    else if (flawOfRel(name)) yield { source, rel: name, size: 0, error: "62022" };
-    else yield { source, rel: name, size: await sizeOf(source).catch(() => 0) };
+    yield unread(folder, rel, faultOf(error));
   }
   for (const name of folders.toSorted()) yield* findBelow(join(folder, name), `${rel}/${name}`, task, line);
   if (!isEmpty) return;
@@ -82,13 +86,63 @@ function faultOf(error: unknown): Fault {
   throw error;
 }
 
+/** What couldn't be found out is named, and everything else still arrives. */
+const unread = (source: string, rel: string, { code }: Fault): NewFile => ({
+  source,
+  rel,
+  size: 0,
+  error: code,
+  unread: true,
+});
+
+/** Faults of the line or the device as a whole. */
+const OF_LINE = /^(STOPPED|UNAUTHORIZED|NETWORK_ERROR|408|425|429|50[234])$/;
+
+function faultOfFolder(error: unknown): Fault {
+  if (error instanceof Fault && !OF_LINE.test(error.code)) return error;
+  throw error;
+}
+
 async function* findThere(task: Task, line: Line): AsyncGenerator<Found> {
   for (const source of task.sources) {
     const name = source.name ?? posix.basename(source.path);
-    const kind = await kindOf(source, line);
-    if (kind.is_dir) yield* findInside(source.path, name, task, line);
-    else yield { source: source.path, rel: name, size: kind.size };
+    const kind = await kindOf(source, line).catch(faultOfFolder);
+    if (kind instanceof Fault) yield unread(source.path, name, kind);
+    else if (!kind.is_dir) yield { source: source.path, rel: name, size: kind.size };
+    else {
+      const free = await freeFolder(task, name);
+      if (free === undefined) {
+        yield "skipped";
+        continue;
+      }
+      if (free !== name) {
+        source.name = free;
+        line.onNamed();
+      }
+      yield* findInside(source.path, free, task, line);
+    }
   }
+}
+
+/** A folder joins one of its name. Where a file has that name, it gets the next free one, or is left out. */
+async function freeFolder({ localDir, mode }: Task, name: string): Promise<string | undefined> {
+  const place = (rel: string) => join(localDir, ...localSegments(rel));
+  const isFolder = await stat(place(name)).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+  const isTaken = !isFolder && (await lstat(place(name)).catch(() => undefined)) !== undefined;
+  if (!isTaken) return name;
+  if (mode === SAME_NAME_MODES.skip) return undefined;
+  for (const free of freeNames(name)) {
+    try {
+      await mkdir(place(free));
+      return free;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw targetFault(error);
+    }
+  }
+  throw new Fault("TARGET_TAKEN", true);
 }
 
 /** A page tells folders and sizes from its list; what it doesn't know is asked of the device. */
@@ -102,9 +156,15 @@ async function kindOf({ path, size, isDirectory }: Source, line: Line) {
 async function* findInside(folder: string, rel: string, task: Task, line: Line): AsyncGenerator<Found> {
   const folders: { path: string; rel: string }[] = [];
   let fetched = 0;
+  let isRead = true;
   for (let index = 1; ; index++) {
-    const listed = page(await asking(line, "/api/v1/file/list", { path: folder, index, size: PAGE }));
-    if (!listed) throw new Fault("DEVICE_ANSWER_UNKNOWN", true);
+    const answer = await asking(line, "/api/v1/file/list", { path: folder, index, size: PAGE }).catch(faultOfFolder);
+    const listed = answer instanceof Fault ? answer : (page(answer) ?? new Fault("DEVICE_ANSWER_UNKNOWN"));
+    if (listed instanceof Fault) {
+      yield unread(folder, rel, listed);
+      isRead = false;
+      break;
+    }
     for (const { filename, path, is_dir, size } of listed.content) {
       const name = `${rel}/${filename.replaceAll("/", "_")}`;
       if (is_dir) folders.push({ path, rel: name });
@@ -113,14 +173,14 @@ async function* findInside(folder: string, rel: string, task: Task, line: Line):
     fetched += listed.content.length;
     if (listed.content.length === 0 || fetched >= listed.total) break;
   }
-  if (fetched === 0) {
+  if (isRead && fetched === 0) {
     try {
       await mkdir(join(task.localDir, ...localSegments(rel)), { recursive: true });
       yield "folder";
     } catch (error) {
       const fault = targetFault(error);
       if (!(fault instanceof Fault) || fault.ofAll) throw fault;
-      yield { source: folder, rel, size: 0, error: fault.code };
+      yield unread(folder, rel, fault);
     }
   }
   for (const inside of folders) yield* findInside(inside.path, inside.rel, task, line);

@@ -120,7 +120,8 @@ export class Run {
       onMoved();
       this.#news?.();
     };
-    const line = { session: this.#session, signal: this.#stop.signal };
+    const onNamed = () => store.keepSources(task, task.sources);
+    const line = { session: this.#session, signal: this.#stop.signal, onNamed };
     for await (const one of findFiles(task, line)) {
       if (one === "folder") folders++;
       else if (one === "skipped") skipped++;
@@ -130,7 +131,7 @@ export class Run {
     line.signal.throwIfAborted();
     task.skipCount += skipped;
     task.expanding = false;
-    store.forgetSources(task);
+    store.keepSources(task, []);
     keep();
     if (task.fileCount === 0 && folders === 0) throw new Fault("SOURCE_EMPTY", true);
   }

@@ -40,9 +40,20 @@ export type Task = {
   /** Otherwise whoever started it has gone, and it may go on by itself. */
   pausedByUser: boolean;
   retryCount: number;
+  /** Nobody wants the files any more that it has begun on this computer's disk, and they may still be there. */
+  leavesParts?: boolean | undefined;
+  /** It is gone for everybody else, and only what it has left is still to be removed. */
+  isRemoved?: boolean | undefined;
+  /** The account for which it runs. */
+  owner: string;
+  /** Device paths that hold all of a download's sources. */
+  sourcePaths: string[];
 };
 
-export const FILE_STATE = { waiting: 0, done: 1, failed: 2, skipped: 3 } as const;
+/** "unread": a source or folder whose files couldn't be found. The next try looks there again. */
+export const FILE_STATE = { waiting: 0, done: 1, failed: 2, skipped: 3, unread: 4 } as const;
+/** Marks such a row while its next try is under way. */
+const AGAIN = "again";
 
 export type TaskFile = {
   /** Place in the task, from 0. */
@@ -71,6 +82,7 @@ const SCHEMA = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS unfinished ON files (task, at) WHERE state = 0;
   CREATE INDEX IF NOT EXISTS failed ON files (task, at) WHERE state = 2;
+  CREATE INDEX IF NOT EXISTS unread ON files (task, at) WHERE state = 4;
   CREATE UNIQUE INDEX IF NOT EXISTS found ON files (task, rel, source);
 `;
 const SOON_MS = 100;
@@ -83,6 +95,8 @@ export class Store {
 
   constructor(folder: string) {
     this.#db = new DatabaseSync(join(folder, "tasks.db"));
+    // Names of files that were removed aren't left in the file either.
+    this.#db.exec("PRAGMA secure_delete=ON");
     // The first write takes the lock, and nobody else gets it as long as this process lives.
     this.#db.exec("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
     this.#db.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
@@ -116,18 +130,18 @@ export class Store {
     this.#run("UPDATE tasks SET record = ? WHERE no = ?", JSON.stringify(task), task.no);
   }
 
-  /** All files of the task are known. */
-  forgetSources(task: Task): void {
-    task.sources = [];
+  /** What is still to be turned into files. */
+  keepSources(task: Task, sources: Source[]): void {
+    task.sources = sources;
     this.#begin();
-    this.#run("UPDATE tasks SET sources = '[]' WHERE no = ?", task.no);
+    this.#run("UPDATE tasks SET sources = ? WHERE no = ?", JSON.stringify(sources), task.no);
   }
 
   /** Adds what isn't there yet, and counts it in the task. */
   addFiles(task: Task, files: readonly NewFile[]): void {
     this.#begin();
-    for (const { source, rel, size, mode = task.mode, error = "" } of files) {
-      const state = error ? FILE_STATE.failed : FILE_STATE.waiting;
+    for (const { source, rel, size, mode = task.mode, error = "", unread = false } of files) {
+      const state = unread ? FILE_STATE.unread : error ? FILE_STATE.failed : FILE_STATE.waiting;
       const added = this.#run(
         "INSERT OR IGNORE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', '', 0)",
         task.no,
@@ -139,8 +153,9 @@ export class Store {
         state,
         error,
       );
-      if (!added) continue;
-      task.fileCount++;
+      if (added) task.fileCount++;
+      else if (this.#run(FOUND_AGAIN, size, state, error, task.no, rel, source)) task.completeFileCount--;
+      else continue;
       task.totalSize += size;
     }
   }
@@ -155,7 +170,22 @@ export class Store {
   }
 
   firstFailed(task: Task): TaskFile | undefined {
-    return this.#rows<TaskFile>("SELECT * FROM files WHERE task = ? AND state = 2 ORDER BY at LIMIT 1", task.no)[0];
+    const first = (sql: string) => this.#rows<TaskFile>(sql, task.no)[0];
+    return (
+      first("SELECT * FROM files WHERE task = ? AND state = 2 ORDER BY at LIMIT 1") ??
+      first("SELECT * FROM files WHERE task = ? AND state = 4 ORDER BY at LIMIT 1")
+    );
+  }
+
+  /** Files that have no place yet; some of them may have been begun. */
+  *unfinished(task: Task): Generator<TaskFile> {
+    const sql = "SELECT * FROM files WHERE task = ? AND at > ? AND state IN (0, 2) ORDER BY at LIMIT 1000";
+    for (let last = -1; ;) {
+      const files = this.#rows<TaskFile>(sql, task.no, last);
+      yield* files;
+      if (!files.length) return;
+      last = files.at(-1)!.at;
+    }
   }
 
   firstUnfinished(task: Task): number {
@@ -178,10 +208,16 @@ export class Store {
     );
   }
 
-  /** What failed is tried again. */
+  /** What failed is tried again, and what couldn't be read is looked at again. */
   reviveFailed(task: Task): void {
     this.#begin();
     this.#run("UPDATE files SET state = 0, error = '' WHERE task = ? AND state = 2", task.no);
+    const unread = this.#rows<TaskFile>("SELECT * FROM files WHERE task = ? AND state = 4 ORDER BY at", task.no);
+    if (!unread.length) return;
+    this.#run("UPDATE files SET state = 1, error = '', tag = ? WHERE task = ? AND state = 4", AGAIN, task.no);
+    task.completeFileCount += unread.length;
+    task.expanding = true;
+    this.keepSources(task, [...task.sources, ...unread.map(({ source, rel }) => ({ path: source, name: rel }))]);
   }
 
   remove(task: Task): void {
@@ -223,4 +259,14 @@ export class Store {
   }
 }
 
-export type NewFile = { source: string; rel: string; size: number; mode?: number | undefined; error?: string };
+const FOUND_AGAIN = `UPDATE files SET size = ?, state = ?, error = ?, tag = '' WHERE task = ? AND rel = ? AND source = ? AND tag = '${AGAIN}'`;
+
+export type NewFile = {
+  source: string;
+  rel: string;
+  size: number;
+  mode?: number | undefined;
+  error?: string;
+  /** It may be a folder, with files that nobody has found yet. */
+  unread?: true;
+};

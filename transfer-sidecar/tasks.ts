@@ -13,6 +13,7 @@ import {
   type TaskRoute,
 } from "#shared/transfer/sidecar-protocol.ts";
 import type { Session } from "./device-line.ts";
+import { removeParts } from "./download-file.ts";
 import type { Fault } from "./faults.ts";
 import { pathOf, Run } from "./run.ts";
 import { Slots } from "./slots.ts";
@@ -29,7 +30,7 @@ const KEPT = 1000;
 type Events = { onUpdated: (view: SidecarTaskView) => void; onRemoved: (id: string) => void };
 type NewTask = Pick<
   Task,
-  "kind" | "name" | "mode" | "targetPath" | "localDir" | "clientRef" | "sources" | "growing"
+  "kind" | "name" | "mode" | "targetPath" | "localDir" | "clientRef" | "sources" | "growing" | "owner" | "sourcePaths"
 > & {
   route: TaskRoute | undefined;
 };
@@ -58,11 +59,15 @@ export class Tasks {
   readonly #sessions = new Map<string, Session>();
   readonly #requests = new Slots(MOST_REQUESTS);
   readonly #reports = new Map<string, NodeJS.Timeout>();
+  /** What is being removed of tasks that nobody wants to go on. */
+  readonly #tidying = new Map<string, Promise<void>>();
 
   constructor(store: Store, events: Events) {
     this.#store = store;
     this.#events = events;
     for (const task of store.tasks()) {
+      this.#tidy(task);
+      if (task.isRemoved) continue;
       this.#tasks.set(task.id, task);
       // Their tokens have gone with the process that knew them.
       if (!isAtRest(task.status)) this.#become(task, Pause);
@@ -110,7 +115,7 @@ export class Tasks {
       task.retryCount++;
       this.#store.reviveFailed(task);
     }
-    Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0, pausedByUser: false });
+    Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0, pausedByUser: false, leavesParts: false });
     this.#begin(task, session);
   }
 
@@ -125,7 +130,9 @@ export class Tasks {
 
   cancel(task: Task): void {
     if (isTerminal(task.status)) return;
+    task.leavesParts = task.kind === "download";
     this.#halt(task, Cancel);
+    this.#tidy(task);
   }
 
   /** The recording has ended: what is there now is all of it. */
@@ -153,6 +160,7 @@ export class Tasks {
     const runs = [...this.#runs.values()];
     for (const task of this.#tasks.values()) if (!isAtRest(task.status)) this.#halt(task, Pause);
     await Promise.all(runs.map(({ over }) => over));
+    await Promise.all(this.#tidying.values());
     for (const timer of this.#reports.values()) clearTimeout(timer);
     this.#store.close();
   }
@@ -173,7 +181,7 @@ export class Tasks {
   #goOn(): void {
     for (const task of this.#tasks.values()) {
       if (this.#runs.size >= MOST_TASKS) return;
-      if (task.status !== Init || this.#runs.has(task.id)) continue;
+      if (task.status !== Init || this.#runs.has(task.id) || this.#tidying.has(task.id)) continue;
       const session = this.#sessions.get(task.id);
       if (!session) {
         task.errorCode = "NO_SESSION";
@@ -202,6 +210,23 @@ export class Tasks {
       this.#become(task, status);
       if (status === Finish) this.#sweep(task);
     }
+    this.#tidy(task);
+    this.#goOn();
+  }
+
+  /** Once nothing of it moves any more. A process that ends meanwhile leaves it to the next one. */
+  #tidy(task: Task): void {
+    if (!task.leavesParts || this.#runs.has(task.id) || this.#tidying.has(task.id)) return;
+    this.#tidying.set(task.id, this.#removeParts(task));
+  }
+
+  async #removeParts(task: Task): Promise<void> {
+    // A folder that can't be written now keeps them.
+    await removeParts(task, this.#store.unfinished(task)).catch(() => {});
+    this.#tidying.delete(task.id);
+    task.leavesParts = false;
+    if (task.isRemoved) this.#store.remove(task);
+    else this.#store.save(task);
     this.#goOn();
   }
 
@@ -226,7 +251,12 @@ export class Tasks {
     this.#sessions.delete(task.id);
     clearTimeout(this.#reports.get(task.id));
     this.#reports.delete(task.id);
-    this.#store.remove(task);
+    // One that has failed was kept as far as it had come.
+    if (task.leavesParts || (task.kind === "download" && task.status === Fail)) {
+      task.isRemoved = task.leavesParts = true;
+      this.#store.save(task);
+      this.#tidy(task);
+    } else this.#store.remove(task);
     this.#events.onRemoved(task.id);
   }
 
@@ -247,7 +277,7 @@ export class Tasks {
 
   #view(task: Task): SidecarTaskView {
     const run = this.#runs.get(task.id);
-    const { no: _, sources: _sources, doneSize, growing: _growing, route, ...plain } = task;
+    const { no: _, sources: _s, doneSize, growing: _g, leavesParts: _p, isRemoved: _r, route, ...plain } = task;
     const named = this.#store.files(task, 0, NAMES_IN_VIEW);
     let length = 0;
     const files = named.filter((file) => (length += file.rel.length + file.place.length) <= NAMES_LENGTH);

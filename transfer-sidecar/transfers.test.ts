@@ -255,3 +255,70 @@ test("strangers at its door disturb nobody, and nobody else gets its tasks", asy
   const second = new SidecarManager({ folder: data, program: sidecarProgram, backoffMs: [] });
   await expect(second.start()).rejects.toThrow("sidecar exited before ready");
 });
+
+test("a cancelled or removed download leaves nothing on this disk, also when the process was killed before", async () => {
+  const { here, there, device, manager, bound, enqueue, until: seen } = await transferHome();
+  const back = join(here, "back");
+  await mkdir(back);
+  for (const name of ["a.bin", "b.bin"]) await writeFile(join(there, name), randomBytes(3 * MEGABYTE));
+  const sources = [{ path: "/a.bin" }, { path: "/b.bin" }];
+  const begin = async () => {
+    device.fail(VIEW, { silentAfter: 2 * MEGABYTE });
+    device.fail(VIEW, { silentAfter: 2 * MEGABYTE });
+    const taskId = await enqueue("download.enqueue", { localDir: back, sources });
+    await seen(taskId, ({ completeSize }) => completeSize >= 3.9 * MEGABYTE);
+    expect(await readdir(back)).toHaveLength(2);
+    return taskId;
+  };
+  await manager.call("task.cancel", { taskId: await begin() });
+  await expect.poll(() => readdir(back)).toEqual([]);
+
+  const killed = await begin();
+  await killSidecar(manager);
+  await manager.call("task.cancel", { taskId: killed });
+  await expect.poll(() => readdir(back)).toEqual([]);
+  // Who wants it after all gets it whole.
+  await manager.call("task.retry", { taskId: killed, ...bound });
+  expect(await seen(killed, ({ status }) => status === "finish" || status === "fail")).toMatchObject({
+    status: "finish",
+  });
+  expect((await readdir(back)).toSorted()).toEqual(["a.bin", "b.bin"]);
+});
+
+test("a folder that can't be listed is named, everything else arrives, and the next try looks there again", async () => {
+  const { here, there, device, world, manager, bound, enqueue, until: seen, ended } = await transferHome();
+  const back = join(here, "back");
+  await mkdir(back);
+  for (const name of ["all/a.txt", "all/one/b.txt", "all/two/c.txt"]) {
+    await mkdir(join(there, name, ".."), { recursive: true });
+    await writeFile(join(there, name), name);
+  }
+  // A file has the folder's name on this computer.
+  await writeFile(join(back, "all"), "mine");
+  const list = "POST /api/v1/file/list";
+  const refusal: DeviceFault = { status: 403, json: { code: 60_010, message: "no", data: null } };
+  device.fail(list, { hold: "first" });
+  const id = await enqueue("download.enqueue", { localDir: back, sources: [{ path: "/all", isDirectory: true }] });
+  await world.holds.held("first");
+  device.fail(list, refusal);
+  world.holds.release("first");
+  expect(await ended(id)).toMatchObject({ status: "fail", errorCode: "60010", fileCount: 3, completeFileCount: 2 });
+  const files = async () =>
+    (await readdir(back, { recursive: true, withFileTypes: true })).filter((one) => one.isFile()).length;
+  expect([await files(), await readFile(join(back, "all"), "utf8")]).toEqual([3, "mine"]);
+  await manager.call("task.retry", { taskId: id, ...bound });
+  expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ completeFileCount: 4 });
+  expect((await readdir(join(back, "all (1)"), { recursive: true })).toSorted()).toEqual(
+    ["a.txt", "one", "one/b.txt", "two", "two/c.txt"],
+  );
+});
+
+test("a device of whose way nobody knows for a moment is tried where it was", async () => {
+  const { here, there, device, manager, enqueue, ended } = await transferHome();
+  await writeFile(join(there, "a.bin"), randomBytes(MEGABYTE));
+  manager.hooks.fileOrigin = () => Promise.reject(new Error("no way"));
+  device.fail(VIEW, "reset");
+  const sources = [{ path: "/a.bin" }];
+  const id = await enqueue("download.enqueue", { localDir: here, sources, fileRouteId: "way" });
+  expect(await ended(id)).toMatchObject({ status: "finish" });
+});

@@ -13,7 +13,11 @@ export const agentBundles: Feature = ({ serve, settings, folder, account, device
   const service = new AgentImportExportService({
     binaryPath: () =>
       settings["MORVANE_AGENT_EXPORT_BIN"] ||
-      outsideProgram("agent-export", { setting: "MORVANE_AGENT_EXPORT_BIN", settings }),
+      outsideProgram("agent-export", {
+        setting: "MORVANE_AGENT_EXPORT_BIN",
+        settings,
+        inDevelopment: `agent-import/agent-export-${process.platform}-${process.arch}`,
+      }),
     root: join(folder, "agent-bundles"),
     objectStore: buildSettings.objectStore,
     allowInsecureLoopbackUpload: settings[SIMULATED_HOME_SETTING] === "1",

@@ -5,7 +5,7 @@ import type { AgentContextImportSnapshot, AgentId, ImportConnection } from "#sha
 import { CLIENT_REFS, isTerminal } from "#shared/transfer/sidecar-protocol.ts";
 import type { Host } from "../host.ts";
 import { findTargetPathConflict, targetPathLocks } from "../transfer-tasks/target-locks.ts";
-import { directionOf } from "../transfer-tasks/task-records.ts";
+import { devicePathsOf, directionOf } from "../transfer-tasks/task-records.ts";
 import { prepareSidecarTaskRoute } from "../transfer-tasks/transfer-routes.ts";
 import { ContextImportApi } from "./device-api/context-import-api.ts";
 import type { DeviceSessions } from "./device-sessions.ts";
@@ -71,7 +71,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
         type: directionOf(view),
         status: transfers.toCenter(view).status,
         deviceSn: view.route?.deviceSn ?? "",
-        paths: [view.targetPath],
+        paths: devicePathsOf(view),
       }));
       return findTargetPathConflict(targets, deviceSn, folder);
     },

@@ -1,6 +1,7 @@
 import type { AgentId } from "#shared/agent-context.ts";
 import { agentContextCalls } from "#shared/bridge/agent-context-calls.ts";
 import type { Feature } from "../host.ts";
+import { AgentContextError } from "./device-api/import-errors.ts";
 import { AgentWatcher } from "./agent-watcher.ts";
 import { buildDefaultDeps } from "./build-default-deps.ts";
 import { createChangedEmitter } from "./changed-emitter.ts";
@@ -107,7 +108,11 @@ export const agentContext: Feature = (host) => {
   /** The task center hands a batch that is to be tried again to its import. */
   transfers.hooks.retryImport = async (importId, { baseUrl, deviceSn, accessToken }) => {
     if (!baseUrl || !deviceSn || !accessToken) throw new Error("NO_SESSION: a device session is required");
-    await orchestrator.continue({ importId, baseUrl, deviceSn, accessToken });
+    await orchestrator.continue({ importId, baseUrl, deviceSn, accessToken }).catch((error: unknown) => {
+      // As long as the import runs, it tries its batches again by itself.
+      const isItself = error instanceof AgentContextError && error.code === "IMPORT_IN_PROGRESS";
+      if (!isItself || !error.message.includes(importId)) throw error;
+    });
   };
   transfers.hooks.cancelImport = (importId) => orchestrator.cancel({ importId });
   account.onChanged(() => void orchestrator.leaveAccount(around.ownerId()));

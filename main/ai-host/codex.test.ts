@@ -43,6 +43,17 @@ test("of an entry in the middle only its own lines go", () => {
   expect(read()).toBe(`a = 1\n\n${after}`);
 });
 
+test("a table of ours that stands apart is never written twice", () => {
+  const { files, read } = codexForTest(
+    `[mcp_servers.quarn]\ncommand = "x"\n\n${OTHER}\n[mcp_servers.quarn.env]\nMORVANE_MANAGED = "1"\n`,
+  );
+  installCodex(files, "/opt/quarn");
+  expect(probeCodex(files)).toMatchObject({ ours: true, command: "/opt/quarn" });
+  expect(read().match(/^\[mcp_servers\.quarn\.env\]$/gm)).toHaveLength(1);
+  uninstallCodex(files);
+  expect(read().trim()).toBe(OTHER.trim());
+});
+
 test.each([
   ["unreadable", "a = = 1", "Unreadable"],
   ["in another encoding", Buffer.from('name = "Andr\xe9"\n', "latin1"), "Unreadable"],

@@ -5,7 +5,7 @@ import { isRecord } from "#shared/readers.ts";
 import { ForeignEntryError, ReshapedEntryError, UnreadableConfigError } from "./config-errors.ts";
 import { readWithStamp, writeAtomically } from "./config-file.ts";
 import { commandOf, type HostProbe, isManaged, MANAGED, nothingThere } from "./probe.ts";
-import { findSection, SECTION_NAME, tomlPath } from "./toml-lines.ts";
+import { findSections, SECTION_NAME, tomlPath } from "./toml-lines.ts";
 
 /** Codex knows its tool servers from a file that the user writes, too. Not a line of it but ours is ever changed. */
 export type CodexFiles = { configPath: string; homeDir: string };
@@ -39,7 +39,7 @@ export function probeCodex({ configPath, homeDir }: CodexFiles): HostProbe {
   const entry = text === undefined ? null : readQuarnEntry(text);
   if (text === undefined || !entry) return { ...probe, unreadable: true, registered: true };
   if (!entry.defined) return probe;
-  const hasSection = findSection(text.split("\n")) !== undefined;
+  const hasSection = findSections(text.split("\n")).length > 0;
   const { command, managed } = entry;
   return { ...probe, registered: true, command, ours: managed && hasSection, reshaped: managed && !hasSection };
 }
@@ -57,7 +57,17 @@ function assertWritable(text: string): void {
   const entry = readQuarnEntry(text);
   if (!entry) throw new UnreadableConfigError("the file isn't TOML");
   if (entry.defined && !entry.managed) throw new ForeignEntryError(entry.command);
-  if (entry.defined && !findSection(text.split("\n"))) throw new ReshapedEntryError("it was written in another form");
+  if (entry.defined && !findSections(text.split("\n")).length)
+    throw new ReshapedEntryError("it was written in another form");
+}
+
+/** The agent doesn't start with a file that it can't read. One that would become so stays as it is. */
+function write(configPath: string, lines: readonly string[], stamp: string, command: string | null): void {
+  const text = lines.join("\n");
+  const entry = readQuarnEntry(text);
+  if (!entry || entry.command !== command || entry.defined !== (command !== null))
+    throw new UnreadableConfigError("the file can't be changed safely");
+  writeAtomically(configPath, text, stamp);
 }
 
 /** Lines keep their own ends; ours take those of the file. */
@@ -71,7 +81,8 @@ export function installCodex({ configPath }: CodexFiles, path: string): void {
   const end = endOf(text);
   const block = blockOf(path).map((line) => line + end);
   const lines = text.split("\n");
-  const section = findSection(lines);
+  const [section, ...others] = findSections(lines);
+  for (const { start, end } of others.toReversed()) lines.splice(start, end - start);
   if (section) lines.splice(section.start, section.end - section.start, ...block);
   else {
     // The empty end of the last line becomes the line between.
@@ -83,7 +94,7 @@ export function installCodex({ configPath }: CodexFiles, path: string): void {
     }
     lines.push(...block, "");
   }
-  writeAtomically(configPath, lines.join("\n"), stamp);
+  write(configPath, lines, stamp, path);
 }
 
 export function uninstallCodex({ configPath }: CodexFiles): void {
@@ -91,11 +102,12 @@ export function uninstallCodex({ configPath }: CodexFiles): void {
   if (!text) return;
   assertWritable(text);
   const lines = text.split("\n");
-  const section = findSection(lines);
-  if (!section) return;
-  const { start, end } = section;
-  const isLast = lines.slice(end).every((line) => line.trim() === "");
-  const from = isLast && start > 0 && isEmptyLine(lines[start - 1]) ? start - 1 : start;
-  lines.splice(from, end - from);
-  writeAtomically(configPath, lines.join("\n"), stamp);
+  const sections = findSections(lines);
+  if (!sections.length) return;
+  for (const { start, end } of sections.toReversed()) {
+    const isLast = lines.slice(end).every((line) => line.trim() === "");
+    const from = isLast && start > 0 && isEmptyLine(lines[start - 1]) ? start - 1 : start;
+    lines.splice(from, end - from);
+  }
+  write(configPath, lines, stamp, null);
 }

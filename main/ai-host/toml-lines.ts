@@ -78,23 +78,28 @@ export function topLevelLines(text: string): boolean[] {
 
 export type Section = { start: number; end: number };
 
-/** The lines of our table with those below it. What stands right above the next table belongs to that one. */
-export function findSection(lines: readonly string[]): Section | undefined {
+/**
+ * The lines of our table and of those below it, which may stand apart. What stands right above the next table belongs to
+ * that one. Nothing is found where our own table isn't written out.
+ */
+export function findSections(lines: readonly string[]): Section[] {
   const isTop = topLevelLines(lines.join("\n"));
-  const headerAt = (at: number) => (isTop[at] ? tableHeaderOf(lines[at] ?? "") : undefined);
+  const headers = lines.map((line, at) => (isTop[at] ? tableHeaderOf(line) : undefined));
   const isOurs = ({ keys }: TableHeader) => SECTION_KEYS.every((key, at) => keys[at] === key);
-  const start = lines.findIndex((_, at) => {
-    const header = headerAt(at);
-    return header !== undefined && !header.isArray && header.keys.length === SECTION_KEYS.length && isOurs(header);
-  });
-  if (start < 0) return undefined;
-  let end = start + 1;
-  for (; end < lines.length; end++) {
-    const header = headerAt(end);
-    if (header && !isOurs(header)) break;
+  const isTable = (header: TableHeader | undefined) =>
+    header !== undefined && !header.isArray && header.keys.length === SECTION_KEYS.length && isOurs(header);
+  if (!headers.some(isTable)) return [];
+  const sections: Section[] = [];
+  for (let start = 0; start < lines.length; start++) {
+    const header = headers[start];
+    if (!header || !isOurs(header)) continue;
+    const next = headers.findIndex((other, at) => at > start && other !== undefined && !isOurs(other));
+    let end = next < 0 ? lines.length : next;
+    while (end > start + 1 && isTop[end - 1] && /^\s*(#.*)?$/.test(lines[end - 1] ?? "")) end--;
+    sections.push({ start, end });
+    start = end - 1;
   }
-  while (end > start + 1 && isTop[end - 1] && /^\s*(#.*)?$/.test(lines[end - 1] ?? "")) end--;
-  return { start, end };
+  return sections;
 }
 
 // oxlint-disable-next-line no-control-regex

@@ -10,6 +10,8 @@ type Place = {
   packaged?: boolean;
   platform?: NodeJS.Platform;
   arch?: string;
+  /** Where a development build has it below "resources", if not where the others lie. */
+  inDevelopment?: string;
   /** Holds the folder "resources". */
   folder?: string;
 };
@@ -22,6 +24,7 @@ export function outsideProgram(name: string, place: Place): string {
   if (packaged) return join(folder, "resources", `${name}${suffix}`);
   const named = place.settings[place.setting];
   if (named) return named;
+  if (place.inDevelopment) return join(folder, "resources", `${place.inDevelopment}${suffix}`);
   const machine = `${SYSTEMS[platform] ?? "linux"}-${arch === "arm64" ? "arm64" : "amd64"}`;
   return join(folder, "resources", name, `${name}-${machine}${suffix}`);
 }

@@ -8,6 +8,7 @@ import type { Feature } from "../host.ts";
 import { mergeCatalog } from "./applications/catalogue.ts";
 import { installedApps } from "./applications/installed.ts";
 import { observedApps } from "./applications/observed.ts";
+import { AppPresentationService } from "./applications/presentation.ts";
 import { readAccountConfig } from "./journal/account-config.ts";
 import { accountDir, memoryRoot } from "./journal/places.ts";
 import { readDayTail } from "./journal/read-journal.ts";
@@ -69,6 +70,7 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       adoptExclusions: (lists) => service.adoptExclusions(lists),
     }),
   });
+  const presentations = new AppPresentationService();
   service.onScope(() => sync.cancel());
   service.onServed(() => {
     if (service.account === undefined) sync.forget();
@@ -122,10 +124,19 @@ export const portableMemory: Feature = ({ serve, shell, log, folder, settings, d
       const [observed, installed] = await Promise.all([observedApps(folder), installedApps()]);
       return service.account === owner ? mergeCatalog(observed, installed, service.exclusions.processes) : [];
     },
+    getAppPresentations: async (owner, session, names) => {
+      const found = await presentations.query(service.checkOwner(owner), session, names);
+      service.checkOwner(owner);
+      return found;
+    },
     getExclusions: (owner) => service.exclusionsOf(owner),
     changeExclusion: (type, action, value, owner) => service.changeExclusion(type, action, value, owner),
     setExclusionsEnabled: (enabled, owner) => service.setExclusionsEnabled(enabled, owner),
     setExclusionGroupEnabled: (type, enabled, owner) => service.setExclusionsEnabled(enabled, owner, type ?? null),
+    getToolServer: () => ({
+      command: process.execPath,
+      args: [...process.execArgv, process.argv[1] ?? "", "--memory-mcp"].filter(Boolean),
+    }),
     getHotkeys: () => service.hotkeys,
     setHotkeyBinding: (intent, binding) => service.setHotkey(intent, binding),
   });

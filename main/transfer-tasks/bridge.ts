@@ -23,8 +23,9 @@ import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import { recordMainDiagnosticAction } from "../diagnostics/recent-actions.ts";
 import { describeWith } from "../diagnostics/surroundings.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
-import { downloadSegment } from "./download-names.ts";
+import { downloadName } from "./download-names.ts";
 import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
+import { routedParams } from "./sidecar-abilities.ts";
 import { SidecarManager } from "./sidecar-manager.ts";
 import { type Program, sidecarProgram } from "./sidecar-program.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
@@ -85,6 +86,8 @@ type Hooks = {
 const INITIAL_SYNC_TIMEOUT_MS = 5000;
 const RETRY_APPLIED_TIMEOUT_MS = 10_000;
 const CHILDREN_PAGE_LIMIT = 1000;
+/** Imports and recordings clear away what they have moved when they need it no more. */
+const OF_OTHERS = [CLIENT_REFS.contextImport, CLIENT_REFS.meeting];
 const taskList = openRecord({ tasks: list(sidecarTaskView, 1_000_000) });
 const filePage = openRecord({ items: list(sidecarFileRow, CHILDREN_PAGE_LIMIT), total: count });
 
@@ -95,6 +98,7 @@ export class SidecarTransferBridge {
   readonly #manager: SidecarManager;
   readonly #notices: TransferNotices;
   readonly #log: Log;
+  readonly #account: Options["account"];
   readonly #runs = new InTurn();
   readonly #listeners = new Set<(task: TaskCenterTask, view: SidecarTaskView) => void>();
   readonly #followUps = new Map<string, SidecarTaskFollowUp>();
@@ -125,8 +129,15 @@ export class SidecarTransferBridge {
       const count = (status: string) => [...this.#views.values()].filter((view) => view.status === status).length;
       return { running: count("doing"), waiting: count("init"), paused: count("pause"), failed: count("fail") };
     });
-    // What ended before anybody had signed in can be told now.
-    account.onChanged(() => this.retellEnds());
+    this.#account = account;
+    account.onChanged(() => {
+      // What ended before anybody had signed in can be told now.
+      this.retellEnds();
+      // Everybody sees their own tasks, and what a sign-out has interrupted goes on with the same account.
+      this.hooks.onChanged?.([...this.#views.keys()]);
+      for (const view of this.#views.values()) this.#tell(view);
+      this.#forgetOthers();
+    });
     const { hooks } = this.#manager;
     hooks.fileOrigin = (id) => this.leases.fileOrigin(id);
     hooks.onTaskUpdated = (task) => {
@@ -197,6 +208,22 @@ export class SidecarTransferBridge {
     }
     this.hooks.onChanged?.([...new Set([...before.keys(), ...this.#views.keys()])]);
     for (const view of this.#views.values()) this.#tell(view);
+    this.#forgetOthers();
+  }
+
+  /** What has ended goes with the sign-out of its account. What hasn't waits for it. */
+  #forgetOthers(): void {
+    const session = sessionOf(this.#account);
+    if (session === "unknown") return;
+    const isOver = (view: SidecarTaskView) =>
+      view.owner !== "" &&
+      view.owner !== session?.ownerId &&
+      !OF_OTHERS.some((begin) => view.clientRef.startsWith(begin)) &&
+      ["completed", "cancelled"].includes(this.toCenter(view).status);
+    for (const view of [...this.#views.values()].filter(isOver))
+      this.remove(view.id).catch((error: unknown) =>
+        this.#log("warning", "[tasks] an ended task of another account is still there", error),
+      );
   }
 
   /** Whose session it is has changed, or a failure doesn't mend itself: some ends can be told now. */
@@ -281,7 +308,7 @@ export class SidecarTransferBridge {
   ): Promise<TaskCenterTask> {
     // A file saved under another name gets that one alone, so nothing else of its device's name is ever touched.
     const sources = files.map(({ path, filename, size, isDirectory }) => {
-      const name = isDirectory ? "" : downloadSegment(filename);
+      const name = isDirectory ? "" : downloadName(filename);
       return { path, size, isDirectory, ...(name && { name }) };
     });
     const params = { ...(title && { name: title }), localDir: targetDir, mode: modeOf(conflictPolicy), sources };
@@ -299,7 +326,8 @@ export class SidecarTransferBridge {
   /** The recording has ended: what its file holds now is all of it. */
   async finishUpload(taskId: string): Promise<void> {
     await this.ensureStarted();
-    await this.#manager.call("upload.finish", { taskId });
+    const route = this.#views.get(taskId)?.route;
+    await this.#manager.call("upload.finish", { taskId, ...(route && { route }) });
   }
 
   /** Continues a paused task, or tries a failed one again. With `requireApplied` it fails unless the task has moved. */
@@ -315,7 +343,7 @@ export class SidecarTransferBridge {
         if (!before) throw new RetryNotAppliedError("there is no such task");
         this.leases.assertFits(lease, before.route?.deviceSn ?? lease.route.deviceSn, before.route);
         this.#notices.runs(taskId, scope, before.finishedAt);
-        await this.leases.callRouteRun(`task.${op}`, { taskId, ...routeOf(lease) }, lease);
+        await this.leases.callRouteRun(`task.${op}`, this.#routed({ taskId }, lease), lease);
         this.leases.adopt(taskId, lease);
         if (requireApplied) await this.#moved(taskId, before);
         // A small task may have ended already.
@@ -355,7 +383,10 @@ export class SidecarTransferBridge {
 
   /** Whether it was begun by the account that is signed in. */
   isOwnTask(taskId: string): boolean {
-    return this.#notices.isOwn(taskId);
+    const { owner = "" } = this.#views.get(taskId) ?? {};
+    const session = sessionOf(this.#account);
+    if (owner === "") return this.#notices.isOwn(taskId);
+    return typeof session === "object" && session.ownerId === owner;
   }
 
   async cancel(taskId: string): Promise<void> {
@@ -454,6 +485,10 @@ export class SidecarTransferBridge {
     }
   }
 
+  #routed(params: Readonly<Record<string, unknown>>, lease: TaskRouteLease) {
+    return routedParams(params, lease, this.#manager.features());
+  }
+
   /** Reserves the way for the length of a command. It goes back unless a task has adopted it. */
   async #onLease<T>(lease: TaskRouteLease, work: () => Promise<T>): Promise<T> {
     this.leases.reserve(lease);
@@ -474,8 +509,10 @@ export class SidecarTransferBridge {
     return this.#onLease(lease, () =>
       this.#notices.beginning(scope, async (named) => {
         const clientRef = params.clientRef ?? `transfer:${randomUUID()}`;
+        const session = scope ?? sessionOf(this.#account);
+        const owner = typeof session === "object" && { owner: session.ownerId };
         const answer = await this.leases
-          .callRouteRun(method, { ...params, clientRef, ...routeOf(lease) }, lease)
+          .callRouteRun(method, this.#routed({ ...params, ...owner, clientRef }, lease), lease)
           .catch((error: unknown) => {
             // The sidecar was started anew and tells by the reference whether it had taken it.
             const taken = isSidecarRunUncertain(error) && this.#areSynced && this.findByClientRef(clientRef);
@@ -565,5 +602,3 @@ function sessionOf({ session }: Pick<AccountSession, "session">): NotificationSc
   if (session.state === "unknown") return "unknown";
   return session.state === "active" ? session : undefined;
 }
-
-const routeOf = ({ route, authToken, fileRoute }: TaskRouteLease) => ({ route, authToken, fileRouteId: fileRoute.id });

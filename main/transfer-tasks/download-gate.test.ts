@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
-import { downloadSegment } from "./download-names.ts";
+import { downloadName } from "./download-names.ts";
 import { TaskDownloadSenderGate } from "./download-gate.ts";
 import { normalizeTargetPath, TargetPathLocks } from "./target-locks.ts";
 
@@ -34,12 +34,13 @@ test("a window that shows one thing saves only where the user has just pointed, 
 
 test.each([
   ["Budget 3/4.wav", "Budget 3_4.wav"],
-  ["../..", "_"],
-  ["CON.txt", "_CON.txt"],
-  [" . ", ""],
-  [`${"长".repeat(200)}.wav`, `${"长".repeat(78)}.wav`],
+  ["../..", ".._.."],
+  ["..", ""],
+  [".env", ".env"],
+  ["What?.pdf", "What?.pdf"],
+  [`${"长".repeat(200)}.wav`, `${"长".repeat(83)}.wav`],
   [7, ""],
-])("%j is saved as %j", (title, name) => expect(downloadSegment(title)).toBe(name));
+])("%j is saved as %j", (title, name) => expect(downloadName(title)).toBe(name));
 
 test("a folder that an import holds is busy with all above and below it, on its device", () => {
   const locks = new TargetPathLocks();

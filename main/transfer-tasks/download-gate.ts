@@ -2,10 +2,33 @@ import type { ShellWindow } from "#platform/shell.ts";
 import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { resolve } from "node:path";
+import { constant, openRecord, readJson } from "#shared/readers.ts";
+import { sendLocalHttp } from "../device/local-http.ts";
+import type { TaskRouteLease } from "./route-leases.ts";
 import { type Devices, isDetached, mayReach } from "../device/window-rights.ts";
 
 type Kind = "trusted" | "preview" | "detached";
 const MOST_PICKED = 16;
+
+const described = openRecord({ data: openRecord({ is_dir: constant(false) }) });
+
+/** The device itself says what is a file. A page could call a folder one. */
+export async function assertDeviceFilesOnly(lease: TaskRouteLease, paths: readonly string[]): Promise<void> {
+  const { route, authToken, signal } = lease;
+  for (const path of paths) {
+    const asked = {
+      url: `${route.origin}${route.apiPrefix}/api/v1/file/detail`,
+      method: "POST",
+      headers: { authorization: `Bearer ${authToken}`, "content-type": "application/json" },
+      body: JSON.stringify({ path }),
+      timeoutMs: 15_000,
+      maxBytes: 1024 * 1024,
+    };
+    const answer = await sendLocalHttp(asked, signal);
+    if (!answer.ok || !readJson(answer.body, described))
+      throw new Error("a detached window download takes one device file, never a folder");
+  }
+}
 
 /**
  * The main window may save anything anywhere. Others save only into a folder that the user has just chosen in them, once
@@ -24,6 +47,11 @@ export class TaskDownloadSenderGate {
     if (window.role === "main") return "trusted";
     if (isDetached(window)) return "detached";
     return ["preview", "photos"].includes(window.role) ? "preview" : null;
+  }
+
+  /** What else it shows must not bring whole folders to this computer. */
+  takesFilesOnly(window: ShellWindow): boolean {
+    return this.kindOf(window) === "detached";
   }
 
   rememberPickedFolder(window: ShellWindow, folder: string): void {

@@ -1,6 +1,5 @@
-const LONGEST_NAME = 240;
+const LONGEST_NAME = 255;
 const LONGEST_ENDING = 32;
-const RESERVED = /^(con|prn|aux|nul|conin\$|conout\$|com[0-9¹²³]|lpt[0-9¹²³])\s*(\.|$)/i;
 
 /** Cuts a name to so many bytes. A short ending stays, because it says what the file is. */
 export function fitFilenameBytes(name: string, maxBytes: number): string {
@@ -17,12 +16,11 @@ export function fitFilenameBytes(name: string, maxBytes: number): string {
   return stem + ending;
 }
 
-/** A title as the name of one file that every system can hold; empty when nothing of it can. */
-export function downloadSegment(title: unknown): string {
-  if (typeof title !== "string") return "";
-  const trimmed = (name: string) => name.replace(/^[\s.]+|[\s.]+$/g, "");
-  const plain = trimmed(title.replace(/[\p{Cc}<>:"/\\|?*\u202a-\u202e\u2066-\u2069]/gu, "_"));
-  const isReserved = RESERVED.test(plain);
-  const fitted = trimmed(fitFilenameBytes(plain, isReserved ? LONGEST_NAME - 1 : LONGEST_NAME));
-  return isReserved && fitted ? `_${fitted}` : fitted;
+/**
+ * A title, or the name of a device's file, as the name of one file; empty when it can't be one. What only some systems
+ * can't hold is changed where the file is written.
+ */
+export function downloadName(title: unknown): string {
+  if (typeof title !== "string" || title === "." || title === "..") return "";
+  return fitFilenameBytes(title.replace(/[\p{Cc}/\u202a-\u202e\u2066-\u2069]/gu, "_"), LONGEST_NAME);
 }

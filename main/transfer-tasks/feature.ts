@@ -21,13 +21,13 @@ import { albumUploadSession } from "./album-session.ts";
 import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
 import { AskedSessions } from "./asked-sessions.ts";
 import { uploadDialogs } from "./dialogs.ts";
-import { TaskDownloadSenderGate } from "./download-gate.ts";
+import { assertDeviceFilesOnly, TaskDownloadSenderGate } from "./download-gate.ts";
 import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
 import { isSidecarRunUncertain } from "./route-leases.ts";
 import { assertTargetPathFree, reserveEnqueueTargets } from "./target-locks.ts";
 import { TaskBoard } from "./task-board.ts";
 import { Refusal, TransferEngineUnavailableError } from "./task-errors.ts";
-import { directionOf } from "./task-records.ts";
+import { devicePathsOf, directionOf } from "./task-records.ts";
 import { accountOf, prepareSidecarTaskRoute } from "./transfer-routes.ts";
 
 const { Init, Doing, Finish, Fail, Pause } = SIDECAR_STATUS;
@@ -67,7 +67,9 @@ export const transferTasks: Feature = (host) => {
   const board = new TaskBoard({
     look: (id) => {
       const view = bridge.viewOf(id);
-      return view && { task: retries.present(bridge.toCenter(view), factsOf(view)), clientRef: view.clientRef };
+      // Recordings aren't shown, only counted.
+      if (!view || !(bridge.isOwnTask(id) || view.clientRef.startsWith(CLIENT_REFS.meeting))) return undefined;
+      return { task: retries.present(bridge.toCenter(view), factsOf(view)), clientRef: view.clientRef };
     },
     all: () => [...bridge.views()].map(({ id }) => id),
     tell: (change) => {
@@ -86,9 +88,6 @@ export const transferTasks: Feature = (host) => {
     },
   });
 
-  /** Paths of a device that the task writes or reads. */
-  const pathsOf = (view: SidecarTaskView) => [view.targetPath];
-
   async function run(
     op: "retry" | "resume",
     view: SidecarTaskView,
@@ -98,7 +97,7 @@ export const transferTasks: Feature = (host) => {
   ) {
     const { id, route } = view;
     const scope = accountOf({ account });
-    assertTargetPathFree(route?.deviceSn ?? context.deviceSn, pathsOf(view));
+    assertTargetPathFree(route?.deviceSn ?? context.deviceSn, devicePathsOf(view));
     const stops = bridge.stopsOf(id);
     const lease = await prepareSidecarTaskRoute(host, caller, context, directionOf(view), route);
     // The user has paused or cancelled it while its way was being checked.
@@ -132,16 +131,8 @@ export const transferTasks: Feature = (host) => {
     if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
     if (view.status === Finish && isAlbumUploadRef(view.clientRef))
       await albums.attach(id, albumSession(caller, context));
-    else if (importOf(view) !== undefined) {
-      const isPaused = view.status === Pause && view.pausedByUser;
-      try {
-        await bridge.hooks.retryImport?.(importOf(view) ?? "", context);
-      } catch (error) {
-        // The import itself still runs, and only waits for this task.
-        if (!isPaused) throw error;
-        await runByUser("resume", view, context, caller);
-      }
-    } else if (!isForeign(view) && view.status !== Finish)
+    else if (importOf(view) !== undefined) await bridge.hooks.retryImport?.(importOf(view) ?? "", context);
+    else if (!isForeign(view) && view.status !== Finish)
       await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
     return board.snapshot();
   }
@@ -217,6 +208,11 @@ export const transferTasks: Feature = (host) => {
     const release = reserveEnqueueTargets("download", deviceSn, paths);
     try {
       const lease = await prepareSidecarTaskRoute(host, caller, request, "download").catch(refuseEnqueue);
+      if (gate.takesFilesOnly(caller.window))
+        await assertDeviceFilesOnly(lease, paths).catch((error: unknown) => {
+          lease.dispose();
+          return refuseEnqueue(error);
+        });
       return await bridge.enqueueDownload(request, lease, { scope: accountOf({ account }) }).catch(engineError);
     } finally {
       release();
@@ -226,7 +222,8 @@ export const transferTasks: Feature = (host) => {
   const stopByUser = async (id: string, act: "pause" | "cancel") => {
     const view = bridge.viewOf(id);
     const importId = view && importOf(view);
-    if (!view || (isForeign(view) && importId === undefined)) return board.snapshot();
+    // An import that waits for a paused batch would keep its folder, and every other import, waiting, too.
+    if (!view || (isForeign(view) && (importId === undefined || act === "pause"))) return board.snapshot();
     if (act === "cancel" && importId !== undefined) {
       await (bridge.hooks.cancelImport?.(importId) ?? Promise.resolve()).catch(() => bridge.cancel(id));
       return board.snapshot();

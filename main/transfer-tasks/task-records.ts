@@ -1,4 +1,5 @@
 import {
+  CLIENT_REFS,
   policyOf,
   SIDECAR_STATUS,
   type SidecarStatus,
@@ -31,6 +32,10 @@ const shownStatus = (status: string): Shown => statuses[status as SidecarStatus]
 
 export const directionOf = ({ kind }: Pick<SidecarTaskView, "kind">): Direction =>
   kind === "download" ? "download" : "upload";
+
+/** Paths of its device that the task writes or reads. */
+export const devicePathsOf = ({ sourcePaths, targetPath }: SidecarTaskView): readonly string[] =>
+  sourcePaths.length ? sourcePaths : [targetPath];
 
 export const percentOf = (done: number, total: number, most: number): number =>
   total > 0 ? Math.min(most, Math.max(0, Math.round((done * 100) / total))) : 0;
@@ -131,6 +136,7 @@ export function sidecarTaskToCenter(view: SidecarTaskView, deviceSn?: string): T
     ...(error.code && { errorCode: error.code }),
     ...(error.message && { errorMessage: error.message }),
     ...(type === "upload" && status === "failed" && errorPath && { errorPath }),
+    ...(view.clientRef.startsWith(CLIENT_REFS.contextImport) && { ofImport: true as const }),
     children,
     childrenTotal: view.fileCount,
     childrenTruncated: children.length < view.fileCount,

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { MenuItem } from "#platform/services.ts";
@@ -69,11 +69,13 @@ test("pictures are in their album once, whatever is lost; without their account 
   await home.world.holds.held("album");
   expect(await taskOf(tasks, id)).toMatchObject({ status: "running", progress: 99, albumAttaching: true });
   desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 2 });
-  expect(await becomes(tasks, id, "failed")).toMatchObject({ errorCode: "ALBUM_UPLOAD_ATTACH_FAILED" });
+  // Nobody else sees it.
+  expect((await tasks.list!()).tasks).toEqual([]);
   home.world.holds.release("album");
   const sent = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
   const before = sent();
   sign("robin", 3);
+  expect(await becomes(tasks, id, "failed")).toMatchObject({ errorCode: "ALBUM_UPLOAD_ATTACH_FAILED" });
   await tasks.retry!(id, session);
   await becomes(tasks, id, "completed");
   expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
@@ -105,4 +107,28 @@ test("quitting from the tray asks while files move, and what is left rests then"
   const next = await start();
   expect(await taskOf(next.tasks, id)).toMatchObject({ status: "paused" });
   expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
+});
+
+test("what a sign-out interrupts goes on with the same account, and the next one sees nothing of it", async () => {
+  const { here, there, device, home, tasks, session, desktop, sign } = await transferPage();
+  for (const name of ["a.txt", "b.txt"]) await writeFile(join(here, name), name);
+  const send = (name: string) =>
+    tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, name))] });
+  const done = await send("a.txt");
+  await becomes(tasks, done.id, "completed");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const cut = await send("b.txt");
+  await home.world.holds.held("sending");
+  tasks.onAutoRetryDue!(({ taskIds }) => void tasks.autoRetry!(taskIds[0]!, { context: session }));
+  const ids = async () => (await tasks.list!()).tasks.map(({ id }) => id);
+  sign("ann", 2);
+  home.world.holds.release("sending");
+  expect(await ids()).toEqual([]);
+  sign("robin", 3);
+  await becomes(tasks, cut.id, "completed");
+  await expect.poll(ids).toEqual([cut.id]);
+  expect((await readdir(join(there, "in"))).toSorted()).toEqual(["a.txt", "b.txt"]);
+  desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 4 });
+  sign("robin", 5);
+  await expect.poll(ids).toEqual([]);
 });

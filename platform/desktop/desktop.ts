@@ -79,6 +79,9 @@ export type Focus = {
   editable: boolean;
 };
 
+/** What the user writes into. `field` tells one from the other as long as they live. */
+export type WrittenText = { field: string; text: string };
+
 /** Something in a window that can be pressed or written into. */
 export type WindowElement = {
   role: string;
@@ -100,6 +103,11 @@ export type WindowTexts = {
   onFocus(listener: (focus: Focus | undefined) => void): Off;
   /** Where they go in a window that has been in front for a while. Undefined when it doesn't tell. */
   focus(window: OtherWindow): Promise<Focus | undefined>;
+  /**
+   * What stands where the user's keys go, where an input method may make other words of them. Undefined in a password
+   * field, in terminals, and where the program doesn't tell.
+   */
+  written(window: OtherWindow): Promise<WrittenText | undefined>;
   /** `most` is the number of elements that are looked at. */
   read(window: OtherWindow, most: number): Promise<WindowText>;
   elements(window: OtherWindow, most: number): Promise<WindowElement[]>;

@@ -9,6 +9,8 @@ import { XServer } from "../linux/x-server.ts";
 import type { Log } from "../shell.ts";
 import type { Desktop } from "./desktop.ts";
 
+const METHOD_KNOWN_FOR = 10_000;
+
 /** Under Wayland programs see nothing of each other, and there is no other way to any of this. */
 export async function linuxDesktop(log: Log): Promise<Desktop> {
   const absent =
@@ -19,6 +21,15 @@ export async function linuxDesktop(log: Log): Promise<Desktop> {
   const server = XServer.isThere ? await XServer.connect().catch(absent("other programs")) : undefined;
   if (!server) return { end: () => {} };
   let hasEnded = false;
+  /** Asking programs for each key is only worth it where the keys don't say themselves what they write. */
+  let method = { at: -Infinity, isThere: Promise.resolve(false) };
+  const hasInputMethod = () => {
+    if (performance.now() - method.at > METHOD_KNOWN_FOR) {
+      const servers = server.property(server.root, "XIM_SERVERS").then((found) => found.length > 0);
+      method = { at: performance.now(), isThere: servers.catch(() => false) };
+    }
+    return method.isThere;
+  };
   const [keys, clipboard, input, saver, texts] = await Promise.all([
     xKeys(server).catch(absent("what is typed")),
     xClipboard(server).catch(absent("the clipboard")),
@@ -35,7 +46,12 @@ export async function linuxDesktop(log: Log): Promise<Desktop> {
     ...(keys && { keys }),
     ...(clipboard && { clipboard }),
     ...(input && { input }),
-    ...(texts && { texts }),
+    ...(texts && {
+      texts: {
+        ...texts,
+        written: async (window) => ((await hasInputMethod()) ? texts.written(window) : undefined),
+      },
+    }),
     ...(saver && {
       lastInput: () =>
         new Promise((resolve) => {

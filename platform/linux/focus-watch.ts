@@ -20,6 +20,7 @@ export class FocusWatch {
   readonly #accessible: AccessibilityBus;
   readonly #listeners = new Set<(focus: Focus | undefined) => void>();
   #last: string | undefined;
+  #field: Reference | undefined;
   #isWatching = false;
 
   constructor(accessible: AccessibilityBus) {
@@ -35,6 +36,11 @@ export class FocusWatch {
     }
     this.#isWatching = true;
     return () => void this.#listeners.delete(listener);
+  }
+
+  /** Where the keys become text that may be seen. */
+  get field(): Reference | undefined {
+    return this.#field;
   }
 
   /** Looks for it in a window; programs tell only changes. */
@@ -56,7 +62,10 @@ export class FocusWatch {
     const found = await Promise.all(frames.map(({ frame }) => inside(frame)));
     const at = found.findIndex(Boolean);
     if (!isWhole || at < 0 || found.filter(Boolean).length > 1) return undefined;
-    return this.#describe(found[at]!, frames.map(({ name }) => name).join("\n"));
+    const last = this.#last;
+    const focus = await this.#describe(found[at]!, frames.map(({ name }) => name).join("\n"));
+    if (focus && last === this.#last) this.#isIn(found[at]!, focus);
+    return focus;
   }
 
   async #begin(): Promise<void> {
@@ -84,11 +93,17 @@ export class FocusWatch {
     // Some say only afterwards that the keys have left the place before.
     if (!isThere && this.#last !== key) return;
     this.#last = isThere ? key : undefined;
+    this.#field = undefined;
     this.#tell(undefined);
     if (!isThere) return;
     void this.#windowOf(one)
       .then((window) => (window === undefined ? undefined : this.#describe(one, window)))
-      .then((focus) => this.#last === key && focus && this.#tell(focus));
+      .then((focus) => this.#last === key && focus && this.#isIn(one, focus, true));
+  }
+
+  #isIn(one: Reference, focus: Focus, isNew = false): void {
+    this.#field = focus.editable && !focus.secure ? one : undefined;
+    if (isNew) this.#tell(focus);
   }
 
   #tell(focus: Focus | undefined): void {

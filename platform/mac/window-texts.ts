@@ -1,4 +1,4 @@
-import type { Focus, OtherWindow, WindowElement, WindowText } from "../desktop/desktop.ts";
+import type { Focus, OtherWindow, WindowElement, WindowText, WrittenText } from "../desktop/desktop.ts";
 import { SECRET_NAME, TERMINAL_NAME } from "../desktop/secret-name.ts";
 import { ask, does, programOf, related, type Said, turnOn } from "./accessible.ts";
 import { type Ref, release } from "./foundation.ts";
@@ -103,6 +103,19 @@ export function pressElement({ place: [window = "", ...steps], name, role }: Win
     return isPressed;
   };
   return withWindow(JSON.parse(window) as OtherWindow, (one) => press(one, steps)) ?? false;
+}
+
+/** What stands in the field that has the keys of a program. */
+export function writtenIn({ pid, program: path }: OtherWindow): WrittenText | undefined {
+  if (TERMINALS.test(path)) return undefined;
+  const program = programOf(pid);
+  const focused = related(program, "AXFocusedUIElement");
+  const said = focused === undefined ? undefined : ask(focused);
+  said?.end();
+  for (const one of [focused, program]) if (one) release(one);
+  if (!said || !FIELD.test(said.role) || isSecret(said)) return undefined;
+  if (SECRET_NAME.test(said.name) || TERMINAL_NAME.test(said.name)) return undefined;
+  return { field: `${pid} ${said.bounds.x} ${said.bounds.y}`, text: said.value };
 }
 
 /** Where the keys of a program go. */

@@ -10,6 +10,8 @@ export type PlayedWindow = OtherWindow & {
   picture?: Picture;
   /** Absent for a program that tells assistive ones nothing. */
   focus?: Focus;
+  /** What stands in its field. */
+  written?: string;
 };
 
 export type PlayedDesktop = {
@@ -96,6 +98,10 @@ export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}
     texts: {
       onFocus: (listener) => listen(focusListeners, listener),
       focus: async (window) => played(window)?.focus,
+      written: async (window) => {
+        const { id, written: text, focus } = played(window) ?? {};
+        return text === undefined || focus?.secure ? undefined : { field: String(id), text };
+      },
       read: async (window) => ({
         window: window.title,
         text: "",

@@ -31,6 +31,7 @@ export function systemTexts(loop: MessageLoop, looking: Looking): WindowTexts {
       return () => void listeners.delete(listener);
     },
     focus: ({ id }) => focusOf(id),
+    written: ({ id }) => inTime(looking.ask("written", id)),
     read: ({ id, title }, most) => inTime(looking.ask("read", id, title, most)),
     elements: ({ id }, most) => inTime(looking.ask("elements", id, most)),
     press: (element) => inTime(looking.ask("press", element)),

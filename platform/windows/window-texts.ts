@@ -1,4 +1,4 @@
-import type { Focus, WindowElement, WindowText } from "../desktop/desktop.ts";
+import type { Focus, WindowElement, WindowText, WrittenText } from "../desktop/desktop.ts";
 import { SECRET_NAME, TERMINAL_NAME } from "../desktop/secret-name.ts";
 import { Accessible, ROLE, STATE } from "./accessible.ts";
 import type { Spot } from "./looking.ts";
@@ -151,6 +151,23 @@ function innermostFocus(from: Accessible | undefined): Accessible | undefined {
   return one;
 }
 
+const isWritten = (role: number) => role === ROLE.text || role === ROLE.document || role === ROLE.comboBox;
+
+/** What stands in the field that has the keys of a window. */
+export function writtenIn(window: number): WrittenText | undefined {
+  const within = focusedWindow(window) || window;
+  const top = topWindowOf(within);
+  if (TERMINALS.has(classOf(top))) return undefined;
+  const one = innermostFocus(Accessible.of(within));
+  if (!one) return undefined;
+  const { role = 0, state, name } = one;
+  const isHidden = one.isSecret(state) || SECRET_NAME.test(name) || TERMINAL_NAME.test(name);
+  const { x, y } = one.bounds;
+  const found = isWritten(role) && !isHidden ? { field: `${within} ${x} ${y}`, text: one.value } : undefined;
+  one.release();
+  return found;
+}
+
 export function focusIn(window: number, spot?: Spot): Omit<Focus, "pid"> | undefined {
   const within = spot?.window ?? focusedWindow(window);
   const top = topWindowOf(within || window);
@@ -160,9 +177,8 @@ export function focusIn(window: number, spot?: Spot): Omit<Focus, "pid"> | undef
     : innermostFocus(Accessible.of(within || window));
   if (!one) return undefined;
   const { role = 0, state } = one;
-  const isWritten = role === ROLE.text || role === ROLE.document || role === ROLE.comboBox;
   const name = one.name;
-  const editable = isWritten && !(state & (STATE.readOnly | STATE.unavailable)) && !TERMINAL_NAME.test(name);
+  const editable = isWritten(role) && !(state & (STATE.readOnly | STATE.unavailable)) && !TERMINAL_NAME.test(name);
   const secure = one.isSecret(state) || (editable && SECRET_NAME.test(name));
   one.release();
   return { window: wholeName(top), secure, editable };

@@ -47,7 +47,8 @@ const exclusionsView = record({
   titleTermsEnabled: flag,
 });
 
-const pageOf = <T>(item: Reader<T>) => record({ items: list(item), nextCursor: nullable(count), version: text(160) });
+const pageOf = <T>(item: Reader<T>) =>
+  record({ items: list(item), nextCursor: nullable(count), version: text(160), total: optional(count) });
 const spoken = { id: count, startedAt: finite, endedAt: finite, app: text(), title: text(), sourceCount: count };
 const recordPage = pageOf(
   record({ ...spoken, text: text(), kind: wordOf("typed", "copied", "pasted", "kept", "read", "pictured") }),
@@ -114,6 +115,15 @@ export const memoryCalls = group("portableMemory", {
   }),
   /** Programs of this computer that can be excluded, the last used ones first. */
   listAppCatalog: request({ accepts: owner, answers: list(catalogRow), from }),
+  /** What programs are called by people, with their icons. `session` is one for each page. */
+  getAppPresentations: request({
+    accepts: [owner, text(80), anything],
+    answers: list(
+      record({ name: text(1000), displayName: optional(text(300)), iconDataUrl: optional(text(16_384)) }),
+      32,
+    ),
+    from,
+  }),
   getExclusions: request({ accepts: owner, answers: exclusionsView, from }),
   changeExclusion: request({
     accepts: [exclusionType, oneOf("add", "remove"), text(1000), owner],
@@ -122,6 +132,8 @@ export const memoryCalls = group("portableMemory", {
   }),
   setExclusionsEnabled: request({ accepts: [anything, owner], answers: exclusionsView, from }),
   setExclusionGroupEnabled: request({ accepts: [anything, anything, owner], answers: exclusionsView, from }),
+  /** What a coding agent starts to search the days of whoever is signed in here. */
+  getToolServer: request({ answers: record({ command: text(4096), args: list(text(4096), 10) }), from }),
   getHotkeys: request({ answers: record({ pause: shortcutOrNone, explicit: shortcutOrNone }), from }),
   setHotkeyBinding: request({
     accepts: [hotkeyIntent, anything],

@@ -1,4 +1,4 @@
-import { count, flag, nullable, oneOf, optional, type ReadBy, record, text, time } from "../readers.ts";
+import { count, flag, list, nullable, oneOf, optional, type ReadBy, record, text, time } from "../readers.ts";
 import { syncInterval, syncResult } from "./sync.ts";
 import { CAPTURE_LINES, normalizeCapabilities, normalizeCapture, type CaptureSwitches } from "./capture.ts";
 
@@ -10,6 +10,10 @@ const permissions = record({
 });
 export type MemoryRight = "accessibility" | "screenRecording";
 export type MemoryPermissions = ReadBy<typeof permissions>;
+
+/** A program of which nothing can be noted, because it doesn't tell others what it shows. */
+const silentApp = record({ name: text(1000), program: text(4096), isBrowser: flag });
+export type SilentApp = ReadBy<typeof silentApp>;
 
 /** More restarts of the collector than make sense. */
 export const PORTABLE_MEMORY_RESTART_LIMIT = "collector-restart-limit";
@@ -30,6 +34,7 @@ export const portableMemorySnapshot = record({
   permissions,
   /** Nothing is noted any more once the last window has been closed. */
   endsWithWindow: optional(flag),
+  silentApps: optional(list(silentApp, 10)),
   capture: (value: unknown): CaptureSwitches => normalizeCapture(value),
   backupTargetSn: optional(text(128)),
   syncing: optional(flag),

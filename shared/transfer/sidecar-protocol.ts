@@ -61,6 +61,9 @@ export const RPC_ERROR = {
 /** A task's report names at most this many of its files; all of them are read in pages. */
 export const NAMES_IN_VIEW = 50;
 
+/** Of a download with more sources the folders are named that hold them. */
+export const MOST_SOURCE_PATHS = 20;
+
 /** Which device a task transfers with, and where its interface is reached. */
 export const taskRoute = record({
   deviceSn: filledText(64),
@@ -102,6 +105,10 @@ export const sidecarTaskView = record({
   fileSkips: or(list(flag, NAMES_IN_VIEW), []),
   expanding: or(flag, false),
   clientRef: or(text(8192), ""),
+  /** The account that began it, where that is known. */
+  owner: or(text(768), ""),
+  /** Device paths that hold all sources of a download. */
+  sourcePaths: or(list(text(32_768), MOST_SOURCE_PATHS), []),
   route: optional(taskRoute),
 });
 export type SidecarTaskView = ReadBy<typeof sidecarTaskView>;

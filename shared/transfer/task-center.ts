@@ -70,6 +70,8 @@ export const taskCenterTask = record({
   childrenTotal: or(count, 0),
   childrenTruncated: or(flag, false),
   albumAttaching: optional(constant(true)),
+  /** A part of an import, which looks after it: nobody else pauses it. */
+  ofImport: optional(constant(true)),
   autoRetry: optional(autoRetryNote),
 });
 export type TaskCenterTask = ReadBy<typeof taskCenterTask>;

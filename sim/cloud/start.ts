@@ -33,7 +33,7 @@ import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { trackingGateway } from "./tracking/gateway.ts";
 import { pictures, profile } from "./profile.ts";
-import { officeLayouts } from "./office-layouts.ts";
+import { officeLayouts, systemOffice } from "./office-layouts.ts";
 import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { hostedMessengers } from "./hosted-messengers.ts";
@@ -244,6 +244,9 @@ export async function startCloud(options: CloudOptions) {
       return account !== undefined && isPassword(account, password);
     },
     /** How it has furnished its agents' office. */
+    offerOffices: (...offices: Parameters<typeof systemOffice>[0][]) => {
+      state.systemOffices = offices.map(systemOffice);
+    },
     officeLayouts: (identifier: string) =>
       state.officeLayouts.filter(({ owner }) => owner === cloud.accounts.find(identifier)?.id),
     /** Its sign-ins that are still good. */

@@ -194,6 +194,21 @@ const officeLayout = record({
   updated_at: text(40),
 });
 export type OfficeLayoutRow = ReadBy<typeof officeLayout>;
+/** An office that comes with the house. */
+const officeSystemLayout = record({
+  id: filledText(64),
+  name: text(400),
+  is_system: flag,
+  is_default: flag,
+  deletable: flag,
+  editable: flag,
+  schema_version: count,
+  payload: plainRecord,
+  revision: count,
+  created_at: text(40),
+  updated_at: text(40),
+});
+export type OfficeSystemRow = ReadBy<typeof officeSystemLayout>;
 const noticeFeed = record({
   owner: filledText(64),
   /** The newest first. */
@@ -218,6 +233,8 @@ export const cloudState = record({
   rentedHosts: (value): RentedHost[] => list(rentedHost)(value) ?? [],
   paymentOrders: (value): PaymentOrder[] => list(paymentOrder)(value) ?? [],
   officeLayouts: (value): OfficeLayoutRow[] => list(officeLayout)(value) ?? [],
+  /** In place of the usual ones. */
+  systemOffices: (value): OfficeSystemRow[] => list(officeSystemLayout)(value) ?? [],
   /** Which of them an account's office has: its id by the account's. */
   activeOfficeLayouts: (value): Record<string, string> => dictionary(text(200))(value) ?? {},
   noticeFeeds: (value): NoticeFeed[] => list(noticeFeed)(value) ?? [],
@@ -238,5 +255,6 @@ export const emptyState = (): CloudState => ({
   noticeFeeds: [],
   customConnections: [],
   officeLayouts: [],
+  systemOffices: [],
   activeOfficeLayouts: {},
 });

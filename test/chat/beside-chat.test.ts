@@ -155,6 +155,8 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   const pressOn = async (name: string | RegExp) => {
     await beside.getByRole("button", { name }).focus();
+    // Whoever gets there by keys presses others than Enter on the way.
+    await page.keyboard.press("Shift");
     await page.keyboard.press("Enter");
   };
   const file = page.getByRole("button", { name: "list.txt" }).first();

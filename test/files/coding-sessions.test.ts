@@ -90,7 +90,7 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
   await expect.poll(() => backup.getAttribute("aria-checked")).toBe("false");
 });
 
-test("the list of transfers pauses an import, goes on with it and cancels it", async () => {
+test("nobody pauses an import, also not with everything else, and the list of transfers cancels it", async () => {
   const { page, home, claude, onDevice } = await withAgents();
   const folder = join(claude.path, "projects/-w-attic");
   await mkdir(folder);
@@ -109,9 +109,14 @@ test("the list of transfers pauses an import, goes on with it and cancels it", a
   await home.world.holds.held("sending");
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: /^Transfers/ }).click();
-  await page.getByRole("button", { name: "Pause" }).last().click();
-  await page.getByRole("button", { name: "Go on" }).last().click();
-  await page.getByRole("button", { name: "Pause" }).last().waitFor();
+  await page.getByRole("button", { name: "Cancel transfer" }).last().waitFor();
+  expect(await page.getByRole("button", { name: "Pause" }).count()).toBe(0);
+  const paused = await page.evaluate(async () => {
+    const { list, pause } = globalThis.desktop!.tasks!;
+    const [task] = (await list!()).tasks;
+    return (await pause!(task!.id)).tasks.map(({ status }) => status);
+  });
+  expect(paused).toEqual(["running"]);
   await page.getByRole("button", { name: "Cancel transfer" }).last().click();
   home.world.holds.release("sending");
   const status = () =>

@@ -13,7 +13,7 @@ test("in the application films play under the pointer, and photos go into their 
   for (const name of ["soup.png", "bread.png"]) await writeFile(join(here, name), PNG);
   await writeFile(join(here, "notes.png"), "soup, bread");
   await page.evaluate(() => (location.hash = "#/workspace/photos"));
-  const film = page.locator("[data-testid$='.mp4']").first();
+  const film = page.locator("[data-photo-selectable$='.mp4']").first();
   await film.hover();
   await expect
     .poll(() => film.locator("video").evaluate((video: HTMLVideoElement) => video.currentTime))

@@ -88,7 +88,7 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await expect.poll(() => tiles.count()).toBe(2);
   await page.getByText("2 pictures").waitFor();
 
-  await grid.locator("[data-testid$='soup.png']").click({ button: "right" });
+  await grid.locator("[data-photo-selectable$='soup.png']").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("button", { name: "Move to recycle bin" }).click();
   await page.getByRole("button", { name: "Back to the albums" }).click();

@@ -186,7 +186,7 @@ test("when the device's token ends while one scrolls, no tile is empty and nothi
 
 test("a film plays under the pointer and lets go of its stream; a search finds what pictures show", async () => {
   const { page, grid, home } = await openPhotos(600);
-  const film = grid.locator("[data-testid$='.mp4']").first();
+  const film = grid.locator("[data-photo-selectable$='.mp4']").first();
   for (let top = 0; !(await film.count()); top += 500)
     await grid.evaluate((element, top) => (element.scrollTop = top), top);
   await film.scrollIntoViewIfNeeded();

@@ -87,11 +87,31 @@ test("a proposal shows what the device would get, and is carried out once", asyn
   expect([await page.getByText("morvane-cron").count(), schedules.jobs.length]).toEqual([0, 0]);
   await page.getByRole("button", { name: "Plan it" }).dblclick();
   await page.getByText("Planned.").waitFor();
+  // The question is now the task, and leads to it.
+  expect(await page.getByText("Plan this task?").count()).toBe(0);
+  await page.getByRole("button", { name: "Open the task" }).click();
+  await page.getByRole("dialog", { name: "Scheduled task" }).getByRole("heading", { name: "Letters" }).waitFor();
+  await page.keyboard.press("Escape");
   // Another client, or this one without its memory, sees what the device has.
   await page.evaluate(() => localStorage.removeItem("morvane_cron_answers"));
   await page.reload();
   await page.getByText("Planned.").waitFor();
   expect(schedules.jobs.map(({ name }) => name)).toEqual(["Letters"]);
+});
+
+test("who changes a plan that no form shows is led to the agent", async () => {
+  const { home, page, composer } = await chatPage({ agents });
+  const { schedules } = home.devices[0]!;
+  schedules.jobs = [];
+  const origin = { platform: "morvane_agent", chat_id: "morvane:u1:main:gone", chat_name: "" };
+  schedules.create("main", { name: "Look at the pump", prompt: "Look", schedule: "every 30m", origin });
+  Object.assign(schedules.jobs[0]!, { last_run_at: new Date().toISOString() });
+  await page.getByRole("button", { name: "Schedules" }).click();
+  await page.getByText("Chat deleted").waitFor();
+  await page.getByRole("main").getByRole("button", { name: "Look at the pump", exact: true }).click();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  await page.getByRole("button", { name: "Change it in the chat" }).click();
+  await expect.poll(() => composer.inputValue()).toContain("Change the scheduled task “Look at the pump”");
 });
 
 test("a task that one deletes leaves with its sheet, also when the answer is lost", async () => {

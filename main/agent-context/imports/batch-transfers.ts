@@ -188,8 +188,8 @@ export class BatchTransfers {
         }
         if (!task && isKnown) return { status: "failed", swept: false };
         if (task && live.isCancelling) await this.cancel(taskId);
-        // A crash or a page that has gone has interrupted it. What the user has paused stays so.
-        else if (task?.status === Pause && !task.pausedByUser) await this.revive(live, task);
+        // A crash or a page that has gone has interrupted it. Nobody can pause it by itself.
+        else if (task?.status === Pause) await this.revive(live, task);
         if (task && task.updatedAt !== seen) await this.#sweepAndReport(live, taskId, files, api);
         seen = task?.updatedAt ?? 0;
         // Much may have happened while its files were read.

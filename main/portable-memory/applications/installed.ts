@@ -8,7 +8,13 @@ import { isRecord, list, readJson, text } from "#shared/readers.ts";
 import { CATALOG_CAP } from "./observed.ts";
 
 /** A program as the journal calls it, and as people do where the system tells. */
-export type Installed = { name: string; displayName?: string };
+export type Installed = {
+  name: string;
+  displayName?: string;
+  /** Where it lies, and what it calls its icon, where the system says so. */
+  path?: string;
+  icon?: string;
+};
 
 const MOST_ENTRIES = 1024;
 const MOST_LOOKED_AT = 2500;
@@ -27,7 +33,12 @@ const SCRIPT = [
   `$found = foreach ($key in ${REGISTRY.map((key) => `'${key}'`).join(",")}) {`,
   "  Get-ChildItem $key -ErrorAction SilentlyContinue | Select-Object -First 500 | ForEach-Object {",
   "    $path = $_.GetValue('DisplayIcon'); if (-not $path) { $path = $_.GetValue('') }",
-  "    [pscustomobject]@{ path = $path; displayName = $_.GetValue('DisplayName') }",
+  "    $name = $_.GetValue('DisplayName')",
+  // "Microsoft Word" calls itself so only in its own file.
+  "    if (-not $name -and $path) {",
+  "      $name = (Get-Item $path.Trim([char]34) -ErrorAction SilentlyContinue).VersionInfo.FileDescription",
+  "    }",
+  "    [pscustomobject]@{ path = $path; displayName = $name }",
   "  }",
   "}",
   "ConvertTo-Json -Compress -InputObject @($found)",
@@ -51,7 +62,7 @@ export function registryPrograms(json: string): Installed[] {
     const name = win32.basename(program).replace(/\.exe$/i, "");
     if (!win32.isAbsolute(program) || !name || name.length > MOST_NAME) return [];
     const shown = typeof displayName === "string" ? displayName.trim() : "";
-    return [{ name, ...(shown && shown.length <= MOST_NAME && { displayName: shown }) }];
+    return [{ name, path: program, ...(shown && shown.length <= MOST_NAME && { displayName: shown }) }];
   });
   return byKey(found);
 }
@@ -73,7 +84,7 @@ export function macPrograms(places: readonly string[], told: string): Installed[
     places.map((place, at) => {
       const shown = posix.basename(place, ".app");
       const name = names.length === places.length && names[at]?.trim();
-      return name && name !== shown ? { name, displayName: shown } : { name: shown };
+      return name && name !== shown ? { name, displayName: shown, path: place } : { name: shown, path: place };
     }),
   );
 }
@@ -84,8 +95,12 @@ export const desktopEntryNames = (entries: readonly string[]): Installed[] =>
     entries
       .slice(0, MOST_LOOKED_AT)
       .flatMap((entry) => {
-        const name = /^StartupWMClass=(.*)$/m.exec(entry)?.[1]?.trim() ?? "";
-        return name && name.length <= MOST_NAME ? [{ name }] : [];
+        const valueOf = (key: string) => new RegExp(`^${key}=(.*)$`, "m").exec(entry)?.[1]?.trim() ?? "";
+        const [name, displayName, icon] = [valueOf("StartupWMClass"), valueOf("Name"), valueOf("Icon")];
+        const isShown = displayName !== "" && displayName.length <= MOST_NAME;
+        return name && name.length <= MOST_NAME
+          ? [{ name, ...(isShown && { displayName }), ...(icon && { icon }) }]
+          : [];
       })
       .toReversed(),
   ).toReversed();

@@ -70,7 +70,7 @@ async function collect({ folder = temporaryFolder(), isPaused = false, capture =
 }
 
 test("what is typed stands under the window it went to, and nothing of a secret anywhere", async () => {
-  const { user, pass, journal, collector } = await collect();
+  const { user, pass, journal, collector, said } = await collect();
   const mail = program("Mail", "New message");
   user.looksAt(mail);
   await pass(2000);
@@ -127,6 +127,80 @@ test("what is typed stands under the window it went to, and nothing of a secret 
   user.writes("back");
   await pass();
   expect((await journal(3)).slice(2)).toMatchObject([{ app: "Mail", text: "back" }]);
+  // The user hears of which programs nothing can be noted; what they have left out is no news.
+  collector.beat();
+  expect(said.at(-1)).toMatchObject({ silentApps: [{ name: "Game", isBrowser: false }] });
+});
+
+test("a busy program that tells once more of the field before gives no password away", async () => {
+  const { user, pass, journal } = await collect();
+  const bank = program("Browser", "Bank");
+  user.looksAt(bank);
+  await pass(2000);
+  user.writes("ann");
+  await pass(400);
+  user.types(TAB);
+  user.writes("hun");
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(bank.focus);
+  await pass(100);
+  user.writes("ter2");
+  user.types(TAB);
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo({ ...bank.focus!, secure: true });
+  await pass(100);
+  user.goesTo(undefined);
+  user.goesTo(bank.focus);
+  await pass(3000);
+  user.writes("more");
+  await pass();
+  const typed = (await journal(2)).map(({ text }) => text).join(" ");
+  expect([typed.includes("ann"), typed.includes("more"), /hun|ter2/.test(typed)]).toEqual([true, true, false]);
+});
+
+test("the day has the words that an input method has made, also when the window is left at once", async () => {
+  const { user, pass, journal } = await collect();
+  const chat: PlayedWindow = { ...program("Chat", "Ann"), written: "" };
+  const write = async (keys: string, words: string) => {
+    user.writes(keys);
+    await pass(60);
+    chat.written += words;
+    await pass(80);
+  };
+  const send = async () => {
+    user.writes("\n");
+    await pass(1);
+    chat.written = "";
+  };
+  user.looksAt(chat);
+  await pass(2000);
+  await write("nihao ", "你好");
+  await write("shijie ", "世界");
+  await send();
+  await pass(60);
+  await write("zaijian ", "再见");
+  await send();
+  user.looksAt(program("Notes", "Diary"));
+  await pass(3000);
+  const bank = { ...program("Bank", "Sign in", { secure: true }), written: "hunter2" };
+  user.looksAt(bank);
+  user.writes("hunter2");
+  await pass();
+  // What the keys say by themselves is told once.
+  user.looksAt(chat);
+  await pass(2000);
+  user.writes("bye");
+  chat.written = "bye";
+  await pass();
+  expect((await journal(4)).map(({ type, text }) => [type, text])).toEqual([
+    ["key", "nihao shijie \n"],
+    ["wcommit", "你好世界"],
+    ["key", "zaijian \n"],
+    ["wcommit", "再见"],
+    ["key", "bye"],
+  ]);
 });
 
 const page = (title: string, text: string): PlayedWindow => ({
@@ -206,5 +280,18 @@ test("copies stand where they were made, and what is kept on purpose also during
     { type: "key", app: "Notes", text: "to " },
     { type: "paste", app: "Notes", text: "an address" },
     { type: "explicit", app: "Notes", text: "x".repeat(20_000), meta: { trigger: "hotkey", orig_len: 30_000 } },
+  ]);
+  // A picture is read also where texts stay out.
+  await collector.handle({ type: "capture", capture: normalizeCapture({ clipboard: false, clipboardImageOcr: true }) });
+  await collector.handle({ type: "privacy", isPaused: false, revision: 3 });
+  user.looksAt(mail);
+  await pass();
+  user.copies({ png: new Uint8Array(8) });
+  user.writes("so ");
+  hold(V);
+  await pass();
+  expect((await journal(6)).slice(4)).toMatchObject([
+    { type: "key" },
+    { type: "ocr", app: "Mail", text: "drawn words" },
   ]);
 });

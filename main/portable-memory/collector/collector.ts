@@ -1,6 +1,7 @@
-import type { Desktop, KeyEvent, Keys } from "#platform/desktop/desktop.ts";
+import type { Desktop, KeyEvent, Keys, OtherWindow } from "#platform/desktop/desktop.ts";
 import { capabilities, type Capabilities, type CaptureLine, normalizeCapture } from "#shared/memory/capture.ts";
 import { EMPTY_EXCLUSIONS, type Exclusions, shouldRecordEvent } from "#shared/memory/exclusions.ts";
+import type { SilentApp } from "#shared/memory/snapshot.ts";
 import { redactConnectorSecretText } from "#shared/redact-secrets.ts";
 import { Scope } from "#shared/scope.ts";
 import { createHotkeyDetector, defaultHotkeyPlan, type Modifiers } from "../hotkeys.ts";
@@ -12,9 +13,10 @@ import { dayOf } from "../journal/places.ts";
 import { isWechat, runWechatAttribution } from "../sensor/chat-window/attribute.ts";
 import { PictureReader } from "../sensor/picture-reader.ts";
 import { isTerminal, TerminalWatch } from "../sensor/terminals.ts";
-import { type Place, Whereabouts } from "../sensor/whereabouts.ts";
+import { applicationOf, type Place, Whereabouts } from "../sensor/whereabouts.ts";
 import { isCopyCombo, isEnter, isPasteCombo, isRightAlt, isTab, modifierOf, textOfKey } from "./key-texts.ts";
 import type { Away, CollectorStatus, FromCollector, ToCollector } from "./messages.ts";
+import { Committing } from "./committing.ts";
 import { Copying } from "./copying.ts";
 import { pause } from "./pause.ts";
 import { Reading } from "./reading.ts";
@@ -25,6 +27,12 @@ type Start = Extract<ToCollector, { type: "start" }>;
 const ENGINE = "ncnn-ppocrv5-mobile";
 /** A window is asked where its keys go when it doesn't tell by itself. */
 const SETTLED_WITHIN = 2000;
+
+/** A key that is held down says so again and again. One that went up while the computer slept is never heard. */
+const HELD_FOR = 30_000;
+const MOST_SILENT = 5;
+/** They tell what they show when they are started so. */
+const CHROMIUMS = /(?:^|[\\/])(?:chromium|chrome|google-chrome|msedge|microsoft-edge|brave|vivaldi|opera)[^\\/]*$/i;
 
 const NO_MODIFIERS: Modifiers = { ctrl: false, shift: false, alt: false, meta: false };
 
@@ -49,6 +57,7 @@ export class Collector {
   readonly #whereabouts: Whereabouts;
   readonly #typing: Typing;
   readonly #copying: Copying;
+  readonly #committing: Committing;
   readonly #reading: Reading;
   #writer: JournalWriter | undefined;
   #folder = "";
@@ -61,8 +70,10 @@ export class Collector {
   #away: Away = { isLocked: false, isIdle: false };
   #hotkeys = createHotkeyDetector(defaultHotkeyPlan("linux"));
   #modifiers = { ...NO_MODIFIERS };
+  #lastKeyAt = -Infinity;
   #hook: Scope | undefined;
   #dropped: Partial<Record<CaptureLine, number>> = {};
+  readonly #silent = new Map<string, SilentApp>();
 
   constructor({ now = () => performance.now(), platform = process.platform, ...options }: Options) {
     const reader = options.reader ?? new PictureReader();
@@ -75,13 +86,28 @@ export class Collector {
         this.#typing.flush();
         if (window && isTerminal(window.program)) this.#options.terminals.visit(window.pid);
       },
-      onMoved: () => this.#reading.arm(),
+      onTold: (window, isTelling) => void this.#heardOf(window, isTelling),
+      onMoved: () => {
+        this.#reading.arm();
+        if (this.#whereabouts.place?.isWriting && this.#capture.windowText) this.#committing.arrived();
+      },
     });
     this.#typing = new Typing({
       whereabouts: this.#whereabouts,
       now,
       write: (event) => void this.#append(event),
       dropped: (line, many) => this.#countDropped(line, many),
+      ending: () => {
+        if (this.#committing.end()) this.#reading.wrote();
+      },
+    });
+    this.#committing = new Committing({
+      typing: this.#typing,
+      now,
+      field: async () => {
+        const { place } = this.#whereabouts;
+        return place?.isWriting ? options.desktop.texts?.written(place.window) : undefined;
+      },
     });
     const { desktop } = options;
     this.#copying = new Copying({
@@ -118,7 +144,7 @@ export class Collector {
         return this.#pause(message.isPaused);
       case "capture":
         this.#capture = message.capture;
-        this.#typing.dropAll();
+        this.#dropAll();
         this.#reading.forget();
         return this.beat();
       case "exclusions":
@@ -148,7 +174,19 @@ export class Collector {
       journalDropped: writer?.droppedCount ?? 0,
       isJournalStuck: writer?.isInTrouble ?? false,
       captureDropped: { ...this.#dropped },
+      silentApps: [...this.#silent.values()],
     });
+  }
+
+  async #heardOf(window: OtherWindow, isTelling: boolean): Promise<void> {
+    const name = applicationOf(window);
+    const wasSilent = this.#silent.delete(name);
+    if (!isTelling && !(await this.#options.isOwn(window.pid)) && shouldRecordEvent(name, "", this.#exclusions)) {
+      const [oldest] = this.#silent.keys();
+      if (this.#silent.size >= MOST_SILENT && oldest !== undefined) this.#silent.delete(oldest);
+      this.#silent.set(name, { name, isBrowser: CHROMIUMS.test(window.program), program: window.program });
+    }
+    if (wasSilent === isTelling) this.beat();
   }
 
   async #start({ folder, isPaused, revision, capture, exclusions, hotkeys, away }: Start): Promise<void> {
@@ -184,6 +222,7 @@ export class Collector {
     const wasRecording = this.#status === "recording";
     if (isPaused) {
       this.#status = "paused";
+      this.#committing.drop();
       this.#typing.drop();
       this.#reading.isAllowed(false);
     } else this.#record();
@@ -201,6 +240,7 @@ export class Collector {
   async #stop(revision: number | undefined): Promise<void> {
     this.#isWanted = false;
     this.#status = "disabled";
+    this.#committing.drop();
     this.#typing.drop();
     this.#reading.isAllowed(false);
     this.#hook?.end();
@@ -219,8 +259,13 @@ export class Collector {
     this.#away = away;
     this.#reading.isAllowed(!away.isLocked && this.#status === "recording");
     if (!away.isLocked || wasLocked) return;
-    this.#typing.dropAll();
+    this.#dropAll();
     this.#modifiers = { ...NO_MODIFIERS };
+  }
+
+  #dropAll(): void {
+    this.#committing.drop();
+    this.#typing.dropAll();
   }
 
   async #delete({ id, day, seqs, isWholeDay }: Extract<ToCollector, { type: "delete" }>): Promise<void> {
@@ -258,6 +303,9 @@ export class Collector {
   #key({ kind, code, text }: KeyEvent): void {
     // A locked screen takes the keyboard, and still every key is heard here.
     if (this.#away.isLocked) return;
+    const now = this.#options.now();
+    if (now - this.#lastKeyAt > HELD_FOR) this.#modifiers = { ...NO_MODIFIERS };
+    this.#lastKeyAt = now;
     const modifier = modifierOf(code);
     if (kind === "up") {
       this.#hotkeys.keyup(code);
@@ -282,23 +330,30 @@ export class Collector {
     const { platform, desktop } = this.#options;
     // Without the word of the window nobody knows what is a password.
     if (!desktop.texts) return;
-    const { keyboard, clipboard, clipboardImageOcr } = this.#capture;
+    const { keyboard, clipboard, clipboardImageOcr, windowText } = this.#capture;
+    const wants = { text: clipboard, picture: clipboardImageOcr };
     if (isCopyCombo(code, modifiers, platform)) {
-      if (clipboard || clipboardImageOcr) this.#copying.copied({ text: clipboard, picture: clipboardImageOcr });
+      if (clipboard || clipboardImageOcr) this.#copying.copied(wants);
       return;
     }
     if (isPasteCombo(code, modifiers, platform)) {
-      if (clipboard) this.#copying.pasted();
+      this.#committing.interrupt();
+      if (clipboard || clipboardImageOcr) this.#copying.pasted(wants);
       return;
     }
-    if (!keyboard) return;
+    if (!keyboard && !windowText) return;
     // On a Mac this key writes further letters.
     const isLetter = platform === "darwin" && written !== undefined;
     const text = textOfKey(code, { ...modifiers, alt: modifiers.alt && !isLetter }, written);
     if (isTab(code) || isEnter(code)) this.#whereabouts.mayLeaveField();
     const { front } = this.#whereabouts;
     const line = front && this.#options.terminals.key(front.pid, isEnter(code), isTerminal(front.program));
-    if (text) this.#typing.add(text, line);
+    if (!text) return;
+    if (keyboard) this.#typing.add(text, line);
+    else this.#typing.touch();
+    if (!windowText) return;
+    this.#committing.key(text);
+    if (isEnter(code) && this.#committing.isDoubtful) void this.#reading.sent().catch(() => {});
   }
 
   /** The user's own wish, so it holds during a pause, and whatever else is switched off. */

@@ -87,7 +87,7 @@ export class RecordReader {
     if (view === "activity") {
       const { shown, nextCursor } = page(day.segments);
       const items = shown.map(({ content, ...segment }) => ({ ...segment, text: shortened(content) }));
-      return { items, nextCursor, version: day.version };
+      return { items, nextCursor, version: day.version, total: day.records.length };
     }
     const { shown, nextCursor } = page(day.records);
     const items = shown.map(({ id, startedAt, endedAt, app, title, kind, content, sourceSeqs }) => ({

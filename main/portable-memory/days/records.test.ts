@@ -49,12 +49,31 @@ test("a day reads as what was done, without saying anything twice", () => {
   );
   const { records, hiddenShortInputs } = buildDayRecords(events);
   expect(records.map(({ id, kind, content, sourceSeqs }) => ({ id, kind, content, sourceSeqs }))).toEqual([
-    { id: 1, kind: "read", content: `${page}\nYours`, sourceSeqs: [1, 2, 3, 4, 5] },
+    {
+      id: 1,
+      kind: "read",
+      content: `${page}\nYours\n\n〔输入片段；未确认已发送〕\nnihao1`,
+      sourceSeqs: [1, 2, 3, 4, 5],
+    },
     { id: 6, kind: "copied", content: "an address", sourceSeqs: [6] },
     { id: 9, kind: "typed", content: "later on", sourceSeqs: [9, 10] },
   ]);
   expect(hiddenShortInputs).toBe(1);
   expect(buildDayRecords(events.toReversed())).toEqual({ records, hiddenShortInputs });
+});
+
+test("an input method's words stand in place of its keys, and nothing that was typed is left out on a guess", () => {
+  const read = (...events: Given[]) => buildDayRecords(day(...events)).records.map(({ content }) => content);
+  const chat = { app: "Chat", title: "Ann" };
+  expect(
+    read(
+      { ...chat, text: "hi there\n" },
+      { ...chat, text: "nihao \nzaijian " },
+      { ...chat, text: "你好\n再见", type: "wcommit" },
+      { ...chat, text: "ok then" },
+    ),
+  ).toEqual(["hi there\n你好\n再见ok then"]);
+  expect(read({ text: "I will send you 3 photos on Friday" })).toEqual(["I will send you 3 photos on Friday"]);
 });
 
 test("a growing window is one thing for a minute at most", () => {

@@ -3,7 +3,7 @@ import { isRecord } from "#shared/readers.ts";
 import { documentIn } from "../journal/document-title.ts";
 import type { ReadableEvent } from "../journal/event.ts";
 import { CONTROL, MOST_TITLE } from "../sensor/chat-window/title.ts";
-import { type ContentType, contentTypeFor, prepareText } from "./content.ts";
+import { combineContent, type ContentType, contentTypeFor, prepareText } from "./content.ts";
 import { looksLikeRawPinyin, reconstructStream } from "./typed-text.ts";
 import { normalizeVisibleText } from "./visible-text.ts";
 
@@ -129,6 +129,7 @@ export function wechatMeta(meta: Record<string, unknown>): { title: string; flag
 
 const kinds: Record<string, { kind: RecordKind; label?: string }> = {
   key: { kind: "typed", label: "输入" },
+  wcommit: { kind: "typed", label: "输入" },
   copy: { kind: "copied", label: "复制" },
   paste: { kind: "pasted", label: "粘贴" },
   explicit: { kind: "kept", label: "主动记录" },
@@ -144,7 +145,16 @@ const SHOWN_WITHIN = 300_000;
 const SHORTEST_INPUT = 2;
 
 /** With what is typed as long as it isn't done. A record itself has only what stays: 50,000 of them are made at once. */
-type Building = { record: DayRecord; stream: string };
+type Building = {
+  record: DayRecord;
+  stream: string;
+  /** How much of it the last event has brought. */
+  latest: number;
+  /** Perhaps only the keys for an input method. */
+  isDoubtful?: boolean;
+};
+
+const isInput = ({ type }: Event) => type === "key" || type === "wcommit";
 
 /**
  * Makes readable records of a day. The same events give the same records, in whatever order they stand, and later events
@@ -167,14 +177,14 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
     const last = building?.record;
     if (last?.kind !== "typed" || last.content) return;
     const text = reconstructStream(building!.stream);
-    const isShort = text.trim().length < SHORTEST_INPUT;
-    if (isShort || looksLikeRawPinyin(text)) {
-      if (isShort && text.trim()) hiddenShortInputs++;
+    if (text.trim().length < SHORTEST_INPUT) {
+      if (text.trim()) hiddenShortInputs++;
       records.pop();
       hide(last.app, last.sourceSeqs);
     } else {
       last.content = text;
-      dropShown(records);
+      building!.isDoubtful = looksLikeRawPinyin(text);
+      joinShown(records);
     }
   };
 
@@ -183,8 +193,11 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
     const [first, latest] = [sources[0]!, event];
     const building = records.at(-1);
     const last = building?.record;
-    if (event.type === "key" && last?.kind === "typed" && !last.content && canGoOn(building!, event)) {
+    if (isInput(event) && last?.kind === "typed" && !last.content && canGoOn(building!, event)) {
+      // What the last keys have become stands in their place.
+      if (event.type === "wcommit") building!.stream = building!.stream.slice(0, -building!.latest || undefined);
       building!.stream += event.text;
+      building!.latest = event.type === "key" ? event.text.length : 0;
       last.endedAt = Math.max(last.endedAt, event.ts);
       last.sourceSeqs.push(event.seq);
       last.journalTruncated ||= metaOf(event)["truncated"] === true;
@@ -221,8 +234,9 @@ export function buildDayRecords(events: readonly ReadableEvent[]): Projection {
       sourceSeqs: before.length ? [...before, ...seqs] : seqs,
     };
     if (label) record.label = label;
-    records.push({ record, stream: kind === "typed" ? event.text : "" });
-    if (isShown) dropShown(records);
+    const stream = kind === "typed" ? event.text : "";
+    records.push({ record, stream, latest: event.type === "key" ? stream.length : 0 });
+    if (isShown) joinShown(records);
   }
   endTyping();
   return { records: records.map(({ record }) => record), hiddenShortInputs };
@@ -239,22 +253,31 @@ const isSameDocument = (one: string, other: string) => one === other || document
 
 const inOneLine = (text: string) => (text.includes("\n") ? text.replace(/\s+/g, " ") : text);
 
-/** Of the last two records one may be in the other: what was typed stands in the window's text, too. */
-function dropShown(records: Building[]): void {
+/**
+ * Of the last two records one may be in the other: what was typed stands in the window's text, too. Keys that may be
+ * those of an input method are told together with what the window shows.
+ */
+function joinShown(records: Building[]): void {
   const [before, last] = [records.at(-2)?.record, records.at(-1)?.record];
   if (!before || !last || before.app !== last.app || (before.kind === "typed") === (last.kind === "typed")) return;
   const [typed, shown] = before.kind === "typed" ? [before, last] : [last, before];
   if (shown.kind !== "read" && shown.kind !== "pictured") return;
   if (last.startedAt - before.endedAt > SHOWN_WITHIN || !isSameDocument(before.title, last.title)) return;
-  if (!inOneLine(shown.content).includes(inOneLine(typed.content))) return;
+  const isInIt = inOneLine(shown.content).includes(inOneLine(typed.content));
+  const isDoubtful = records.at(typed === last ? -1 : -2)!.isDoubtful;
+  if (!isInIt && !isDoubtful) return;
   records.length -= 2;
   const record: DayRecord = {
     ...shown,
+    ...(!isInIt && {
+      content: combineContent(typed.content, shown.content, shown.contentType),
+      precedesInput: shown === before,
+    }),
     id: before.id,
     startedAt: Math.min(before.startedAt, last.startedAt),
     endedAt: Math.max(before.endedAt, last.endedAt),
     journalTruncated: before.journalTruncated || last.journalTruncated,
     sourceSeqs: [...before.sourceSeqs, ...last.sourceSeqs],
   };
-  records.push({ record, stream: "" });
+  records.push({ record, stream: "", latest: 0 });
 }

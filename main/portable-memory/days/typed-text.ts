@@ -2,7 +2,10 @@ import { normalizeVisibleText } from "./visible-text.ts";
 
 const IDEOGRAPH = /[\u4E00-\u9FFF]/;
 
-/** Letters for an input method that were never turned into words: their numbers choose among suggestions. */
+/**
+ * Perhaps letters for an input method that were never turned into words: their numbers choose among suggestions. "See you
+ * 3 weeks later" looks the same, so nothing may be left out for it.
+ */
 export function looksLikeRawPinyin(text: string): boolean {
   // Most of what is typed has no number, or is long.
   if (!/\d/.test(text)) return false;

@@ -70,6 +70,20 @@ const numberIn = (value: unknown, fallback: number, least: number, most: number)
 const wholeIn = (...given: Parameters<typeof numberIn>) => Math.trunc(numberIn(...given));
 const textIn = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
+const KINDS: Record<string, string> = {
+  输入: "typed",
+  复制: "copied",
+  粘贴: "pasted",
+  主动记录: "kept on purpose",
+  图片文字: "read in a picture",
+};
+/** The readable day says in one title what was on the screen, and how it came into the day. */
+function titleParts(title: string): { title: string; kind: string } {
+  const [, name = "", label = ""] = /^(?:(.*)（)?([^（）]+)）?$/.exec(title) ?? [];
+  const kind = KINDS[label];
+  return kind ? { title: name, kind } : { title, kind: "read" };
+}
+
 const newestFirst = (one: Found, other: Found) => (`${one.date} ${one.time}` < `${other.date} ${other.time}` ? 1 : -1);
 
 type Tool = (source: MemoryDaySource, given: Record<string, unknown>, now: number) => Promise<Record<string, unknown>>;
@@ -89,6 +103,8 @@ const search: Tool = async (source, given, now) => {
     let [time, app, hits] = ["", "", 0];
     for (const { text: line, section } of linesOfDay(text, fence)) {
       if (section) ({ time, app } = section);
+      // What stands there is about the day's file.
+      if (!time || line.startsWith("源记录：")) continue;
       if (!line.toLowerCase().includes(wanted)) continue;
       results.push({ date, account, time, app, snippet: snippetOf(line.trim(), wanted) });
       if (++hits >= MOST_HITS_IN_DAY || results.length >= most) break;
@@ -128,7 +144,7 @@ const recent: Tool = async (source, given, now) => {
     date,
     time,
     app,
-    title,
+    ...titleParts(title),
     summary: firstBodyLine.slice(0, LONGEST_SNIPPET),
   }));
   const latest = past[0]?.section;
@@ -158,7 +174,7 @@ const byApp: Tool = async (source, given, now) => {
     count: Math.min(most, matches.length),
     total_matches: matches.length,
     total_matches_complete: !metadata.truncated,
-    events: matches.slice(0, most).map(({ date, time, title }) => ({ date, time, title })),
+    events: matches.slice(0, most).map(({ date, time, title }) => ({ date, time, ...titleParts(title) })),
     apps_available: [...new Set(sections.map((section) => section.app))].sort().slice(0, MOST_APPS),
   };
 };

@@ -19,7 +19,14 @@ export type Place = {
 /** "unknown" for as long as nobody has said it, "secret" in a password field, "nowhere" without a window in front. */
 type What = Place | "unknown" | "secret" | "nowhere";
 /** `isExact` when the key or click is known with which the user went there. */
-type Mark = { at: number; what: What; isExact: boolean; toldAt: number };
+type Mark = {
+  at: number;
+  what: What;
+  isExact: boolean;
+  toldAt: number;
+  /** Of a password field: when the user may have come there first, whatever else was told in between. */
+  since?: number;
+};
 
 /**
  * Programs tell of a new field only when the keys go there already, and on a busy computer much later. Browsers change
@@ -47,6 +54,8 @@ type Options = {
   onMoved: () => void;
   /** Another window has come forward. */
   onWindow: (window: OtherWindow | undefined) => void;
+  /** Whether a window tells where the keys go. Of one that doesn't, nothing can be noted. */
+  onTold: (window: OtherWindow, isTelling: boolean) => void;
 };
 
 /** Follows the user from window to window, and remembers for a while where each key went. */
@@ -56,6 +65,8 @@ export class Whereabouts {
   #marks: Mark[] = [{ at: 0, what: "nowhere", isExact: true, toldAt: 0 }];
   /** When the user did what can lead to another field, since the last change was told. */
   #steps: number[] = [];
+  /** All of the last seconds, also those that a change was put down to. */
+  #allSteps: number[] = [];
   #front: OtherWindow | undefined;
   #frontAt = 0;
   #focus: (Focus & { at: number }) | undefined;
@@ -120,6 +131,7 @@ export class Whereabouts {
   mayLeaveField(): void {
     const now = this.#options.now();
     this.#steps = [...this.#steps.filter((at) => now - at <= TOLD_WITHIN), now];
+    this.#allSteps = [...this.#allSteps.filter((at) => now - at <= TOLD_WITHIN), now];
   }
 
   /**
@@ -127,6 +139,9 @@ export class Whereabouts {
    * may be written down there.
    */
   placeAt(at: number): Place | undefined {
+    // A busy program tells once more of the field before, when the keys go into a password field already.
+    if (this.#marks.some(({ what, since = Infinity, at: told }) => what === "secret" && since <= at && at < told))
+      return undefined;
     const first = this.#marks.findLastIndex((mark) => mark.at <= at);
     const later = this.#marks.slice(first + 1).filter((mark) => mark.at <= at + TOLD_WITHIN);
     const told = this.#marks[first]?.what;
@@ -149,8 +164,13 @@ export class Whereabouts {
     const step = last.what === "secret" ? steps.at(-1) : steps[0];
     const [at, isExact] = [step ?? now, step !== undefined];
     const old = this.#marks.findLastIndex(({ at }) => at < now - KEPT_MS);
-    this.#marks = [...this.#marks.slice(Math.max(0, old)), { at, what, isExact, toldAt: now }];
+    this.#marks = [...this.#marks.slice(Math.max(0, old)), this.#dated({ at, what, isExact, toldAt: now })];
     this.#options.onMoved();
+  }
+
+  #dated(mark: Mark): Mark {
+    const since = this.#allSteps.find((at) => mark.toldAt - at <= TOLD_WITHIN);
+    return mark.what === "secret" && since !== undefined ? { ...mark, since } : mark;
   }
 
   /** What was unknown for a moment has been so since the user went there. */
@@ -158,7 +178,7 @@ export class Whereabouts {
     const last = this.#marks.at(-1)!;
     if (last.what !== "unknown") return this.#mark(what);
     if (what === "secret") this.#generation++;
-    this.#marks = [...this.#marks.slice(0, -1), { ...last, what }];
+    this.#marks = [...this.#marks.slice(0, -1), this.#dated({ ...last, what })];
     this.#options.onMoved();
   }
 
@@ -177,6 +197,7 @@ export class Whereabouts {
 
   #focusIs(focus: Focus | undefined): void {
     this.#focus = focus && { ...focus, at: this.#options.now() };
+    if (focus && this.#front?.pid === focus.pid) this.#options.onTold(this.#front, true);
     // Each time the keys go somewhere else it has to be told anew what is there.
     this.#look(focus ? undefined : "field");
   }
@@ -190,7 +211,9 @@ export class Whereabouts {
     if (this.#what !== "unknown") return;
     const before = this.#focus;
     const focus = await this.#options.desktop.texts?.focus(window).catch(() => undefined);
-    if (focus && this.#front?.id === window.id && this.#focus === before && !this.#life.ended) this.#focusIs(focus);
+    if (this.#front?.id !== window.id || this.#focus !== before || this.#life.ended) return;
+    if (focus) this.#focusIs(focus);
+    else if (this.#what === "unknown") this.#options.onTold(window, false);
   }
 
   #look(moved?: "field" | "window"): void {

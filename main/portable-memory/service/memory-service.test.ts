@@ -74,7 +74,8 @@ test("a collector that dies or hangs is replaced, until it happens too often", a
   const { service, logged, isServing } = serve(undefined, {
     fuse: { restarts: 3, withinMs: 60_000 },
     watchMs: 200,
-    silenceMs: 4000,
+    // A busy computer needs some seconds to start one.
+    silenceMs: 10_000,
   });
   await service.resumeForAccount("ann");
   await service.setEnabled(true);

@@ -22,7 +22,9 @@ function turnsOf(said: readonly Said[]): { user?: string; answer: string; at: nu
 /** An agent that has moved here goes on with the conversations of its old place. Answers how many there are. */
 export function takeSessions(device: Device, agentId: string, bundle: Uint8Array): number {
   const { chat, world } = device;
-  const files = Object.entries(unzipSync(bundle, { filter: ({ name }) => name.endsWith(".jsonl") }));
+  // What isn't an archive has none.
+  const isArchive = strFromU8(bundle.subarray(0, 2), true) === "PK";
+  const files = isArchive ? Object.entries(unzipSync(bundle, { filter: ({ name }) => name.endsWith(".jsonl") })) : [];
   let taken = 0;
   for (const [name, bytes] of files.slice(0, MOST_SESSIONS)) {
     const turns = turnsOf(sessionLog(strFromU8(bytes)));

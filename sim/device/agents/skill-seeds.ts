@@ -124,7 +124,7 @@ export const SKILLS = [
     slug: "calendar",
     display_name: "Calendar",
     description: "Knows weekdays, holidays and time zones",
-    state: "bundled",
+    state: "preset",
     enabled_profile_refs: ["main", "scout", "keeper"],
   }),
 ];

@@ -20,7 +20,19 @@ const about = (device: Device, id: string | null, answer: (channel: Channel) => 
 };
 const word = (value: unknown) => (typeof value === "string" ? value : undefined);
 
+/** The messengers of an agent whose data it may read, by the names of their services. */
+const providersOf = (device: Device, agentId: string | null) =>
+  messengersOf(device)
+    .channels.filter((channel) => agentId === null || channel.agent_id === agentId)
+    .map(({ kind, data_access_status: status }) => ({
+      provider: kind,
+      sources: [{ kind: "data_access", state: status === "on" ? "active" : "not_connected" }],
+    }));
+
 export const dataAccessEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/authgrant/providers", noBody, ({ query }, device) =>
+    ok({ providers: providersOf(device, query.get("agent_id")) }),
+  ),
   endpoint("POST", `${AUTH}/start`, record({ attempt_token: token }), ({ params, body }, device) =>
     about(device, params.id, (channel) => dataAccessOf(device).begin(channel, body.attempt_token)),
   ),

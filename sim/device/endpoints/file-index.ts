@@ -4,7 +4,7 @@ import { count, filledText, list, matching, oneOf, optional, or, record } from "
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { measuresOf } from "../files/drawn/draw.ts";
-import type { FileEntry } from "../files/entry.ts";
+import { type FileEntry, uniKeyOf } from "../files/entry.ts";
 import { indexTime, type Order, part } from "../files/rows.ts";
 import { ok } from "../replies.ts";
 import { withTags } from "../tags.ts";
@@ -64,7 +64,8 @@ function measured({ files }: Device, path: string) {
 export const rowOf = (device: Device, entry: FileEntry) => {
   const { filename, path, size, file_type, mtime } = entry;
   const created_at = indexTime(entry);
-  return { name: filename, path, size, file_type, created_at, modified_at: mtime, ...measured(device, path) };
+  const row = { name: filename, path, uni_key: uniKeyOf(path), size, file_type, created_at, modified_at: mtime };
+  return { ...row, ...measured(device, path) };
 };
 
 const mediumOf = (device: Device, entry: FileEntry) => {

@@ -19,7 +19,7 @@ import { PLACES } from "../files/drawn/places.ts";
 import { draw, drawSmall, measuresOf } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
 import type { DeviceFiles } from "../files/device-files.ts";
-import type { FileEntry } from "../files/entry.ts";
+import { type FileEntry, uniKeyOf } from "../files/entry.ts";
 import type { Order } from "../files/rows.ts";
 import { cameraNotesIn } from "../files/picture/camera-notes.ts";
 import { readJpegMarks } from "../files/picture/jpeg-marks.ts";
@@ -120,7 +120,7 @@ export const fileEndpoints: Endpoint[] = [
   // One segment, the film as it is.
   endpoint("GET", "/api/v1/file/play/hls", noBody, async ({ query }, { files }) => {
     const found = await entryOf(files, query.get("path") ?? "");
-    if (!found || found.is_dir) return noFile;
+    if (!found || found.is_dir || query.get("uni_key") !== uniKeyOf(found.path)) return noFile;
     const film = new URLSearchParams({ path: found.path, token: query.get("token") ?? "" });
     const lines = ["#EXTM3U", "#EXT-X-TARGETDURATION:3600", "#EXTINF:3600,", `/api/v1/file/view?${film.toString()}`];
     const headers = { "content-type": "application/vnd.apple.mpegurl", "x-play-mode": "hls" };
@@ -136,7 +136,8 @@ export const fileEndpoints: Endpoint[] = [
     async ({ body }, { files }) => {
       const found = await entryOf(files, body.path);
       if (!found) return refusal(404, "file not found", { code: 60_001, type: "not_found" });
-      return ok({ ...found, ...(body.include_more && !found.is_dir && { more: await moreOf(files, found) }) });
+      const uni_key = uniKeyOf(found.path);
+      return ok({ ...found, uni_key, ...(body.include_more && !found.is_dir && { more: await moreOf(files, found) }) });
     },
   ),
 

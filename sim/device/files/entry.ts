@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { Stats } from "node:fs";
 import { posix } from "node:path";
 import { kindOf } from "./kinds.ts";
@@ -28,3 +29,6 @@ export function entryFrom(path: string, stats: Stats): FileEntry {
     mtime: changed,
   };
 }
+
+/** The name by which a device streams a film. */
+export const uniKeyOf = (path: string): string => createHash("sha1").update(path).digest("hex").slice(0, 16);

@@ -3,7 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/transfer.ts";
 import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { offerDownload } from "#src/utils/offer-download.ts";
+import { offerAddress, offerDownload } from "#src/utils/offer-download.ts";
 import { isEnqueueRefused, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 
 /** `queued`: the task center has it, and tells how it ends. */
@@ -50,9 +50,19 @@ export async function enqueueDesktopBatchDownload(
   return { queued: kind === "queued", canceled: kind === "canceled" || kind === "refused" };
 }
 
+/** More of a file isn't held in memory. */
+const MOST_HELD = 64 * 1024 * 1024;
+
 async function saveInBrowser(url: string, filename: string): Promise<DownloadResult> {
   const answer = await fetch(url, { cache: "no-store" });
   if (!answer.ok) throw new Error(`The device answered ${answer.status}`);
+  // From other places than its page's own a browser would show the file instead.
+  const isOwn = URL.parse(url, location.href)?.origin === location.origin;
+  if (isOwn && Number(answer.headers.get("content-length")) > MOST_HELD) {
+    await answer.body?.cancel();
+    offerAddress(url, filename);
+    return { ok: true };
+  }
   if (!offerDownload(await answer.blob(), filename)) throw new Error("The browser took no file");
   return { ok: true };
 }

@@ -58,7 +58,8 @@ test("whatever answer is lost, the device has each task once, and each start is 
       const job = await tea(client);
       return isAgain && job.last_run_at ? undefined : startTask(client, "main", job);
     },
-    ({ schedules }) => schedules.runs.length,
+    // One that is still under way is a run, too.
+    ({ schedules }) => schedules.runs.length + schedules.jobs.filter((job) => schedules.since(job)).length,
     1,
   );
   const pauses = flow(

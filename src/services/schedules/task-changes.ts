@@ -1,4 +1,6 @@
-import { type OrvellJob } from "#src/utils/schedule/job.ts";
+import { sameDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
+import { type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
+import type { CronRunRetry } from "#src/utils/schedule/runs/run-records.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { createCronJobsClient, type CronRunNowResult, type NewJob } from "../local-server/domains/cron-jobs.ts";
 import { listCronRuns } from "../local-server/domains/cron-runs.ts";
@@ -16,6 +18,10 @@ export { isUnclear };
 export const isMissingJob = (error: unknown): boolean =>
   httpStatusOf(error) === 404 || (error instanceof LocalServerError && [20007, 404].includes(Number(error.code)));
 
+/** Old devices know one text alone, and none for the task's own conversation. */
+const isToldIn = ({ deliver_targets, deliver }: OrvellJob, wanted: string) =>
+  sameDeliverTargets(deliver_targets ?? (deliver || "origin").split(","), wanted.split(","));
+
 const scheduleOf = ({ schedule }: OrvellJob) => [schedule?.display, schedule?.expr, schedule?.run_at];
 
 /** Whether the task is as the change wants it. */
@@ -25,8 +31,8 @@ export function isAsWanted(job: OrvellJob, { schedule, repeat, deliver, ...texts
     scheduleOf(job).some((text) => text === schedule || (text && Date.parse(text) === Date.parse(schedule)));
   return (
     isPlanned &&
-    (repeat === undefined || job.repeat?.times === repeat.times) &&
-    (deliver === undefined || job.deliver === deliver) &&
+    (repeat === undefined || (job.repeat?.times ?? null) === repeat.times) &&
+    (deliver === undefined || isToldIn(job, deliver)) &&
     Object.entries(texts).every(([name, value]) => job[name] === value)
   );
 }
@@ -50,7 +56,10 @@ export async function createTask(
   const known = mayExist ? await find() : undefined;
   if (!known) return settled(() => jobs.create(request), find);
   const { origin: _origin, repeat, ...texts } = request;
-  const change = { ...texts, repeat: { times: repeat ?? null, completed: known.repeat?.completed ?? 0 } };
+  // What happens once has one run, whether anybody says so or not.
+  const isCounted = repeat !== undefined || known.schedule?.kind !== "once";
+  const budget = { times: repeat ?? null, completed: known.repeat?.completed ?? 0 };
+  const change = { ...texts, ...(isCounted && { repeat: budget }) };
   return isAsWanted(known, change) ? known : jobs.update(known.id, change);
 }
 
@@ -73,6 +82,20 @@ export async function changeTask(
   return hasRunsAgain ? jobs.resume(id).catch(() => job) : job;
 }
 
+/** Changes a task from a form, which may have been open while the task ran: those runs are counted, too. */
+export async function editTask(
+  client: LocalServerClient,
+  agentId: string,
+  id: string,
+  change: TaskPatch,
+): Promise<OrvellJob> {
+  const { repeat } = change;
+  if (!repeat) return changeTask(client, agentId, id, change);
+  const { completed = 0 } = (await createCronJobsClient(client, agentId).get(id)).repeat ?? {};
+  const times = repeat.times === null ? null : repeat.times - repeat.completed + completed;
+  return changeTask(client, agentId, id, { ...change, repeat: { times, completed } });
+}
+
 /** Also done when the device has no such task any more. */
 export async function removeTask(client: LocalServerClient, agentId: string, id: string): Promise<void> {
   const jobs = createCronJobsClient(client, agentId);
@@ -93,14 +116,14 @@ export async function turnTask(
   client: LocalServerClient,
   agentId: string,
   id: string,
-  how: "pause" | "resume" | "enableStaged",
+  how: ReturnType<typeof switchOf>,
 ): Promise<OrvellJob> {
   const jobs = createCronJobsClient(client, agentId);
   return settled(
-    () => jobs[how](id),
+    () => jobs[how === "enable" ? "enableStaged" : how](id),
     async () => {
       const job = await jobs.get(id);
-      return (job.enabled && job.state === "scheduled") === (how !== "pause") ? job : undefined;
+      return (switchOf(job) === "pause") === (how !== "pause") ? job : undefined;
     },
   );
 }
@@ -123,6 +146,24 @@ export async function startTask(
   );
 }
 
+type RunState = { filename: string; retry?: CronRunRetry | null | undefined };
+
+/** The last runs of a task without their documents. Older devices can't leave those out, and are asked for `fewer`. */
+export async function listRunStates(
+  client: LocalServerClient,
+  agentId: string,
+  jobId: string,
+  { limit = 50, fewer = 20 } = {},
+): Promise<readonly RunState[]> {
+  try {
+    const { runs } = await listCronRuns(client, { agentId, jobId, limit });
+    return runs.flatMap(({ output_file: filename, retry }) => (filename ? [{ filename, retry }] : []));
+  } catch (error) {
+    if (!isMissingRouteError(error)) throw error;
+    return createCronJobsClient(client, agentId).listRuns(jobId, fewer);
+  }
+}
+
 export type RetryStart = CronRunNowResult | { runStatus: "retried_already" };
 
 /**
@@ -136,18 +177,8 @@ export async function retryRun(
   filename: string,
 ): Promise<RetryStart> {
   const jobs = createCronJobsClient(client, agentId);
-  const rows = async () => {
-    try {
-      const { runs } = await listCronRuns(client, { agentId, jobId, limit: 50 });
-      return runs.map(({ output_file, retry }) => ({ filename: output_file, retry }));
-    } catch (error) {
-      // Older devices have no such list. Theirs brings whole documents.
-      if (!isMissingRouteError(error)) throw error;
-      return jobs.listRuns(jobId);
-    }
-  };
   const find = async (): Promise<RetryStart | undefined> => {
-    const state = (await rows()).find((run) => run.filename === filename)?.retry?.state;
+    const state = (await listRunStates(client, agentId, jobId)).find((run) => run.filename === filename)?.retry?.state;
     return state === "running" || state === "done" ? { runStatus: "retried_already" } : undefined;
   };
   return (await find()) ?? settled<RetryStart>(() => jobs.runNow(jobId, { retryOf: filename }), find);

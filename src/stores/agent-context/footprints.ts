@@ -188,6 +188,10 @@ export const resyncAgent = (agent: AgentId): Promise<Outcome> =>
     })(),
   );
 
+/** The user's own try. A folder that was deleted on the device is made anew only then. */
+export const retryBackup = (agent: AgentId, code: string | undefined): void =>
+  code === "SOURCE_MISSING" ? void resyncAgent(agent) : syncNow(agent);
+
 let purging: Promise<Outcome> | undefined;
 /** Deletes all that this computer's agents have on the connected device, and turns the backup off. */
 export function purgeSynced(): Promise<Outcome> {

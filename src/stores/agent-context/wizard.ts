@@ -18,6 +18,8 @@ export function openWizard(agent: AgentId | null = null): void {
   if (!isAvailable()) return;
   trackContextEvent("tolv_context_agentimport");
   const { active, wizard, imports } = now();
+  // Only one runs at a time. Whoever wants to begin another sees how far this one is.
+  if (!active || !isActive(active)) if (followRunning()) return;
   const cut = imports.some(isActive) ? null : resumable();
   if (cut) {
     set({ active: cut });
@@ -31,6 +33,15 @@ export function openWizard(agent: AgentId | null = null): void {
     ?.probe?.()
     .then((probe) => set({ probe }))
     .catch(() => {});
+}
+
+/** A backup may have begun by itself. */
+function followRunning(): boolean {
+  const running = now().imports.find((one) => isActive(one) && isOnConnected(one));
+  if (!running) return false;
+  set({ active: running });
+  setWizard({ open: true, step: stepOf(running, "progress"), agent: running.agent, error: null, busy: false });
+  return true;
 }
 
 /** The work goes on without it. A plan that nobody has agreed to is taken back. */
@@ -54,6 +65,7 @@ async function attempt(step: WizardStep, work: () => Promise<AgentContextImportS
     setWizard({ busy: false });
   } catch (error) {
     const code = parseImportErrorCode(error);
+    if (code === "IMPORT_IN_PROGRESS" && followRunning()) return;
     console.warn("[agent-context-import] action failed:", code);
     const { active, wizard } = now();
     const shown = active && isTerminal(active) && step !== "intro" ? stepOf(active, wizard.step) : step;

@@ -30,7 +30,17 @@ const nothing: AgentTexts = { profiles: {}, files: {} };
 
 /** What agents are and know, as last read from their device. */
 export const useAgentTexts = create<AgentTexts>(() => nothing);
-subscribeSessionEpochBoundary(() => useAgentTexts.setState(nothing, true));
+
+/** Counts what begins and what is saved: an answer says nothing of what was saved after it was asked for. */
+let moment = 0;
+const lastLoads = new Map<string, number>();
+const savedProfiles = new Map<string, number>();
+const savedFiles = new Map<string, Map<string, { at: number; text: string }>>();
+
+subscribeSessionEpochBoundary(() => {
+  for (const known of [lastLoads, savedProfiles, savedFiles]) known.clear();
+  useAgentTexts.setState(nothing, true);
+});
 
 export const agentKey = ({ deviceSn, agentId }: AgentPlace): string => `${snKey(deviceSn)}/${agentId}`;
 
@@ -47,11 +57,16 @@ const keep = <Kind extends keyof AgentTexts>(kind: Kind, place: AgentPlace, load
 async function load<Kind extends keyof AgentTexts>(
   kind: Kind,
   place: AgentPlace,
-  read: (client: LocalServerClient) => Promise<AgentTexts[Kind][string]["value"]>,
+  read: (client: LocalServerClient, began: number) => Promise<AgentTexts[Kind][string]["value"]>,
 ): Promise<void> {
+  const [began, id] = [++moment, `${kind} ${agentKey(place)}`];
+  lastLoads.set(id, began);
+  const isLast = () => lastLoads.get(id) === began;
   try {
-    keep(kind, place, { value: await read(clientOf(place)) } as AgentTexts[Kind][string]);
+    const value = await read(clientOf(place), began);
+    if (isLast()) keep(kind, place, { value } as AgentTexts[Kind][string]);
   } catch (error) {
+    if (!isLast()) return;
     console.warn(`[agents] the ${kind} of an agent couldn't be read:`, error);
     const known = useAgentTexts.getState()[kind][agentKey(place)]?.value;
     const reason = deviceFailureText(error) ?? "";
@@ -61,11 +76,20 @@ async function load<Kind extends keyof AgentTexts>(
 
 /** Both never fail: what went wrong stands beside what was there before. */
 export const loadAgentProfile = (place: AgentPlace): Promise<void> =>
-  load("profiles", place, (client) => client.getAgentProfile(place.agentId));
+  load("profiles", place, async (client, began) => {
+    const profile = await client.getAgentProfile(place.agentId);
+    const key = agentKey(place);
+    const saved = (savedProfiles.get(key) ?? 0) > began ? useAgentTexts.getState().profiles[key]?.value : undefined;
+    return saved ?? profile;
+  });
 export const loadAgentConfigs = (place: AgentPlace): Promise<void> =>
-  load("files", place, async (client) => {
+  load("files", place, async (client, began) => {
     const rows = await client.listAgentConfigs(place.agentId);
-    return Object.fromEntries(rows.map(({ file_key, content = "" }) => [file_key, content]));
+    const saved = [...(savedFiles.get(agentKey(place)) ?? [])].filter(([, { at }]) => at > began);
+    return Object.fromEntries([
+      ...rows.map(({ file_key, content = "" }) => [file_key, content]),
+      ...saved.map(([key, { text }]) => [key, text]),
+    ]);
   });
 
 /** One change after the other, in all windows: each is made in what the device has by then. */
@@ -93,6 +117,7 @@ export const changeSections = (
     const client = clientOf(place);
     const read = async () => {
       const profile = await client.getAgentProfile(place.agentId);
+      savedProfiles.set(agentKey(place), ++moment);
       keep("profiles", place, { value: profile });
       return profile[list];
     };
@@ -138,6 +163,8 @@ const changeFile = (place: AgentPlace, key: string, change: (now: string) => str
       now = await read();
       if (now === wanted) break;
     }
+    const saved = savedFiles.get(agentKey(place)) ?? new Map<string, { at: number; text: string }>();
+    savedFiles.set(agentKey(place), saved.set(key, { at: ++moment, text: now }));
     const known = useAgentTexts.getState().files[agentKey(place)]?.value;
     if (known) keep("files", place, { value: { ...known, [key]: now } });
     return now;

@@ -6,6 +6,7 @@ import {
   buildAgentConnectorPolicyRows,
   connectorPolicyKeyFromPolicy,
 } from "#src/services/connectors/policies/rows.ts";
+import { withAccountPool } from "#src/services/connectors/policies/chat-rows.ts";
 import { runAgentConnectorPolicyMutation } from "./policy-queue.ts";
 import { isSameService } from "#src/utils/connectors/known-services.ts";
 import {
@@ -13,6 +14,7 @@ import {
   loadAgentConnectorPolicies,
   loadConnectorPolicyFreshnessSources,
 } from "./sources.ts";
+import { currentConnectorAccountUsageView } from "./usage.ts";
 
 const byConnector = (policies: readonly AgentConnectorPolicy[]) =>
   new Map(policies.map((one) => [connectorPolicyKeyFromPolicy(one), one]));
@@ -45,8 +47,9 @@ const decide = (agentId: string, connector: string, change: (row: AgentConnector
     // What isn't known for certain would be lost.
     if (policy?.status !== "fresh") throw new Error("connector_policy_unknown");
     const rows = buildAgentConnectorPolicyRows(providers, customConnections, byConnector(policies), publications);
-    const row = rows.find(({ id }) => id === connector);
-    if (!row) throw new Error("connector_unknown");
+    const found = rows.find(({ id }) => id === connector);
+    if (!found) throw new Error("connector_unknown");
+    const row = withAccountPool(found, currentConnectorAccountUsageView());
     const { targetKind, targetId } = row;
     const input = change(row);
     const write = (): Promise<unknown> =>
@@ -108,7 +111,9 @@ export function policyFromIntent(agentId: string, row: AgentConnectorPolicyRow, 
     disabled = disabled.filter((name) => name !== intent.toolName);
     if (!intent.enabled) disabled.push(intent.toolName);
   }
-  if (row.targetKind === "app" && !account) throw new Error(`Connector ${row.id} no longer has an active account`);
+  // Without one of its own it has all of several.
+  if (row.targetKind === "app" && !account && !row.active)
+    throw new Error(`Connector ${row.id} no longer has an active account`);
   return {
     ...recordOf(agentId, row),
     ...(row.targetKind === "app" &&

@@ -36,8 +36,6 @@ const keptAlbums = keptLanding(
 
 type Paging = {
   deviceSn: string;
-  loaded: boolean;
-  loading: boolean;
   hasMore: boolean;
   nextOffset: number;
   total?: number | undefined;
@@ -57,8 +55,15 @@ type Client = LocalServerClient | undefined;
 type AlbumActions = {
   fetch: (client: Client) => Promise<void>;
   fetchItems: (client: LocalServerClient, albumId: number, options?: { reset?: boolean }) => Promise<void>;
-  /** Pages through an album until all of it is there, or as much as is wanted. */
-  ensureAllAlbumItems: (client: Client, albumId: number, options?: { maxItems?: number }) => Promise<void>;
+  /**
+   * Pages through an album until all of it is there, or as much as is wanted; `anew` also when it was there already. What is
+   * known stays until then: the first part of a list looks as if the rest had gone.
+   */
+  ensureAllAlbumItems: (
+    client: Client,
+    albumId: number,
+    options?: { maxItems?: number; anew?: boolean },
+  ) => Promise<void>;
   /** Answers the new album's id, or nothing when there is none. */
   create: (client: Client, title: string) => Promise<number | undefined>;
   rename: (client: Client, albumId: number, title: string) => Promise<void>;
@@ -103,12 +108,24 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
     const answer = await ask(client);
     if (request.isCurrent()) await follow(answer);
   };
-  const recount = (client: LocalServerClient, albumId: number) => async () => {
-    await get().fetchItems(client, albumId, { reset: true });
-    const total = get().itemMetaByAlbum.get(albumId)?.total;
-    if (total !== undefined) patch(albumId, () => ({ itemCount: total }));
+  /** Of each album, the reading that began last: earlier ones may know less. */
+  const readings = new Map<number, object>();
+  const keepItems = (albumId: number, items: readonly AlbumItem[], meta: Paging) => {
+    set(({ itemsByAlbum, itemMetaByAlbum }) => ({
+      itemsByAlbum: new Map(itemsByAlbum).set(albumId, items),
+      itemMetaByAlbum: new Map(itemMetaByAlbum).set(albumId, meta),
+    }));
+    const { total } = meta;
+    if (total !== undefined && get().albums.some(({ id, itemCount }) => id === albumId && itemCount !== total))
+      patch(albumId, () => ({ itemCount: total }));
+  };
+  const recount = async (client: LocalServerClient, albumId: number) => {
+    const isWhole = get().itemMetaByAlbum.get(albumId)?.hasMore === false;
+    if (isWhole) await get().ensureAllAlbumItems(client, albumId, { anew: true });
+    else await get().fetchItems(client, albumId, { reset: true });
     // The device takes a cover out of the first pictures.
-    if (total && !get().albums.find(({ id }) => id === albumId)?.coverPath) await get().fetch(client);
+    const album = get().albums.find(({ id }) => id === albumId);
+    if (album?.itemCount && !album.coverPath) await get().fetch(client);
   };
   /** The change itself worked; a list that can't be read again is no failure of it. */
   const unlessUnread = (error: unknown) => console.info("[photos] an album can't be read again", error);
@@ -146,25 +163,27 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       const there = new Set(before.map(({ path }) => path));
       const page = items.flatMap(toItem).filter(({ path }) => !there.has(path));
       const nextOffset = next_offset ?? offset + items.length;
-      const meta = { deviceSn: client.deviceSn, loaded: true, loading: false, hasMore: has_more, nextOffset, total };
-      set(({ itemsByAlbum, itemMetaByAlbum }) => ({
-        itemsByAlbum: new Map(itemsByAlbum).set(albumId, [...before, ...page]),
-        itemMetaByAlbum: new Map(itemMetaByAlbum).set(albumId, meta),
-      }));
+      keepItems(albumId, [...before, ...page], { deviceSn: client.deviceSn, hasMore: has_more, nextOffset, total });
     },
-    ensureAllAlbumItems: async (client, albumId, { maxItems = Infinity } = {}) => {
+    ensureAllAlbumItems: async (client, albumId, { maxItems = Infinity, anew = false } = {}) => {
       if (!client) return;
+      const { deviceSn } = client;
+      const known = get().itemMetaByAlbum.get(albumId);
+      const isThere = !known?.hasMore || (get().itemsByAlbum.get(albumId)?.length ?? 0) >= maxItems;
+      if (!anew && known?.deviceSn === deviceSn && isThere) return;
       const request = requestOf(client);
-      let previous: number | undefined;
-      while (request.canStart() && request.isCurrent()) {
-        const meta = get().itemMetaByAlbum.get(albumId);
-        const own = meta?.deviceSn === client.deviceSn ? meta : undefined;
-        const count = get().itemsByAlbum.get(albumId)?.length ?? 0;
-        if (own?.loaded && (!own.hasMore || count >= maxItems)) return;
-        const offset = own?.nextOffset ?? 0;
-        if (offset === previous) throw new Error(t("content:photoAlbum.errors.albumItemsLoadFailed"));
-        previous = offset;
-        await get().fetchItems(client, albumId, { reset: !own });
+      const reading = {};
+      readings.set(albumId, reading);
+      const members = new Map<string, AlbumItem>();
+      for (let offset = 0; request.canStart();) {
+        const page = await client.listAlbumItems(albumId, { limit: PAGE, offset });
+        if (!request.isCurrent() || readings.get(albumId) !== reading) return;
+        for (const item of page.items.flatMap(toItem)) if (!members.has(item.path)) members.set(item.path, item);
+        const { total, has_more: hasMore, next_offset: nextOffset = offset + page.items.length } = page;
+        if (!hasMore || members.size >= maxItems)
+          return keepItems(albumId, [...members.values()], { deviceSn, hasMore, nextOffset, total });
+        if (nextOffset <= offset) throw new Error(t("content:photoAlbum.errors.albumItemsLoadFailed"));
+        offset = nextOffset;
       }
     },
     create: async (client, title) => {
@@ -217,7 +236,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
         (device) => device.addAlbumItems(albumId, picks),
         async () => {
           patch(albumId, ({ itemCount }) => ({ itemCount: itemCount + picks.length }));
-          if (client) await recount(client, albumId)().catch(unlessUnread);
+          if (client) await recount(client, albumId).catch(unlessUnread);
         },
       );
     },
@@ -229,7 +248,7 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
         (device) => device.removeAlbumItems(albumId, valid),
         async () => {
           patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - valid.length, 0) }));
-          if (client) await recount(client, albumId)().catch(unlessUnread);
+          if (client) await recount(client, albumId).catch(unlessUnread);
         },
       );
     },

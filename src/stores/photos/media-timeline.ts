@@ -11,6 +11,7 @@ import {
   mediaBucketsFromIndex,
   type MonthBucket,
 } from "#src/utils/photos/media-groups.ts";
+import { type Gap, placeOfRow, rowAt } from "#src/utils/photos/missing-rows.ts";
 
 const TYPES: readonly number[] = [FileType.Image, FileType.Video];
 const PAGE = 200;
@@ -19,6 +20,8 @@ const AT_ONCE = 2;
 /** For a selection nobody waits to see a certain one. */
 const SELECTED_AT_ONCE = 4;
 const ANOTHER_TRY_MS = 3000;
+/** Between two counts that nobody has asked for; each further one waits twice as long. */
+const [SHORTEST_REST_MS, LONGEST_REST_MS] = [60_000, 16 * 60_000];
 
 type Client = Pick<
   LocalServerClient,
@@ -37,6 +40,8 @@ export type MediaSource = {
   show: (first: number, end: number) => void;
   /** Asks for what isn't known of these places. */
   load: (places: readonly number[]) => Promise<MediaItem[]>;
+  /** The same list when these have just gone; for lists that are known as a whole. */
+  without?: (paths: ReadonlySet<string>) => MediaSource;
 };
 
 export type TimelineState = {
@@ -59,6 +64,7 @@ const NOTHING: MediaSource = {
 
 type Counts = { days: DayRun[]; total: number; months: MonthBucket[] };
 type Page = { items: MediaItem[]; runs: DayRun[] };
+type Answer = { page: number; items: MediaItem[]; total: number };
 
 /** This computer's distance to the world's clock, as devices take it: "+02:00". */
 function timezoneOffset(now = new Date()): string {
@@ -92,21 +98,32 @@ const asIndexRow = (cover: unknown) => {
 /**
  * All pictures of a device. One answer tells how many each day has, so that each has its place before it is known; pages
  * are read where somebody looks. When others come or go meanwhile, everything moves with them at once.
+ *
+ * Rows are counted as the device lists them. Some of those that it has counted may be missing or come twice; they are left
+ * out of the places that others see.
  */
 export class MediaTimeline {
   #client: Client;
   readonly #types: readonly number[];
   #state: TimelineState = { phase: "loading", source: NOTHING, months: [] };
   #counts: Counts | undefined;
+  /** How long the list was when it was counted. It need not agree with the days. */
+  #listed = 0;
   #pages = new Map<number, Page>();
-  #places = new Map<string, number>();
+  #rows = new Map<string, number>();
+  #gaps: readonly Gap[] = [];
+  /** In rows. */
   #view = { first: 0, end: 1 };
   readonly #loading = new Map<number, AbortController>();
   readonly #listeners = new Listeners<[]>();
   /** Grows with every count: what was asked for before has another meaning afterwards. */
   #generation = 0;
   #again: ReturnType<typeof setTimeout> | undefined;
-  #isCounting = false;
+  #counting: Promise<void> | undefined;
+  #isCountOwed = false;
+  #rest = { ms: SHORTEST_REST_MS, until: -Infinity };
+  #afterRest: ReturnType<typeof setTimeout> | undefined;
+  #hasEnded = false;
 
   constructor(client: Client, types: readonly number[] = TYPES) {
     this.#client = client;
@@ -122,15 +139,32 @@ export class MediaTimeline {
   }
 
   end(): void {
+    this.#hasEnded = true;
     this.#generation++;
     clearTimeout(this.#again);
+    clearTimeout(this.#afterRest);
+    this.#afterRest = undefined;
     for (const loading of this.#loading.values()) loading.abort();
   }
 
-  /** Counts anew, and keeps what is looked at in its place. */
-  async refresh(): Promise<void> {
-    if (this.#isCounting) return;
-    this.#isCounting = true;
+  /** Counts anew, and keeps what is looked at in its place. What has happened during a count gives another one. */
+  refresh(): Promise<void> {
+    this.#hasEnded = false;
+    if (this.#counting) this.#isCountOwed = true;
+    else this.#counting = this.#countWhileOwed();
+    return this.#counting;
+  }
+
+  async #countWhileOwed(): Promise<void> {
+    do {
+      this.#isCountOwed = false;
+      await this.#count();
+    } while (this.#isCountOwed && !this.#hasEnded);
+    this.#counting = undefined;
+    this.#loadNext();
+  }
+
+  async #count(): Promise<void> {
     const generation = ++this.#generation;
     for (const loading of this.#loading.values()) loading.abort();
     this.#loading.clear();
@@ -139,33 +173,51 @@ export class MediaTimeline {
       const counts = await countPictures(this.#client, this.#types);
       if (generation !== this.#generation) return;
       const before = this.#counts;
-      const moved = (place: number) =>
-        before ? movedPlace(before.days, counts.days, place) : { place, isExact: false };
-      const pages = await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
+      const moved = (row: number) =>
+        before ? movedPlace(before.days, counts.days, row) : { place: row, isExact: false };
+      const answers = await this.#read(moved(this.#view.first).place, moved(this.#view.end).place, counts.total);
       if (generation !== this.#generation) return;
       this.#counts = counts;
-      this.#pages = pages;
-      this.#places = placesOf(pages);
-      this.#tell({ phase: "ready", ...(before && { moved }) });
+      this.#pages = new Map();
+      this.#rows = new Map();
+      for (const answer of answers) this.#keep(answer);
+      this.#listed = this.#counts.total;
+      this.#tell({ phase: "ready" }, before && moved);
     } catch (error) {
       if (generation !== this.#generation) return;
       console.warn("[photos] the pictures can't be counted", error);
       // What is there stays; the next look asks again.
       if (!this.#counts) this.#tell({ phase: "failed" });
-    } finally {
-      this.#isCounting = false;
-      if (generation === this.#generation) this.#loadNext();
     }
   }
 
-  /** The pages of what is looked at come together with the count, so that no tile is empty in between. */
-  async #read(first: number, end: number, total: number): Promise<Map<number, Page>> {
-    const numbers = pagesOf(first, Math.min(end, total)).slice(0, 2);
-    const pages = await Promise.all(numbers.map(async (page) => [page, await this.#ask(page)] as const));
-    return new Map(pages.map(([page, { items }]) => [page, withRuns(items)]));
+  /**
+   * Rows and counts differ. That may be news, and is looked at once without delay; but with some devices they always do, so
+   * that a pause follows, and longer ones after it. False while one has to live with it.
+   */
+  #countForDifference(): boolean {
+    const now = performance.now();
+    const { ms, until } = this.#rest;
+    if (now < until) {
+      this.#afterRest ??= setTimeout(() => {
+        this.#afterRest = undefined;
+        this.#countForDifference();
+      }, until - now);
+      return false;
+    }
+    const next = now > until + ms ? SHORTEST_REST_MS : Math.min(2 * ms, LONGEST_REST_MS);
+    this.#rest = { ms: next, until: now + next };
+    void this.refresh();
+    return true;
   }
 
-  async #ask(page: number, signal?: AbortSignal): Promise<{ items: MediaItem[]; total: number }> {
+  /** The pages of what is looked at come together with the count, so that no tile is empty in between. */
+  #read(first: number, end: number, total: number): Promise<Answer[]> {
+    const numbers = pagesOf(first, Math.min(end, total)).slice(0, 2);
+    return Promise.all(numbers.map((page) => this.#ask(page)));
+  }
+
+  async #ask(page: number, signal?: AbortSignal): Promise<Answer> {
     const asked = {
       types: this.#types,
       scope: "user",
@@ -175,27 +227,41 @@ export class MediaTimeline {
       size: PAGE,
     } as const;
     const { items, total } = await this.#client.nasFileIndexDBList({ ...asked, ...(signal && { signal }) });
-    return { items: items.flatMap((row) => indexCoverToMediaItem(row) ?? []), total };
+    return { page, items: items.flatMap((row) => indexCoverToMediaItem(row) ?? []), total };
   }
 
-  #tell(changes: Partial<Pick<TimelineState, "phase" | "moved">>): void {
+  #tell(changes: { phase?: TimelineState["phase"] }, movedRow?: TimelineState["moved"]): void {
     const { days = [], total = 0, months = [] } = this.#counts ?? {};
     const known = new Map([...this.#pages].map(([page, { runs }]) => [page, runs]));
-    const [pages, places] = [this.#pages, this.#places];
-    const source: MediaSource = {
-      total,
-      runs: mergedRuns(days, total, known, PAGE),
-      item: (place) => pages.get(Math.floor(place / PAGE))?.items[place % PAGE],
-      placeOf: (path) => places.get(path) ?? -1,
-      show: this.#show,
-      load: this.#load,
+    const [pages, rows, before] = [this.#pages, this.#rows, this.#gaps];
+    const gaps = gapsOf(pages, total);
+    this.#gaps = gaps;
+    const placeOf = (row: number) => placeOfRow(gaps, row);
+    const moved = (place: number) => {
+      const old = rowAt(before, place);
+      const { place: row, isExact } = movedRow?.(old) ?? { place: old, isExact: true };
+      return { place: placeOf(row), isExact: isExact && rowAt(gaps, placeOf(row)) === row };
     };
-    this.#state = { phase: this.#state.phase, ...changes, source, months };
+    const hasMoved = movedRow !== undefined || JSON.stringify(before) !== JSON.stringify(gaps);
+    const length = total - gaps.reduce((sum, { count }) => sum + count, 0);
+    const source: MediaSource = {
+      total: length,
+      runs: mergedRuns(days, total, known, PAGE),
+      item: (place) => itemAt(pages, rowAt(gaps, place)),
+      placeOf: (path) => {
+        const row = rows.get(path);
+        return row === undefined || row >= total ? -1 : placeOf(row);
+      },
+      show: this.#show,
+      load: (places) =>
+        places.length < length ? this.#load(places.map((place) => rowAt(gaps, place))) : this.#loadAll(total),
+    };
+    this.#state = { phase: this.#state.phase, ...changes, ...(hasMoved && { moved }), source, months };
     this.#listeners.tell();
   }
 
   readonly #show = (first: number, end: number): void => {
-    this.#view = { first, end };
+    this.#view = { first: rowAt(this.#gaps, first), end: rowAt(this.#gaps, end) };
     const wanted = this.#wantedPages();
     for (const [page, loading] of this.#loading) {
       if (wanted.includes(page)) continue;
@@ -214,7 +280,7 @@ export class MediaTimeline {
   }
 
   #loadNext(): void {
-    if (!this.#counts || this.#isCounting) return;
+    if (!this.#counts || this.#counting || this.#hasEnded) return;
     for (const page of this.#wantedPages()) {
       if (this.#loading.size >= AT_ONCE) return;
       if (!this.#pages.has(page) && !this.#loading.has(page)) void this.#loadPage(page);
@@ -227,11 +293,13 @@ export class MediaTimeline {
     this.#loading.set(page, loading);
     const isWanted = () => generation === this.#generation && this.#loading.get(page) === loading;
     try {
-      const { items, total } = await this.#ask(page, loading.signal);
+      const answer = await this.#ask(page, loading.signal);
       if (!isWanted()) return;
       this.#loading.delete(page);
-      if (this.#take(page, items, total)) this.#tell({});
-      else void this.refresh();
+      // With a new count the view comes, too.
+      if (this.#differs(answer) && this.#countForDifference()) return;
+      this.#keep(answer);
+      this.#tell({});
     } catch (error) {
       if (!isWanted()) return;
       this.#loading.delete(page);
@@ -243,43 +311,68 @@ export class MediaTimeline {
     this.#loadNext();
   }
 
-  /** False when pictures have come or gone since they were counted. */
-  #take(page: number, items: MediaItem[], total: number): boolean {
-    if (total !== this.#counts?.total) return false;
-    // Somebody looked at it while it was read for a selection, or the other way round.
-    if (this.#pages.has(page)) return true;
-    if (items.some(({ path }) => this.#places.has(path))) return false;
-    this.#pages.set(page, withRuns(items));
-    for (const [at, { path }] of items.entries()) this.#places.set(path, page * PAGE + at);
-    return true;
+  /** Whether pictures seem to have come or gone since they were counted. */
+  #differs({ page, items, total }: Answer): boolean {
+    return total !== this.#listed || (!this.#pages.has(page) && items.some(({ path }) => this.#rows.has(path)));
   }
 
-  readonly #load = async (places: readonly number[]): Promise<MediaItem[]> => {
+  /** Whatever stands in two rows stays in the first one that was known. */
+  #keep({ page, items, total }: Answer): void {
+    // Somebody looked at it while it was read for a selection, or the other way round.
+    if (this.#pages.has(page) || !this.#counts) return;
+    const fresh = unique(items).filter(({ path }) => !this.#rows.has(path));
+    this.#pages.set(page, withRuns(fresh));
+    for (const [at, { path }] of fresh.entries()) this.#rows.set(path, page * PAGE + at);
+    this.#counts = { ...this.#counts, total };
+  }
+
+  async #load(rows: readonly number[]): Promise<MediaItem[]> {
     const generation = this.#generation;
-    const missing = [...new Set(places.map((place) => Math.floor(place / PAGE)))].filter(
-      (page) => !this.#pages.has(page),
-    );
+    const missing = this.#missingOf(rows.map((row) => Math.floor(row / PAGE)));
     for (let at = 0; at < missing.length; at += SELECTED_AT_ONCE) {
-      const pages = missing.slice(at, at + SELECTED_AT_ONCE).filter((page) => !this.#pages.has(page));
-      const answers = await Promise.all(pages.map(async (page) => ({ page, ...(await this.#ask(page)) })));
-      const isTaken = ({ page, items, total }: (typeof answers)[number]) => this.#take(page, items, total);
-      if (generation !== this.#generation || !answers.every(isTaken))
-        throw new Error("Pictures came or went meanwhile");
+      const pages = this.#missingOf(missing.slice(at, at + SELECTED_AT_ONCE));
+      const answers = await Promise.all(pages.map((page) => this.#ask(page)));
+      const hasChanged = answers.some(({ total }) => total !== this.#listed);
+      if (hasChanged) void this.refresh();
+      // A row may hold another picture now than the one that was meant.
+      if (hasChanged || generation !== this.#generation) throw new Error("Pictures came or went meanwhile");
+      for (const answer of answers) this.#keep(answer);
     }
     if (missing.length) this.#tell({});
-    const { source } = this.#state;
-    return places.flatMap((place) => source.item(place) ?? []);
-  };
+    return rows.flatMap((row) => itemAt(this.#pages, row) ?? []);
+  }
+
+  /** Who wants all of them can't get a wrong one, whatever comes or goes meanwhile. */
+  async #loadAll(total: number): Promise<MediaItem[]> {
+    const generation = this.#generation;
+    const found = [...this.#pages.values()].map(({ items }) => items);
+    const missing = this.#missingOf(pagesOf(0, total));
+    for (let at = 0; at < missing.length; at += SELECTED_AT_ONCE) {
+      const answers = await Promise.all(missing.slice(at, at + SELECTED_AT_ONCE).map((page) => this.#ask(page)));
+      found.push(...answers.map(({ items }) => items));
+      if (generation === this.#generation) for (const answer of answers) this.#keep(answer);
+    }
+    if (missing.length && generation === this.#generation) this.#tell({});
+    return unique(found.flat());
+  }
+
+  readonly #missingOf = (pages: readonly number[]) => [...new Set(pages)].filter((page) => !this.#pages.has(page));
 }
+
+const itemAt = (pages: ReadonlyMap<number, Page>, row: number) => pages.get(Math.floor(row / PAGE))?.items[row % PAGE];
+const unique = (items: readonly MediaItem[]) => [...new Map(items.map((item) => [item.path, item])).values()];
+
+/** What a page lacks is missing at its end. */
+const gapsOf = (pages: ReadonlyMap<number, Page>, total: number): Gap[] =>
+  [...pages]
+    .map(([page, { items }]) => ({
+      row: page * PAGE + items.length,
+      count: Math.min(PAGE, total - page * PAGE) - items.length,
+    }))
+    .filter(({ count }) => count > 0)
+    .toSorted((a, b) => a.row - b.row);
 
 const withRuns = (items: MediaItem[]): Page => ({ items, runs: runsOf(items.map((item) => dayAt(captureTime(item)))) });
-
-function placesOf(pages: ReadonlyMap<number, Page>): Map<string, number> {
-  const entries = [...pages].flatMap(([page, { items }]) =>
-    items.map(({ path }, at) => [path, page * PAGE + at] as const),
-  );
-  return new Map(entries);
-}
 
 function pagesOf(first: number, end: number): number[] {
   const from = Math.floor(first / PAGE);
@@ -296,5 +389,6 @@ export function listSource(items: readonly MediaItem[]): MediaSource {
     placeOf: (path) => places.get(path) ?? -1,
     show: () => {},
     load: async (wanted) => wanted.flatMap((place) => items[place] ?? []),
+    without: (paths) => listSource(items.filter(({ path }) => !paths.has(path))),
   };
 }

@@ -110,3 +110,16 @@ export async function findFace(client: Lists, type: FaceType, id: number): Promi
   const lists = await Promise.all([false, true].map((hidden) => listFaces(client, type, hidden)));
   return lists.flat().find((one) => one.id === id);
 }
+
+/** Somebody else who has the name that this one gets. */
+export async function findNamesake(
+  client: Lists,
+  type: FaceType,
+  { id, name: before }: FaceCluster,
+  name: string,
+): Promise<FaceCluster | undefined> {
+  const plain = (text: string) => text.trim().toLocaleLowerCase();
+  if (!plain(name) || plain(name) === plain(before)) return undefined;
+  const others = await listFaces(client, type, false).catch(() => []);
+  return others.find((one) => one.id !== id && plain(one.name) === plain(name));
+}

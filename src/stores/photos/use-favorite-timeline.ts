@@ -15,18 +15,19 @@ export function useFavoriteTimeline(client: LocalServerClient) {
   useEffect(() => void load(client), [load, client]);
   const isOwn = deviceSn === client.deviceSn;
   const missing = isOwn ? items.filter(({ path }) => !dated.has(path)).slice(0, PAGE) : [];
-  const wanted = missing.map(({ path }) => path).join("\n");
+  const wanted = JSON.stringify(missing);
   useEffect(() => {
-    if (!wanted) return;
+    const asked = JSON.parse(wanted) as typeof missing;
+    if (!asked.length) return;
     let isWanted = true;
-    const paths = wanted.split("\n");
+    const paths = asked.map(({ path }) => path);
     const read = async () => {
       const answer = await client
         .getMediaTimeline({ types: [1, 2], paths, size: paths.length, order: "desc" })
         .catch(() => ({ items: [] }));
       if (!isWanted) return;
       const found = new Map(answer.items.flatMap((row) => mediaItem(row) ?? []).map((item) => [item.path, item]));
-      const records = favoriteItemsToMediaItems(paths.map((path) => ({ path, type: "image" })));
+      const records = favoriteItemsToMediaItems(asked);
       setDated(
         (old) => new Map([...old, ...records.map((item) => [item.path, found.get(item.path) ?? item] as const)]),
       );
@@ -40,5 +41,10 @@ export function useFavoriteTimeline(client: LocalServerClient) {
     () => listSource((isOwn ? items : []).flatMap(({ path }) => dated.get(path) ?? []).toSorted(compareMediaItemDesc)),
     [isOwn, items, dated],
   );
-  return { source, isRead: isOwn && phase !== "loading" && missing.length === 0, refresh: () => void load(client) };
+  return {
+    source,
+    isRead: isOwn && phase === "idle" && missing.length === 0,
+    hasFailed: isOwn && phase === "failed",
+    refresh: () => void load(client),
+  };
 }

@@ -1,7 +1,7 @@
 import type { MemoryActivity, MemoryRecord } from "#shared/bridge/memory-calls.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
-export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string };
+export type Page<Item> = { items: Item[]; nextCursor: number | null; version: string; total?: number };
 type Query = Record<string, unknown>;
 type Read<Item> = (query: Query) => Promise<Page<Item>>;
 export type Place = { cursor: number; version: string } | undefined;
@@ -61,6 +61,8 @@ function fallbackDays(): string[] {
 /** The local calendar day, as "2024-05-01". */
 export const dayText = (day: Date): string =>
   [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
+
+export const todayText = (): string => dayText(new Date());
 
 type Group = { id: number; lastId: number; sourceCount: number };
 const ATTEMPTS = 3;

@@ -67,6 +67,8 @@ async function credentialOf(
 }
 
 let isAsking = false;
+/** With what the last try came. Each refused one brings the device nearer to locking this computer out. */
+let tried: { client: LocalServerClient; token: string | null | undefined } | undefined;
 
 /** Copies the days to the connected device now. */
 export async function syncNow(isAutomatic = false): Promise<void> {
@@ -90,6 +92,7 @@ export async function syncNow(isAutomatic = false): Promise<void> {
   } catch {
     // The host tells what it knows by itself.
   } finally {
+    tried = { client: result.client, token: result.client.getAuthToken() };
     isAsking = false;
   }
 }
@@ -139,7 +142,9 @@ async function reconcile(): Promise<void> {
   if (isAsking || snapshot.syncing) return;
   ready = scope;
   readyConnection = result;
-  if (isOther || snapshot.backupCredentialsRequired) await syncNow(true);
+  const last = tried;
+  const isRefused = last !== undefined && last.client === result?.client && last.token === last.client.getAuthToken();
+  if (isOther || (snapshot.backupCredentialsRequired && !isRefused)) await syncNow(true);
 }
 
 /** Keeps the host told of the connected device, for as long as the page lives. */

@@ -57,10 +57,14 @@ export async function refreshTasks(client: LocalServerClient): Promise<void> {
   if (turn === asked) session.commit(() => useTaskStore.setState({ ...answer, loading: false }));
 }
 
-/** Takes a task as the device holds it after a change; a new one comes to the others. */
-export function putTask(job: OrvellJob): void {
+/**
+ * Takes a task as the device has just told it; a new one comes to the others. Whoever shows a task shows this one, also
+ * where the list was never asked for.
+ */
+export function putTask(deviceSn: string, job: OrvellJob): void {
   changes += 1;
   const key = orvellJobScopedKey(job);
+  if (!snMatches(useTaskStore.getState().deviceSn, deviceSn)) useTaskStore.setState({ ...nothing, deviceSn }, true);
   useTaskStore.setState(({ jobs }) => {
     const at = jobs.findIndex((known) => orvellJobScopedKey(known) === key);
     if (at < 0) return { jobs: [...jobs, job] };

@@ -28,6 +28,9 @@ const GENERIC_TYPES = new Set(["", "application/octet-stream", "binary/octet-str
 const IMAGE_NAME = /\.(png|jpe?g|gif|webp|avif|bmp|hei[cf])$/i;
 const HEIC_NAME = /\.hei[cf]$/i;
 
+/** Whether a file of this name can be read here. */
+export const isPictureName = (name: string): boolean => IMAGE_NAME.test(name);
+
 const nameOf = (source: PictureSource): string => {
   if (typeof source === "string") return URL.parse(source)?.pathname ?? "";
   return source instanceof File ? source.name : "";

@@ -52,8 +52,8 @@ export function mergedRuns(
       add(runs, day, Math.min(count, rest));
       rest -= Math.min(count, rest);
     }
-    pass(length - rest, false);
-    pass(rest, true);
+    // What a known page lacks isn't there.
+    pass(length, false);
     place = start + length;
   }
   pass(total - place, true);

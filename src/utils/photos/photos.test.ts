@@ -45,10 +45,10 @@ test("the days of pictures that are known count more than those of the device, a
     { day: 20240701, count: 2 },
     { day: 0, count: 2 },
   ]);
-  // A count that is greater than what there is, and pages that hold less than they should.
+  // A count that is greater than what there is, and a page that holds less than it should: its second row isn't there.
   expect(mergedRuns([{ day: 20240702, count: 9 }], 5, new Map([[1, runsOf([20240701])]]), 2)).toEqual([
     { day: 20240702, count: 2 },
-    { day: 20240701, count: 3 },
+    { day: 20240701, count: 2 },
   ]);
 });
 

@@ -76,7 +76,16 @@ export const isAppOwnedJob = ({ managed_by }: OrvellJob): boolean => managed_by 
 
 export const isJobActive = ({ enabled, state }: OrvellJob): boolean => enabled && state === "scheduled";
 
-const isUsedUp = ({ repeat }: OrvellJob) => repeat != null && repeat.times !== null && repeat.completed >= repeat.times;
+/** Whether it runs by itself, whatever came of its last run. */
+const isJobOn = ({ enabled, state = "" }: OrvellJob): boolean =>
+  enabled && !["staged", "paused", "completed"].includes(state);
+
+/** What its switch does, and is called. */
+export const switchOf = (job: OrvellJob): "enable" | "pause" | "resume" =>
+  job.state === "staged" ? "enable" : isJobOn(job) ? "pause" : "resume";
+
+export const isUsedUp = ({ repeat }: Pick<OrvellJob, "repeat">): boolean =>
+  repeat != null && repeat.times !== null && repeat.completed >= repeat.times;
 
 export type TaskStatus = "scheduled" | "paused" | "staged" | "done" | "error";
 

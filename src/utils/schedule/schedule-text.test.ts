@@ -80,10 +80,12 @@ test.each([
 });
 
 test("what happens once says whose clock it means, where the device has another one", () => {
-  const once = () => formatScheduleString("once at 2026-05-26T10:30:00Z");
+  const once = (displayTimezone?: string) => formatScheduleString("once at 2026-05-26T10:30:00Z", { displayTimezone });
   expect(once()).not.toContain("UTC");
   learnDeviceTimezone("Pacific/Auckland");
   expect(once()).toMatch(/^Once, May 26, 2026 .*\(UTC[+-]\d+(:\d+)?\)$/);
+  // Where tasks are read by the device's clocks, this one is, too.
+  expect(once("Pacific/Auckland")).toMatch(/^Once, May 26, 2026 .*22:30 \(UTC\+12\)$/);
 });
 
 test.for([

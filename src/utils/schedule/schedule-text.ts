@@ -44,15 +44,23 @@ export function formatIntervalMinutes(minutes: number): string {
   return t("schedule:frequency.minutes", { number: minutes });
 }
 
-/** "3 December 2026, 10:00" on this computer's clock; it says so where the device has another one. */
-export function formatLocalDateTimeShort(instant: string): string {
+/**
+ * "3 December 2026, 10:00" on the clocks of the zone in which tasks are read, or on this computer's. It says whose time
+ * it is where computer and device have different ones.
+ */
+export function formatLocalDateTimeShort(instant: string, timeZone = computerTimezone()): string {
   const time = Date.parse(instant);
   if (Number.isNaN(time)) return instant;
-  const text = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "long", timeStyle: "short", hourCycle: "h23" }).format(
-    time,
+  const [own, here, there] = [timeZone, computerTimezone(), deviceTimezone()].map((zone) =>
+    tzOffsetMinutesAt(zone, time),
   );
-  const [here, there] = [computerTimezone(), deviceTimezone()].map((zone) => tzOffsetMinutesAt(zone, time));
-  return here === there || typeof here !== "number" ? text : `${text} (${formatUtcOffset(here)})`;
+  const text = new Intl.DateTimeFormat(uiLocale(), {
+    dateStyle: "long",
+    timeStyle: "short",
+    hourCycle: "h23",
+    ...(typeof own === "number" && { timeZone }),
+  }).format(time);
+  return (here === there && own === here) || typeof own !== "number" ? text : `${text} (${formatUtcOffset(own)})`;
 }
 
 /** The days of a rule, together with the words for its time. */
@@ -117,7 +125,9 @@ export function formatScheduleHuman(schedule: CronSchedule | null | undefined, o
   if (kind === "interval" && minutes !== undefined && minutes > 0) return formatIntervalMinutes(minutes);
   if (kind === "once") {
     const at = run_at ?? instant;
-    return at && !Number.isNaN(Date.parse(at)) ? t("schedule:rule.onceAt", { at: formatLocalDateTimeShort(at) }) : null;
+    return at && !Number.isNaN(Date.parse(at))
+      ? t("schedule:rule.onceAt", { at: formatLocalDateTimeShort(at, displayTimezone) })
+      : null;
   }
   if (kind !== "cron" || !expr) return null;
   if (timezone && displayTimezone) {

@@ -79,8 +79,9 @@ test.each<[string, OrvellJob, Partial<TaskDraft>, object]>([
     "the time of one that has ended",
     ended,
     { time: "10:00" },
-    { schedule: "0 10 * * *", repeat: { times: null, completed: 3 } },
+    { schedule: "0 10 * * *", repeat: { times: 6, completed: 3 } },
   ],
+  ["the end of one that has ended", ended, { isEndless: true }, { repeat: { times: null, completed: 3 } }],
   [
     "once into daily",
     done,

@@ -8,7 +8,7 @@ import {
   parseClock,
   parseCronDayList,
 } from "./cron-fields.ts";
-import type { OrvellJob, RepeatBudget } from "./job.ts";
+import { isUsedUp, type OrvellJob, type RepeatBudget } from "./job.ts";
 import {
   dateText,
   describeExpiryOccurrences,
@@ -26,6 +26,8 @@ export type TaskDraft = Pattern & {
   onceDate: string;
   hasExpiryDate: boolean;
   expiryDate: string;
+  /** Chosen for a task whose number of runs no date tells. Otherwise it keeps that number. */
+  isEndless?: boolean | undefined;
 };
 
 export type TaskPatch = {
@@ -112,7 +114,9 @@ export function draftScheduleEqual(one: TaskDraft, other: TaskDraft): boolean {
 }
 
 const draftRepeatEqual = (one: TaskDraft, other: TaskDraft) =>
-  one.hasExpiryDate === other.hasExpiryDate && (!one.hasExpiryDate || one.expiryDate === other.expiryDate);
+  (one.isEndless ?? false) === (other.isEndless ?? false) &&
+  one.hasExpiryDate === other.hasExpiryDate &&
+  (!one.hasExpiryDate || one.expiryDate === other.expiryDate);
 
 /** The text from which the device plans: a cron rule, or the instant of what happens once. */
 export function buildSchedule(draft: TaskDraft): string {
@@ -134,7 +138,11 @@ export function buildSchedule(draft: TaskDraft): string {
 export function buildRepeatTimes(draft: TaskDraft, job: OrvellJob, now: Date): number | null {
   const completed = job.repeat?.completed ?? 0;
   if (draft.scheduleKind === "once") return completed + 1;
-  if (!draft.hasExpiryDate) return null;
+  if (!draft.hasExpiryDate) {
+    // What has made all its runs makes as many again, unless more was asked for.
+    const isKept = !draft.isEndless && job.schedule?.kind !== "once" && isUsedUp(job);
+    return isKept ? completed + (job.repeat?.times ?? 0) : null;
+  }
   const clock = parseClock(draft.time);
   const runs = clock && describeExpiryOccurrences(draft, clock, draft.expiryDate, now, jobTimezone(job));
   if (runs?.kind !== "ok") throw invalid();
@@ -149,10 +157,10 @@ export function taskDraftToUpdate(draft: TaskDraft, baseline: TaskDraft, job: Or
   const isMoved = !draftScheduleEqual(draft, baseline);
   const isOnce = draft.scheduleKind === "once";
   if (isMoved && isOnce && Date.parse(schedule) <= now.getTime()) throw new Error(SCHEDULE_IN_PAST);
-  const { times = null, completed = 0 } = job.repeat ?? {};
+  const { completed = 0 } = job.repeat ?? {};
   const wasOnce = baseline.scheduleKind === "once";
   // What happened once has used up its one run, and would never run by its new schedule.
-  const needsBudget = isMoved && (isOnce || wasOnce || draft.hasExpiryDate || (times !== null && completed >= times));
+  const needsBudget = isMoved && (isOnce || wasOnce || draft.hasExpiryDate || isUsedUp(job));
   return {
     ...(name !== baseline.name.trim() && { name }),
     ...(prompt !== baseline.prompt.trim() && { prompt }),

@@ -7,22 +7,29 @@ import { VideoPreview } from "./player-previews.tsx";
 
 afterEach(cleanup);
 
-test("a film that the browser can't play comes as the device's stream, and is offered as a download when that fails, too", async () => {
-  const before = globalThis.MediaError;
-  globalThis.MediaError = { MEDIA_ERR_NETWORK: 2 } as typeof MediaError;
-  onTestFinished(() => void (globalThis.MediaError = before));
-  const { client, files } = await clientForTest();
-  await writeFile(join(files, "a.mov"), "film");
-  const { container } = render(<VideoPreview client={client} path="/a.mov" filename="a.mov" uniKey="u1" />);
-  const player = () => container.querySelector("video");
-  const fail = () => {
-    const film = player()!;
-    Object.defineProperty(film, "error", { value: { code: 4 }, configurable: true });
-    fireEvent.error(film);
-  };
-  await waitFor(() => expect(player()?.src).toContain("/file/view?"));
-  fail();
-  await waitFor(() => expect(player()?.src).toContain("/file/play/hls?uni_key=u1"));
-  fail();
-  await screen.findByText("This kind of file can’t be shown here");
-});
+test.each([
+  ["known to its list", "u1"],
+  ["known to the device only", undefined],
+])(
+  "a film that the browser can't play comes as the device's stream, %s; else it is offered as a download",
+  async (_, uniKey) => {
+    const before = globalThis.MediaError;
+    globalThis.MediaError = { MEDIA_ERR_NETWORK: 2 } as typeof MediaError;
+    onTestFinished(() => void (globalThis.MediaError = before));
+    const { client, files } = await clientForTest();
+    await writeFile(join(files, "a.mov"), "film");
+    const { container } = render(<VideoPreview client={client} path="/a.mov" filename="a.mov" uniKey={uniKey} />);
+    const player = () => container.querySelector("video");
+    const fail = () => {
+      const film = player()!;
+      Object.defineProperty(film, "error", { value: { code: 4 }, configurable: true });
+      fireEvent.error(film);
+    };
+    await waitFor(() => expect(player()?.src).toContain("/file/view?"));
+    fail();
+    await waitFor(() => expect(player()?.src).toMatch(/\/file\/play\/hls\?uni_key=\w/));
+    if (uniKey) expect(player()?.src).toContain(`uni_key=${uniKey}`);
+    fail();
+    await screen.findByText("This kind of file can’t be shown here");
+  },
+);

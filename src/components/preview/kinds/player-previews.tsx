@@ -33,20 +33,27 @@ function useKnownDuration() {
 function usePlayable(inputs: KindInputs, hasStream = false) {
   const { client, path, uniKey } = inputs;
   /** Films of phones are often in a form that browsers can't play. The device makes another one of them. */
-  const [isStreamed, setStreamed] = useState(false);
+  const [stream, setStream] = useState<{ path: string; key: string }>();
+  const streamKey = stream?.path === path ? stream.key : undefined;
   const [failure, setFailure] = useState<"unknown" | "away">();
   const [start, setStart] = useState(0);
+  /** Not every list tells by which name the device streams a film. */
+  const findStream = async () => {
+    const key = uniKey || (await client.getFileDetail(path).catch(() => undefined))?.uni_key;
+    if (key) setStream({ path, key });
+    else setFailure("unknown");
+  };
   const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
     // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
     const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
-    if (!isAway && hasStream && uniKey && !isStreamed) return setStreamed(true);
+    if (!isAway && hasStream && !streamKey) return void findStream();
     if (isAway) setStart(currentTime || start);
     return setFailure(isAway ? "away" : "unknown");
   });
   const tryAgain = () => setFailure(undefined);
-  const stream = isStreamed && uniKey ? servedAddress(client.getPlayHlsUrl(uniKey, path), mediaKey()) : undefined;
+  const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {
-    file: { src: stream ?? (src && start ? `${src}#t=${start}` : src), onError },
+    file: { src: streamed ?? (src && start ? `${src}#t=${start}` : src), onError },
     instead:
       failure === "unknown" ? (
         <UnsupportedPreview {...inputs} />

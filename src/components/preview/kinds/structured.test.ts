@@ -44,6 +44,31 @@ test("a session's log is read window by window, and one bad line makes it a text
     expect(parseSessionPreview(name, text)).toBeUndefined();
 });
 
+test("a log whose every turn names its session is one, too", () => {
+  const turn = (type: string, content: unknown, more = {}) =>
+    JSON.stringify({ type, sessionId: "s2", cwd: "/work", message: { role: type, content }, ...more });
+  const turns = [
+    JSON.stringify({ type: "summary", summary: "A greeting" }),
+    turn("user", "Hello"),
+    turn("user", "<caveat>", { isMeta: true }),
+    turn("assistant", [
+      { type: "tool_use", name: "look" },
+      { type: "text", text: "Hi" },
+    ]),
+    turn("user", [{ type: "tool_result", content: "found" }]),
+  ];
+  expect(parseSessionPreview("a.jsonl", turns.join("\n"))).toMatchObject({
+    metadata: [
+      ["id", "s2"],
+      ["cwd", "/work"],
+    ],
+    messages: [
+      { role: "user", text: "Hello" },
+      { role: "assistant", text: "Hi" },
+    ],
+  });
+});
+
 const FOLDER = "/data/agents/main/output/door";
 const REPORT = `${FOLDER}/camera-${"0a".repeat(16)}-events.json`;
 const second = (at: number) => `2026-05-01T10:00:${String(at).padStart(2, "0")}Z`;

@@ -22,10 +22,8 @@ test("a reset goes on without the cloud, and keeps the user's choices and unfini
   });
   const [cleared, removed] = (["clear", "removeItem"] as const).map((name) => vi.spyOn(Storage.prototype, name));
   await resetApplication();
-  expect([await atReload, warned.mock.calls.length]).toEqual([
-    { ...kept, [STORAGE_KEYS.storageEdition]: expect.any(String) },
-    1,
-  ]);
+  const left = Object.entries(await atReload).filter(([key]) => key !== STORAGE_KEYS.storageEdition);
+  expect([Object.fromEntries(left), warned.mock.calls.length]).toEqual([kept, 1]);
   // Other windows look at any moment.
   expect([cleared?.mock.calls.length, removed?.mock.calls.flat().includes(STORAGE_KEYS.theme)]).toEqual([0, false]);
 });

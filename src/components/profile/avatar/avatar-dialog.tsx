@@ -1,10 +1,11 @@
-import { HardDrive, Monitor } from "lucide-react";
+import { HardDrive, Monitor, Search } from "lucide-react";
 import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from "react";
 import { openChatFilePicker } from "#src/components/workspace/chat/composer/file-picker.ts";
 import { FileTooLargeError, readWholeFile } from "#src/components/preview/kinds/whole-file/read-whole-file.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { PhotoPicker } from "#src/components/workspace/photos/index.ts";
 import { FilePicker } from "#src/components/workspace/picker/file-picker.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -12,6 +13,7 @@ import { type Framing, MAX_AVATAR_PIXELS, normalizeAvatar, squareOf, wholePictur
 import {
   AvatarNormalizationError,
   type AvatarProblem,
+  isPictureName,
   loadAvatarCropBlob,
   MAX_AVATAR_INPUT_BYTES,
   type PictureSource,
@@ -29,6 +31,8 @@ type AvatarDialogProps = {
   onClose: () => void;
 };
 
+const COPY_PIXELS = 1440;
+
 type Picture = { address: string; image: HTMLImageElement; framing: Framing };
 
 /** A picture for a person or an agent: from this computer, from the device, or dropped and pasted here. */
@@ -42,7 +46,7 @@ export function AvatarDialog(props: AvatarDialogProps) {
 function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogProps) {
   const { t } = useTranslation("profile");
   const client = useLocalServerClient();
-  const [isAtDevice, setAtDevice] = useState(false);
+  const [atDevice, setAtDevice] = useState<"photos" | "names">();
   const [picture, setPicture] = useState<Picture>();
   const [busy, setBusy] = useState<"loading" | "saving">();
   const [problem, setProblem] = useState("");
@@ -55,7 +59,7 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
   const take = async (find: (signal: AbortSignal) => Promise<PictureSource>) => {
     loading.current?.abort();
     const { signal } = (loading.current = new AbortController());
-    setAtDevice(false);
+    setAtDevice(undefined);
     setBusy("loading");
     setProblem("");
     try {
@@ -72,11 +76,19 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
     const given = data.files[0] ?? data.getData("text/uri-list").split(/\r?\n/)[0];
     if (given) void take(async () => given);
   };
-  const takeFromDevice = (path: string | undefined) => {
-    if (!client || !path) return setAtDevice(false);
+  const takeFromDevice = (path: string) => {
+    if (!client) return;
     void take(async (signal) => {
-      const bytes = await readWholeFile(client, path, { most: MAX_AVATAR_INPUT_BYTES, signal });
-      return new File([bytes], pathName(path));
+      const name = pathName(path);
+      // Of what is too large here, or of a kind that browsers don't draw, the device has a copy.
+      const copy = () => client.getPictureCopy(path, COPY_PIXELS, signal);
+      if (!isPictureName(name)) return copy();
+      try {
+        return new File([await readWholeFile(client, path, { most: MAX_AVATAR_INPUT_BYTES, signal })], name);
+      } catch (error) {
+        if (error instanceof FileTooLargeError) return copy();
+        throw error;
+      }
     });
   };
   const save = async () => {
@@ -95,7 +107,7 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
     setBusy(undefined);
   };
 
-  if (isAtDevice && client) {
+  if (atDevice === "names" && client) {
     return (
       <Modal open={open} onClose={onClose} appearance="legacy" closable={false} width="max-w-160" ariaLabel={title}>
         <div className="h-[min(640px,80vh)]">
@@ -105,11 +117,28 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
             title={t("avatar.fromDevice")}
             kind="image"
             single
-            onAdd={([path]) => takeFromDevice(path)}
-            onClose={() => setAtDevice(false)}
+            onAdd={([path]) => path && takeFromDevice(path)}
+            onClose={() => setAtDevice(undefined)}
           />
         </div>
       </Modal>
+    );
+  }
+  if (atDevice && client && open) {
+    return (
+      <PhotoPicker
+        client={client}
+        title={t("avatar.fromDevice")}
+        footer={
+          // Those that agents have made aren't in the library.
+          <Button variant="ghost" onClick={() => setAtDevice("names")}>
+            <Search />
+            {t("avatar.byName")}
+          </Button>
+        }
+        onPick={({ path }) => takeFromDevice(path)}
+        onClose={() => setAtDevice(undefined)}
+      />
     );
   }
   return (
@@ -164,7 +193,7 @@ function Chooser({ open, title, round = false, onSave, onClose }: AvatarDialogPr
               {t("avatar.fromComputer")}
             </Button>
             {client && (
-              <Button variant="outline" size="lg" onClick={() => setAtDevice(true)}>
+              <Button variant="outline" size="lg" onClick={() => setAtDevice("photos")}>
                 <HardDrive />
                 {t("avatar.fromDevice")}
               </Button>

@@ -7,7 +7,7 @@ import {
   selectRecentRailTasks,
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
-import { taskLine } from "./task-texts.ts";
+import { taskLine, taskTitle } from "./task-texts.ts";
 import { TaskCenterModal } from "./task-center-modal.tsx";
 
 /** Opens the task center. A dot says that something has ended, or waits for the user, since the last look. */
@@ -48,13 +48,13 @@ export function RailTransfers() {
           onClick={() => open({ tab: task.type, taskId: task.id })}
         >
           <span dir="auto" className="block truncate text-footnote font-medium">
-            {task.title}
+            {taskTitle(task, t)}
           </span>
           <span className="block truncate text-caption text-secondary tabular-nums">{taskLine(task, t)}</span>
           {task.status === "running" && (
             <Progress
               value={task.progress / 100}
-              ariaLabel={t("progress", { name: task.title })}
+              ariaLabel={t("progress", { name: taskTitle(task, t) })}
               className="mt-1 h-1 w-full"
             />
           )}

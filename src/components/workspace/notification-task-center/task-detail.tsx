@@ -15,7 +15,7 @@ import { makeNasPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
 import { actionsFor } from "./task-row.tsx";
-import { isFailure, taskLine } from "./task-texts.ts";
+import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 
@@ -30,7 +30,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
   const reveal = desktop()?.files?.showItemInFolder;
   const place = task.localPath;
   return (
-    <section aria-label={task.title} className="flex min-h-0 min-w-0 flex-1 flex-col">
+    <section aria-label={taskTitle(task, t)} className="flex min-h-0 min-w-0 flex-1 flex-col">
       <div className="shrink-0 px-6 pt-5">
         {onBack && (
           <Button variant="ghost" size="sm" className="mb-2 -ml-3" onClick={onBack}>
@@ -39,7 +39,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
           </Button>
         )}
         <h3 dir="auto" className="text-title font-semibold wrap-anywhere">
-          {task.title}
+          {taskTitle(task, t)}
         </h3>
         <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
           {taskLine(task, t, now)}

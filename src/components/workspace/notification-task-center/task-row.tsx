@@ -6,7 +6,7 @@ import { Progress } from "#src/components/ui/progress.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
 import { canPauseTask, type CenterTask, hasEnded } from "#src/stores/task-center/index.ts";
 import { startOfDay } from "#src/utils/start-of-day.ts";
-import { isFailure, taskLine } from "./task-texts.ts";
+import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { TaskThumb } from "./task-thumb.tsx";
 import { runTaskAction, type TaskAction } from "./use-task-actions.ts";
 
@@ -26,7 +26,8 @@ function timeText(time: number, today: number): string {
 export function actionsFor(task: CenterTask): TaskAction[] {
   if (task.albumAttaching) return [];
   if (hasEnded(task)) return isFailure(task) ? ["retry", "remove"] : ["remove"];
-  return [canPauseTask(task) ? "pause" : "resume", "cancel"];
+  if (canPauseTask(task)) return ["pause", "cancel"];
+  return task.status === "paused" ? ["resume", "cancel"] : ["cancel"];
 }
 
 const icons = { pause: Pause, resume: Play, retry: RotateCw, cancel: X, remove: X } as const;
@@ -56,7 +57,7 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
         <TaskThumb task={task} />
         <span className="min-w-0 flex-1">
           <span dir="auto" className="block truncate text-small font-medium">
-            {task.title}
+            {taskTitle(task, t)}
           </span>
           <span
             className={cn("block truncate text-footnote text-secondary tabular-nums", isFailure(task) && "text-error")}
@@ -65,7 +66,7 @@ export const TaskRow = memo(function TaskRow({ task, selected, today, now, onSel
           </span>
         </span>
         <span className="flex shrink-0 items-center text-footnote text-secondary tabular-nums group-focus-within/row:invisible group-hover/row:invisible">
-          <End task={task} today={today} label={t("progress", { name: task.title })} />
+          <End task={task} today={today} label={t("progress", { name: taskTitle(task, t) })} />
         </span>
       </button>
       <span className="absolute inset-y-0 right-2 flex items-center gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100">

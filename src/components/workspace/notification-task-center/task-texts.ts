@@ -68,6 +68,14 @@ function movedText({ transferredBytes, totalBytes, speedBytesPerSec }: CenterTas
     : t("movedFast", { ...moved, speed: formatBytes(Math.round(speedBytesPerSec)) });
 }
 
+/** Several things that were chosen one by one; a folder is one thing. */
+export const isOfSeveral = ({ type, title, children, childrenTotal }: CenterTask): boolean =>
+  type !== "task" && childrenTotal > 1 && children[0]?.path === title;
+
+/** Names the first of several, and how many more there are. */
+export const taskTitle = (task: CenterTask, t: T): string =>
+  isOfSeveral(task) ? `${task.title}, ${t("more", { count: task.childrenTotal - 1 })}` : task.title;
+
 const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 
 /** The line below a task's name. */

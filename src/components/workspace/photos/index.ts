@@ -21,4 +21,5 @@ export const MediaPreviewOverlay = laterComponent(
 export const MetadataSection = laterComponent(
   async () => (await import("./media-preview/info/metadata-section.tsx")).MetadataSection,
 );
+export const PhotoPicker = laterComponent(async () => (await import("./photo-picker.tsx")).PhotoPicker);
 export const PhotoAlbumPanel = laterComponent(async () => (await import("./photo-album-panel.tsx")).PhotoAlbumPanel);

@@ -8,6 +8,7 @@ import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { useStandingLocalServerClient } from "#src/stores/connection/index.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { PhotoLibrary } from "./photo-library.tsx";
+import type { ScreenHistory } from "./use-screens.ts";
 
 export type PhotoViewMode = "all" | "month" | "year";
 
@@ -23,6 +24,7 @@ export type PhotoAlbumPanelProps = {
   /** Somebody to open at the start, and what is known of them before the device has answered. */
   initialFaceClusterId?: number | undefined;
   initialFaceCluster?: FaceCluster | undefined;
+  screenHistory?: ScreenHistory;
   /** Shows the meetings in which somebody's voice was heard. */
   onOpenVoicePerson?: ((id: number) => void) | undefined;
   /** In a window that is connected to nothing, the device whose pictures it shows. */

@@ -14,6 +14,8 @@ import { withinTime } from "#shared/within-time.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
 
 const REQUEST_MS = 10_000;
+/** As many as a message takes. */
+export const MOST_TARGETS = 16;
 
 /** Never an address and never a way out of a folder. The pattern leaves out control characters and the backslash. */
 const path = mapped(matching(/^[ -[\]-\u{10ffff}]+$/u), (path) =>
@@ -32,7 +34,7 @@ const contextRequest = record({
   principal: matching(/./su, 2048),
   sessionEpoch: matching(/^\d+$/u, 64),
   target: media,
-  targets: mapped(wholeList(media, 16), (targets) => (targets.length > 0 ? targets : undefined)),
+  targets: mapped(wholeList(media, MOST_TARGETS), (targets) => (targets.length > 0 ? targets : undefined)),
   /** Some were left out already. */
   truncated: flag,
 });

@@ -1,4 +1,4 @@
-import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
+import { BookImage, BookX, Download, Heart, ImageUp, MessageSquarePlus, SquareCheck, Trash2 } from "lucide-react";
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
@@ -12,6 +12,7 @@ import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
+import { askWorkspace } from "./ask-workspace.ts";
 import { downloadMediaItems } from "./media-downloads.ts";
 import {
   postMediaPreviewEvent,
@@ -23,15 +24,16 @@ import { FloatingSelectionBar, SelectionBarAction } from "./selection/floating-s
 import { useTimelineSelection } from "./selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
 import { useFavoriteMarks } from "./use-favorite-marks.ts";
+import { useWithoutGone } from "./use-without-gone.ts";
 
 export type PhotoGridProps = Omit<
   ComponentProps<typeof MediaTimelineGrid>,
   "selected" | "onSelect" | "isFavorite" | "onToggleFavorite" | "onOpen" | "bottomRoom"
 > & {
-  /** These pictures have gone. */
+  /** These pictures have gone, or some of which nobody knows which. */
   onChanged: (paths: readonly string[]) => void;
-  /** In an album. They stay in the library. */
-  onRemoveFromAlbum?: (items: readonly MediaItem[]) => Promise<unknown>;
+  /** In an album. They stay in the library. False when it didn't work, which the user has heard then. */
+  onRemoveFromAlbum?: (items: readonly MediaItem[]) => Promise<boolean>;
   onSetCover?: (item: MediaItem) => Promise<unknown>;
   /** What only this list offers, for one picture and for all that are selected. */
   actions?: readonly PhotoAction[];
@@ -53,8 +55,9 @@ const BAR_ROOM = 72;
 
 /** A grid of pictures with everything that can be done to them. */
 export function PhotoGrid(props: PhotoGridProps) {
-  const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, actions = [], ...grid } = props;
+  const { client, source: listed, moved, onChanged, onRemoveFromAlbum, onSetCover, actions = [], ...grid } = props;
   const { t } = useTranslation("content");
+  const { source, hide } = useWithoutGone(listed);
   const { selected, setSelected, load: chosenItems } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<number>();
@@ -89,26 +92,43 @@ export function PhotoGrid(props: PhotoGridProps) {
     else if (completed > 0 && completed < count && !canceled)
       notify.warning(t("photoAlbum.download.partly", { completed, ...counted(count) }));
   };
-  /** Pictures were deleted here; other windows may show them. */
+  const toChat = async (items: readonly MediaItem[]) => {
+    if ((await askWorkspace(client, "chat", items)) === false) notify.error(t("photoAlbum.errors.operationFailed"));
+  };
   const onGone = (paths: readonly string[]) => {
-    for (const path of paths) postMediaPreviewEvent({ type: "deleted", deviceSn: client.deviceSn, path });
+    hide(paths);
     onChanged(paths);
   };
+  /** Pictures were deleted here; other windows may show them. */
+  const onDeleted = (paths: readonly string[]) => {
+    for (const path of paths) postMediaPreviewEvent({ type: "deleted", deviceSn: client.deviceSn, path });
+    onGone(paths);
+  };
+  const removeFromAlbum =
+    onRemoveFromAlbum &&
+    (async (items: readonly MediaItem[]) => {
+      const isDone = await onRemoveFromAlbum(items);
+      if (isDone) hide(items.map(({ path }) => path));
+      return isDone;
+    });
   const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
     runDeleteWithPolicy(client, paths, {
       displayName: items.length === 1 ? items[0]?.filename : undefined,
       onSettled: ({ status }) => {
-        if (status !== "success") return;
-        const gone = new Set(paths);
-        setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
-        onGone(paths);
+        // Who stops it is rid of some. Those would still be counted among the selected ones.
+        if (status !== "error") {
+          const asked = new Set(paths);
+          setSelected((old) => new Set([...old].filter((id) => !asked.has(id))));
+        }
+        if (status === "success") onDeleted(paths);
+        else onChanged([]);
       },
     });
   };
 
   const sourceId = useMediaPreviewWindowSource(client, source);
-  useMediaPreviewWindowSync(client, { onDeleted: (path) => onChanged([path]) });
+  useMediaPreviewWindowSync(client, { onDeleted: (path) => onGone([path]) });
   /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);
@@ -149,17 +169,23 @@ export function PhotoGrid(props: PhotoGridProps) {
           },
         ]
       : []),
-    ...(onRemoveFromAlbum
+    ...(removeFromAlbum
       ? [
           {
             key: "remove",
             label: t("photoAlbum.actions.removeFromAlbum"),
             icon: <BookX />,
-            onClick: () => void onRemoveFromAlbum([item]),
+            onClick: () => void removeFromAlbum([item]),
           },
         ]
       : []),
     ...actions.map(({ key, label, icon, act }) => ({ key, label, icon, onClick: () => act([item]) })),
+    {
+      key: "chat",
+      label: t("photoAlbum.actions.chat"),
+      icon: <MessageSquarePlus />,
+      onClick: () => void toChat([item]),
+    },
     {
       key: "download",
       label: t("photoAlbum.actions.download"),
@@ -183,15 +209,14 @@ export function PhotoGrid(props: PhotoGridProps) {
     act: (items: MediaItem[]) => unknown;
   }[] = [
     { key: "album", label: t("photoAlbum.actions.addToAlbum"), icon: <BookImage />, act: setToAlbum },
-    ...(onRemoveFromAlbum
+    ...(removeFromAlbum
       ? [
           {
             key: "remove",
             label: t("photoAlbum.actions.removeFromAlbum"),
             icon: <BookX />,
             act: async (items: MediaItem[]) => {
-              await onRemoveFromAlbum(items);
-              setSelected(new Set());
+              if (await removeFromAlbum(items)) setSelected(new Set());
             },
           },
         ]
@@ -205,6 +230,7 @@ export function PhotoGrid(props: PhotoGridProps) {
         for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
       },
     },
+    { key: "chat", label: t("photoAlbum.actions.chat"), icon: <MessageSquarePlus />, act: toChat },
     { key: "download", label: t("photoAlbum.actions.download"), icon: <Download />, act: download },
     { key: "delete", label: t("photoAlbum.actions.delete"), icon: <Trash2 />, act: remove },
   ];
@@ -299,7 +325,7 @@ export function PhotoGrid(props: PhotoGridProps) {
           favorites={favorites}
           canDelete
           canOrganize
-          onDeleted={(path) => onGone([path])}
+          onDeleted={(path) => onDeleted([path])}
           onClose={() => setOpened(undefined)}
         />
       )}

@@ -17,12 +17,12 @@ import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
 import type { PhotoScreen } from "./photo-screens.ts";
 import { ScreenPage } from "./screen-page.tsx";
-import { useLinkedPerson } from "./use-linked-person.ts";
 import { firstOf, PhotoTimelineScrubber } from "./timeline/photo-timeline-scrubber.tsx";
 import type { GridHandle } from "./timeline/media-timeline-grid.tsx";
 import { TimelineYearGrid } from "./timeline/timeline-year-grid.tsx";
 import { useContentUpload } from "./upload/use-content-upload.tsx";
 import { usePictureSearch } from "./use-picture-search.ts";
+import { useScreens } from "./use-screens.ts";
 
 const VIEWS = [
   ["all", "photoAlbum.views.all"],
@@ -50,13 +50,18 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const search = usePictureSearch(client, query);
   const years = useMemo(() => buildTimelineYearSummaries(months, []), [months]);
 
-  const [screen, setScreen] = useLinkedPerson(client, inputs);
+  const { screen, show, update } = useScreens(client, inputs);
   const isSearching = search.source !== undefined;
   const leave = () => {
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
   };
 
-  const upload = useContentUpload(client, () => void timeline.refresh());
+  /** What was uploaded is counted among the albums, too. */
+  const [uploads, setUploads] = useState(0);
+  const upload = useContentUpload(client, () => {
+    void timeline.refresh();
+    setUploads((before) => before + 1);
+  });
 
   const find = (text: string) => {
     leave();
@@ -66,19 +71,19 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const open = (next: PhotoScreen | undefined) => {
     if (!screen) leave();
     setQuery("");
-    setScreen(next);
+    show(next);
   };
 
   const page = screen && screen.kind !== "home" && !query && (
     <ScreenPage
       client={client}
       screen={screen}
-      refreshKey={refreshKey}
+      refreshKey={refreshKey + uploads}
       tileSize={getPhotoTileSize(zoom)}
       belowTitleBar={inputs.belowTitleBar}
       onOpen={open}
       onPerson={(id, cluster) =>
-        setScreen((now) => (now?.kind === "person" && now.cluster.id === id ? { ...now, cluster } : now))
+        update((now) => (now?.kind === "person" && now.cluster.id === id ? { ...now, cluster } : now))
       }
       onOpenVoicePerson={inputs.onOpenVoicePerson}
     />
@@ -121,7 +126,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       );
     return null;
   };
-  const home = screen && !isSearching && <AlbumsHome client={client} refreshKey={refreshKey} onOpen={open} />;
+  const home = screen && !isSearching && <AlbumsHome client={client} refreshKey={refreshKey + uploads} onOpen={open} />;
   const instead = home || content();
 
   if (page)
@@ -149,7 +154,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
                   role="tab"
                   active={mode === viewMode && !screen}
                   onClick={() => {
-                    if (screen) setScreen(undefined);
+                    if (screen) show(undefined);
                     else leave();
                     onViewModeChange(mode);
                   }}
@@ -197,7 +202,10 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
             tileSize={getPhotoTileSize(zoom)}
             onHandle={setGrid}
             start={isSearching ? 0 : start}
-            onChanged={() => void timeline.refresh()}
+            onChanged={() => {
+              void timeline.refresh();
+              if (isSearching) search.again();
+            }}
           />
           <PhotoTimelineScrubber runs={(search.source ?? source).runs} grid={grid} />
         </div>

@@ -1,4 +1,4 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useLocation, useNavigate, useSearch } from "@tanstack/react-router";
 import { ChevronLeft } from "lucide-react";
 import { useState } from "react";
 import { ModuleBackButton } from "#src/components/ui/window/module-back-button.tsx";
@@ -9,6 +9,12 @@ import type { FaceCluster } from "#src/stores/photos/people.ts";
 import type { PhotosSearch } from "#src/utils/photos/photos-search.ts";
 import { PhotoAlbumPanel, type PhotoViewMode } from "./photo-album-panel.tsx";
 
+declare module "@tanstack/react-router" {
+  interface HistoryState {
+    photoScreen?: string;
+  }
+}
+
 export const PhotosPage = () => <Photos key={useBeginning("photos")} />;
 
 /** The pictures of the connected device. A link may lead to one person. */
@@ -18,12 +24,15 @@ function Photos() {
   const search = useSearch({ from: "/workspace/photos" });
   const navigate = useNavigate();
   const { faceClusterId, from } = search;
+  const at = useLocation({ select: ({ state }) => state.photoScreen ?? "" });
+  const push = (photoScreen: string) => void navigate({ to: "/workspace/photos", search, state: { photoScreen } });
   return (
     <ModuleFrame>
       <PhotoAlbumPanel
         key={faceClusterId}
         viewMode={viewMode}
         onViewModeChange={setViewMode}
+        screenHistory={{ at, push }}
         initialFaceClusterId={faceClusterId}
         initialFaceCluster={linkedPerson(search)}
         headerLeading={

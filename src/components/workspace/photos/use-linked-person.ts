@@ -3,12 +3,12 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { deliverFaceClusterDeepLink, type FaceCluster } from "#src/stores/photos/people.ts";
 import type { PhotoScreen } from "./photo-screens.ts";
 
-type Linked = { initialFaceClusterId?: number | undefined; initialFaceCluster?: FaceCluster | undefined };
+export type LinkedPerson = { initialFaceClusterId?: number | undefined; initialFaceCluster?: FaceCluster | undefined };
 
 /** The screen that is open. A link from elsewhere opens somebody at once, and then as the device has them. */
 export function useLinkedPerson(
   client: LocalServerClient,
-  { initialFaceClusterId: id, initialFaceCluster: known }: Linked,
+  { initialFaceClusterId: id, initialFaceCluster: known }: LinkedPerson,
 ) {
   const [screen, setScreen] = useState<PhotoScreen | undefined>(() =>
     known && known.id === id ? { kind: "person", type: "human", cluster: known } : undefined,

@@ -155,7 +155,7 @@ async function checkDelivery(agentId: string, id: string): Promise<void> {
     const jobs = createCronJobsClient(client, agentId);
     if (jobSupportsDeliverTargets(await jobs.get(id)) || !session.isCurrent()) return;
     const job = await jobs.update(id, { deliver: "origin" });
-    session.commit(() => putTask(job));
+    session.commit(() => putTask(client.deviceSn, job));
     notify.info(t("schedule:delivery.legacyReverted"));
   } catch (error) {
     console.warn("[schedule] verify delivery support failed:", error);
@@ -201,7 +201,7 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
       tried.current.add(place);
       const isMade = (job: { origin?: { chat_id?: string } }) => job.origin?.chat_id === request.origin.chat_id;
       const job = await createTask(client, owner, request, { isMade, mayExist });
-      session.commit(() => putTask(job));
+      session.commit(() => putTask(client.deviceSn, job));
       if (support === "unknown" && request.deliver !== "origin") void checkDelivery(owner, job.id);
       onClose();
       if (session.isCurrent()) await refreshTasks(client);

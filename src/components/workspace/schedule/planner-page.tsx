@@ -132,7 +132,7 @@ function PlannerSchedulePage() {
             />
             {isForeignZone(zone) && (
               <p className="pt-1 pb-2 text-caption text-tertiary">
-                {isTasks ? t("zoneNote", { zone: zone.replaceAll("_", " ") }) : t("history.localTimes")}
+                {t("zoneNote", { zone: zone.replaceAll("_", " ") })}
               </p>
             )}
             {isTasks ? (

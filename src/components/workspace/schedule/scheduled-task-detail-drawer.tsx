@@ -7,17 +7,22 @@ import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
-import { deviceFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  captureDeviceSessionScope,
+  deviceFailureText,
+  type LocalServerClient,
+} from "#src/services/local-server/index.ts";
 import { isMissingJob } from "#src/services/schedules/task-changes.ts";
 import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
+import { putTask, tasksOf, useTaskStore } from "#src/stores/schedules/tasks.ts";
 import { type OrvellJob, orvellJobScopedKey, taskKey } from "#src/utils/schedule/job.ts";
 import { inOneText } from "#src/utils/sentences.ts";
 import { DetailPane } from "./detail/detail-pane.tsx";
 import { ScheduledTaskEditDialog } from "./form/edit-dialog.tsx";
 import { TaskRuns } from "./runs/task-runs.tsx";
 import { useTaskActions } from "./use-task-actions.ts";
+import { useTaskConversation } from "./use-task-conversation.ts";
 
 type ScheduledTaskDetailDrawerProps = { target: ScheduledTaskTarget | null; onClose: () => void };
 
@@ -32,6 +37,7 @@ export function ScheduledTaskDetailDrawer({ target, onClose }: ScheduledTaskDeta
       key={[client.deviceSn, client.baseUrl, target.agentId, target.jobId, attempt].join("\0")}
       {...target}
       client={client}
+      onClose={onClose}
       onRetry={() => setAttempt(attempt + 1)}
     />
   );
@@ -67,14 +73,18 @@ function DetailHeader({ onClose }: { onClose: () => void }) {
   );
 }
 
-type DetailFallbackProps = { error?: unknown; offline?: boolean; onRetry?: () => void };
+type DetailFallbackProps = { error?: unknown; isGone?: boolean; offline?: boolean; onRetry?: () => void };
 
 /** In the place of a task that can't be shown, or not yet. */
-function DetailFallback({ error, offline = false, onRetry }: DetailFallbackProps): ReactNode {
+function DetailFallback({
+  error,
+  isGone = isMissingJob(error),
+  offline = false,
+  onRetry,
+}: DetailFallbackProps): ReactNode {
   const { t } = useTranslation("schedule");
   if (offline) return <DataUnavailableState availability="unavailable" className="flex-1" />;
-  if (isMissingJob(error))
-    return <EmptyState role="alert" icon={Clock} title={t("detail.notFound")} className="flex-1" />;
+  if (isGone) return <EmptyState role="alert" icon={Clock} title={t("detail.notFound")} className="flex-1" />;
   if (error !== undefined)
     return (
       <DataUnavailableState
@@ -93,16 +103,27 @@ function DetailFallback({ error, offline = false, onRetry }: DetailFallbackProps
   );
 }
 
-type ConnectedProps = ScheduledTaskTarget & { client: LocalServerClient; onRetry: () => void };
+type ConnectedProps = ScheduledTaskTarget & { client: LocalServerClient; onClose: () => void; onRetry: () => void };
 
-function ConnectedTaskDetail({ agentId, jobId, client, onRetry }: ConnectedProps) {
-  const [answer, setAnswer] = useState<{ job: OrvellJob } | { error: unknown }>();
+/** Apps and the device care for theirs themselves. */
+const isOurs = ({ managed_by }: OrvellJob) => managed_by === undefined;
+
+function ConnectedTaskDetail({ agentId, jobId, client, onClose, onRetry }: ConnectedProps) {
+  const [answer, setAnswer] = useState<({ job: OrvellJob } | { error: unknown }) & { isListed: boolean }>();
   const isThere = useRef(true);
   const { actions, busy } = useTaskActions();
+  const { editInChat } = useTaskConversation();
   const [edited, setEdited] = useState<OrvellJob>();
   useEffect(() => {
     isThere.current = true;
-    const take = (told: typeof answer) => isThere.current && setAnswer(told);
+    const session = captureDeviceSessionScope();
+    const take = (told: { job: OrvellJob } | { error: unknown }) => {
+      if (!isThere.current) return;
+      // The list may be older, or never have been asked for.
+      const isListed =
+        "job" in told && isOurs(told.job) && session?.commit(() => putTask(client.deviceSn, told.job)) === true;
+      setAnswer({ ...told, isListed });
+    };
     createCronJobsClient(client, agentId)
       .get(jobId)
       .then(
@@ -114,25 +135,25 @@ function ConnectedTaskDetail({ agentId, jobId, client, onRetry }: ConnectedProps
     };
   }, [client, agentId, jobId]);
   const key = taskKey(agentId, jobId);
-  // What was changed here stands in the list of all tasks.
+  // Every change since then stands in the list of all tasks.
   const listed = useTaskStore((tasks) =>
     tasksOf(tasks, client.deviceSn).jobs.find((job) => orvellJobScopedKey(job) === key),
   );
   if (!answer) return <DetailFallback />;
   if ("error" in answer) return <DetailFallback error={answer.error} onRetry={onRetry} />;
+  const mayChange = isOurs(answer.job);
+  if (!listed && answer.isListed) return <DetailFallback isGone />;
   const job = listed ?? answer.job;
-  // Apps and the device care for theirs themselves.
-  const isOurs = job.managed_by === undefined;
   return (
     <>
       <DetailPane
         job={job}
         isBusy={busy.length > 0}
-        onRunNow={isOurs ? () => void actions.runNow(job) : undefined}
-        onTogglePause={isOurs ? () => void actions.toggle(job) : undefined}
-        onEdit={isOurs ? () => setEdited(job) : undefined}
+        onRunNow={mayChange ? () => void actions.runNow(job) : undefined}
+        onTogglePause={mayChange ? () => void actions.toggle(job) : undefined}
+        onEdit={mayChange ? () => setEdited(job) : undefined}
       >
-        <TaskRuns job={job} agentId={agentId} canRetry={isOurs} />
+        <TaskRuns job={job} agentId={agentId} canRetry={mayChange} />
       </DetailPane>
       {edited && (
         <ScheduledTaskEditDialog
@@ -140,6 +161,10 @@ function ConnectedTaskDetail({ agentId, jobId, client, onRetry }: ConnectedProps
           job={edited}
           delivery={edited.deliver_targets && {}}
           onClose={() => setEdited(undefined)}
+          onEditInChat={() => {
+            onClose();
+            void editInChat(edited);
+          }}
           onSave={(patch) => actions.save(client.deviceSn, edited, patch)}
         />
       )}

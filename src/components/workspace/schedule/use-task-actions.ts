@@ -10,11 +10,17 @@ import {
   type LocalServerClient,
   LocalServerError,
 } from "#src/services/local-server/index.ts";
-import { changeTask, removeTask, startTask, turnTask } from "#src/services/schedules/task-changes.ts";
+import { editTask, removeTask, startTask, turnTask } from "#src/services/schedules/task-changes.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { dropTask, putTask, refreshTasks } from "#src/stores/schedules/tasks.ts";
 import { jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
-import { type OrvellJob, orvellJobAgentId, orvellJobScopedKey, taskOriginSessionId } from "#src/utils/schedule/job.ts";
+import {
+  type OrvellJob,
+  orvellJobAgentId,
+  orvellJobScopedKey,
+  switchOf,
+  taskOriginSessionId,
+} from "#src/utils/schedule/job.ts";
 import type { TaskPatch } from "#src/utils/schedule/task-draft.ts";
 import { deviceTimezone, formatClockInZone } from "#src/utils/schedule/zones.ts";
 import { useOpenConversation } from "../layout/feed/use-open-conversation.ts";
@@ -83,7 +89,7 @@ export function useTaskActions() {
       return act(`run:${key}`, id, async (client, session) => {
         notify.loading(t("schedule:actions.runSubmitting"), { id });
         const result = await startTask(client, agentOf(job), job);
-        if (!session.commit(() => putTask(result.job))) return notify.dismiss(id);
+        if (!session.commit(() => putTask(client.deviceSn, result.job))) return notify.dismiss(id);
         if (result.runStatus === "already_running") return notify.info(alreadyRunningText(result.runningSince), { id });
         if (jobSupportsDeliverTargets(result.job)) return notify.info(t("schedule:actions.runStarted"), { id });
         // Older devices tell the result in the conversation alone.
@@ -105,10 +111,9 @@ export function useTaskActions() {
 
     function toggle(job: OrvellJob): Promise<boolean> {
       const key = orvellJobScopedKey(job);
-      const how = job.state === "staged" ? "enableStaged" : job.enabled ? "pause" : "resume";
       return act(key, `schedule-toggle:${key}`, async (client, session) => {
-        const changed = await turnTask(client, agentOf(job), job.id, how);
-        session.commit(() => putTask(changed));
+        const changed = await turnTask(client, agentOf(job), job.id, switchOf(job));
+        session.commit(() => putTask(client.deviceSn, changed));
       });
     }
 
@@ -140,8 +145,8 @@ export function useTaskActions() {
       const client = getCurrentLocalServerClient();
       const session = captureDeviceSessionScope();
       if (!client || !session || !snMatches(client.deviceSn, deviceSn)) throw new OtherDevice();
-      const changed = await changeTask(client, agentOf(job), job.id, change);
-      session.commit(() => putTask(changed));
+      const changed = await editTask(client, agentOf(job), job.id, change);
+      session.commit(() => putTask(client.deviceSn, changed));
     }
 
     return { runNow, toggle, remove, save };

@@ -6,6 +6,7 @@ import { isMissingJob } from "#src/services/schedules/task-changes.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { noteConversation } from "#src/stores/schedules/conversations.ts";
 import { isForeignZone } from "#src/stores/schedules/device-timezone.ts";
 import { type OrvellJob, taskConversationAvailability, taskOriginSessionId } from "#src/utils/schedule/job.ts";
 import { deviceTimezone } from "#src/utils/schedule/zones.ts";
@@ -76,6 +77,7 @@ export function useTaskConversation(leave: LeaveForNavigation = (step) => step()
         await client.getChatSession(agentId, sessionId);
       } catch (error) {
         if (!isCurrent()) return undefined;
+        if (isMissingJob(error)) noteConversation(client.deviceSn, sessionId, "missing");
         const why = !isMissingJob(error)
           ? "openConversationUnavailable"
           : job.last_run_at

@@ -43,6 +43,7 @@ export function useTaskPanel(agentId: string | undefined, { leave, onRemoved }: 
           job={edited.job}
           delivery={edited.job.deliver_targets && {}}
           onClose={() => setEdited(undefined)}
+          onEditInChat={() => conversation.editInChat(edited.job)}
           onSave={(patch) => actions.save(edited.deviceSn, edited.job, patch)}
         />
       )}

@@ -22,6 +22,22 @@ export type ChatConnectorAccountRow = AgentConnectorPolicyRow & {
 export const isDeviceLocal = ({ auth_type }: Pick<ConnectorProvider, "auth_type">): boolean =>
   auth_type === "device_local";
 
+/**
+ * Where the device keeps which accounts may be used, an agent for which none was chosen has all of them, in its settings as
+ * in a chat.
+ */
+export function withAccountPool(
+  row: AgentConnectorPolicyRow,
+  usage: ConnectorAccountUsageView | undefined,
+): AgentConnectorPolicyRow {
+  const { policy, provider, providerId, activeConnections } = row;
+  const isBound = Boolean(policy?.connection_id ?? policy?.default_account_alias);
+  if (row.targetKind !== "app" || row.active || isBound || !connectorAccountPoolEnabled(usage)) return row;
+  if (!activeConnections.some(({ id }) => connectorAccountUsageAllows(usage, id, providerId))) return row;
+  const inherited = provider.authorized_default_policy_enabled ?? provider.default_policy_enabled ?? false;
+  return { ...row, active: true, enabled: policy?.enabled ?? inherited };
+}
+
 export function buildChatConnectorAccountRows(
   providers: readonly ConnectorProvider[],
   custom: readonly CustomConnection[],

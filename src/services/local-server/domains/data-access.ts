@@ -1,6 +1,7 @@
 import { finite, flag, openRecord, optional, or, type ReadBy, text } from "#shared/readers.ts";
 import { imChannel } from "#src/utils/im-channel/channel.ts";
 import type { LocalServerCore } from "../core.ts";
+import { authProviders } from "./auth-providers.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
 
 /** It installs a program before it answers. */
@@ -82,6 +83,8 @@ const malformed = { unreadable: "malformed WhatsApp status" };
 /** What an agent may read at a messenger, and WhatsApp, which reaches the device from outside. */
 export const createDataAccessDomain = (core: LocalServerCore) =>
   domain({
+    getUnifiedAuthProviders: (agentId: string) =>
+      call("GET", withQuery("/api/v1/authgrant/providers", { agent_id: agentId }), { reads: authProviders }),
     startCLIAuth: (kind: string, id: number, token: Token) =>
       call("POST", auth(kind, id, "start"), { ...told, body: { attempt_token: token } }),
     retryCLIAuth: (kind: string, id: number, token: Token, expected?: ExpectedAttempt) =>

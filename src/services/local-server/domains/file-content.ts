@@ -102,6 +102,18 @@ export async function getFileBytes(
   }
 }
 
+/** The device's own copy of a picture: no larger than this, and of a kind that browsers draw. */
+export async function getPictureCopy(
+  core: LocalServerCore,
+  path: string,
+  pixels: number,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  const response = await read(core, core.getThumbnailUrl(path, pixels), { signal });
+  if (!response.ok) throw await viewFailure(response);
+  return response.blob();
+}
+
 /** How long the file is of which this is a window. */
 function totalOf({ headers }: Response): number | undefined {
   const total = /\/(\d+)$/.exec(headers.get("content-range") ?? "")?.[1];
@@ -117,9 +129,12 @@ function requireWindow(range: FileWindow | undefined): void {
   if (!Number.isSafeInteger(offset + length) || offset < 0 || length < 1) throw new Error("invalid file window");
 }
 
-function view(core: LocalServerCore, path: string, options: FileContentOptions): Promise<Response> {
+const view = (core: LocalServerCore, path: string, options: FileContentOptions) =>
+  read(core, core.getViewUrl(path), options);
+
+function read(core: LocalServerCore, url: string, options: FileContentOptions): Promise<Response> {
   const { range, signal, timeoutMs = 0, maxBytes = LARGEST_TEXT } = options;
-  const address = new URL(core.getViewUrl(path));
+  const address = new URL(url);
   // The token travels in the header; in an address it could end up in a log.
   address.searchParams.delete("token");
   return core.request(address.pathname + address.search, {

@@ -27,7 +27,7 @@ import {
   setAgentAccessRule,
   setFileBookmark,
 } from "./file-access.ts";
-import { type FileContentOptions, getFileBytes, getFileContent } from "./file-content.ts";
+import { type FileContentOptions, getFileBytes, getFileContent, getPictureCopy } from "./file-content.ts";
 import {
   type FileSearch,
   type FileSearchOptions,
@@ -213,6 +213,7 @@ export const createFilesDomain = (core: LocalServerCore) => ({
   ...calls(core),
   getFileContent: (path: string, options?: FileContentOptions) => getFileContent(core, path, options),
   getFileBytes: (path: string, options?: Omit<FileContentOptions, "onRange">) => getFileBytes(core, path, options),
+  getPictureCopy: (path: string, pixels: number, signal?: AbortSignal) => getPictureCopy(core, path, pixels, signal),
   streamSearchFiles: (search: FileSearch, options?: FileSearchOptions) => streamSearchFiles(core, search, options),
   /** All hits at once. */
   searchFiles: async (search: FileSearch) => {

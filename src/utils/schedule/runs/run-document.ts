@@ -3,7 +3,7 @@
  * errors. The agent may end its reply with a line about how it went.
  */
 const HEADER_CHARS = 2000;
-const TITLE = /^#\s*Cron Job:/;
+const TITLE = /^#\s*Cron Job:(.*)$/;
 const RESPONSE = /^##? Response/;
 const HEADING = /^##? /;
 /** Anything behind the words makes it a heading of the agent's own. */
@@ -25,7 +25,8 @@ type RunDocument = {
   /** The value of the header's status. */
   status: string;
   statusLine: number;
-  isMarkedFailed: boolean;
+  /** The task's name, with the runtime's mark behind it when it has failed. */
+  title: string;
 };
 
 const readTrailer = (line: string | undefined): Trailer | null => {
@@ -59,11 +60,11 @@ function read(content: string): RunDocument {
   let header = lines.findIndex((line) => line.startsWith("## "));
   if (header < 0) header = lines.length;
   let chars = 0;
-  let [status, statusLine, isMarkedFailed] = ["", -1, false];
+  let [status, statusLine, title] = ["", -1, ""];
   for (let at = 0; at < header && chars < HEADER_CHARS; at++) {
     const line = lines[at]!;
     chars += line.length + 1;
-    if (TITLE.test(line)) isMarkedFailed = /\(FAILED\)\s*$/.test(line);
+    title ||= TITLE.exec(line)?.[1]?.trim() ?? "";
     const named = /\*\*Status:\*\*(.*)/.exec(line)?.[1];
     if (named === undefined || statusLine >= 0) continue;
     [status, statusLine] = [named.trim(), at];
@@ -77,7 +78,7 @@ function read(content: string): RunDocument {
     trailer: response < 0 ? null : trailerOf(lines, response, appended),
     status,
     statusLine,
-    isMarkedFailed,
+    title,
   };
 }
 
@@ -127,10 +128,12 @@ function errorBlock({ lines, appended }: RunDocument, isDelivery: boolean): stri
 type Status = "success" | "failed" | "delivery_failed" | "silent";
 type Verdict = "success" | "failed" | "delivery_failed" | "skipped" | "executed";
 
-export function parseCronRunStatus(content: string): { status: Status; error: string | undefined } {
+/** `name` is the task's, which may end like the runtime's mark. */
+export function parseCronRunStatus(content: string, name = ""): { status: Status; error: string | undefined } {
   const document = documentOf(content);
-  const { lines, appended, status, statusLine, isMarkedFailed } = document;
-  if (isMarkedFailed) return { status: "failed", error: errorBlock(document, false) };
+  const { lines, appended, status, statusLine, title } = document;
+  if (title.endsWith("(FAILED)") && title !== name.trim())
+    return { status: "failed", error: errorBlock(document, false) };
   if (status.startsWith("silent")) return { status: "silent", error: undefined };
   if (status.startsWith("script failed") || status.startsWith("BLOCKED")) {
     const error = lines.find((line, at) => at > statusLine && line.trim())?.trim();
@@ -144,8 +147,8 @@ export function parseCronRunStatus(content: string): { status: Status; error: st
 }
 
 /** What came of a run. "executed": it has ended, and nobody says whether it has reached its aim. */
-export function cronRunVerdict(content: string): { verdict: Verdict; error: string | undefined } {
-  const { status, error } = parseCronRunStatus(content);
+export function cronRunVerdict(content: string, name?: string): { verdict: Verdict; error: string | undefined } {
+  const { status, error } = parseCronRunStatus(content, name);
   const { trailer, status: named } = documentOf(content);
   if (status === "failed" || status === "delivery_failed")
     return { verdict: status, error: trailer?.status === "failed" ? trailer.reason : error };

@@ -23,11 +23,14 @@ export type TaskRunPresentation = {
 export function taskRunPresentation({
   content,
   card,
+  name,
 }: {
   content: string;
   card?: CronRunCard | null | undefined;
+  /** The task's. */
+  name?: string;
 }): TaskRunPresentation {
-  const { verdict, error: told } = cronRunVerdict(content);
+  const { verdict, error: told } = cronRunVerdict(content, name);
   const trailer = parseCronRunStatusTrailer(content);
   const isUndelivered =
     card?.status === "delivery_failed" || (card?.delivery ?? []).some(({ status }) => status === "failed");

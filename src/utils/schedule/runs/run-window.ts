@@ -1,4 +1,5 @@
 import { compareNames } from "../../name-order.ts";
+import { formatInstantInZone } from "../zones.ts";
 import { type CronRun, type CronRunFacet, cronRunKey, type CronRunsPage, type SkippedRuns } from "./run-records.ts";
 
 const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
@@ -97,13 +98,9 @@ const localDayKey = (timestamp: number): string => {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 };
 
-/** "2026-12-08 07:00:12" on this computer's clock. */
-export function runDateTime(timestamp: number): string {
-  const date = new Date(timestamp);
-  if (!(timestamp > 0) || Number.isNaN(date.getTime())) return "--";
-  const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(":");
-  return `${localDayKey(timestamp).padStart(10, "0")} ${clock}`;
-}
+/** "2026-12-08 07:00:12" in that zone, else on this computer's clock. */
+export const runDateTime = (timestamp: number, timezone?: string): string =>
+  timestamp > 0 && timestamp <= 8.64e15 ? formatInstantInZone(timestamp, timezone, { seconds: true }) : "--";
 
 export type CronRunDay = { dayKey: string; timestamp: number; runs: CronRun[] };
 

@@ -155,6 +155,11 @@ test("words of the device stay hidden, those of the agent are read", () => {
   ]);
 });
 
+test("a task whose name ends like the runtime's mark has failed only with the mark behind it", () => {
+  const verdict = (title: string) => cronRunVerdict(document("Done.", { title }), "Water (FAILED)").verdict;
+  expect([verdict(" (FAILED)"), verdict(" (FAILED) (FAILED)")]).toEqual(["executed", "failed"]);
+});
+
 test("times of runs are short", () => {
   const now = Date.parse("2026-01-09T12:00:00Z");
   const short = (created_at: string) =>
@@ -162,7 +167,8 @@ test("times of runs are short", () => {
   expect(
     ["2026-01-09T07:05:00Z", "2026-01-08T23:30:00Z", "2026-01-05T07:05:00Z", "2026-01-01T07:05:00Z", "?"].map(short),
   ).toEqual(["7:05", "Yesterday 23:30", "Mon 7:05", "1/1 7:05", "2026-01-01 07:00:00"]);
-  expect([runDateTime(0), runDateTime(-5)]).toEqual(["--", "--"]);
+  const inTokyo = runDateTime(Date.parse("2026-01-09T20:05:07Z"), "Asia/Tokyo");
+  expect([runDateTime(0), runDateTime(-5), inTokyo]).toEqual(["--", "--", "2026-01-10 05:05:07"]);
 });
 
 const run = (job: string, at: number, id = `${job}-${at}`): CronRun =>

@@ -22,8 +22,22 @@ function messageText(content: unknown): string {
     .join("\n\n");
 }
 
+/** Some agents describe the session with each turn, and note other things between them. */
+const TURNS: ReadonlySet<unknown> = new Set(["user", "assistant"]);
+const isNote = (value: unknown) =>
+  isRecord(value) && ["summary", "file-history-snapshot"].includes(textOf(value["type"]));
+
 /** The description of the session, with which its log begins. */
 function sessionHead(value: unknown): Pick<SessionData, "metadata" | "instructions"> | undefined {
+  if (isRecord(value) && TURNS.has(value["type"]) && textOf(value["sessionId"])) {
+    const rows: [SessionField, string][] = [
+      ["id", textOf(value["sessionId"])],
+      ["timestamp", textOf(value["timestamp"])],
+      ["cwd", textOf(value["cwd"])],
+      ["version", textOf(value["version"])],
+    ];
+    return { metadata: rows.filter(([, text]) => text), instructions: "" };
+  }
   if (!isRecord(value) || value["type"] !== "session_meta" || !isRecord(value["payload"])) return undefined;
   const payload = value["payload"];
   const id = textOf(payload["session_id"]) || textOf(payload["id"]);
@@ -45,6 +59,10 @@ function sessionHead(value: unknown): Pick<SessionData, "metadata" | "instructio
 }
 
 function messageOf(value: unknown): SessionMessage | undefined {
+  if (isRecord(value) && TURNS.has(value["type"]) && isRecord(value["message"])) {
+    const text = value["isMeta"] === true ? "" : messageText(value["message"]["content"]);
+    return text ? { role: textOf(value["type"]), timestamp: textOf(value["timestamp"]), text } : undefined;
+  }
   if (!isRecord(value) || value["type"] !== "response_item" || !isRecord(value["payload"])) return undefined;
   const { type, role, content } = value["payload"];
   const text = type === "message" ? messageText(content) : "";
@@ -87,10 +105,9 @@ export function appendSessionLines(state: SessionLines, part: string, final: boo
     if (!record) return false;
     if (status === "pending") {
       const head = sessionHead(record.value);
-      if (!head) return false;
+      if (!head) return isNote(record.value);
       ({ metadata, instructions } = head);
       status = "session";
-      return true;
     }
     const message = messageOf(record.value);
     if (message) added.push(message);

@@ -9,6 +9,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { readActivityPage, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
@@ -17,7 +18,9 @@ import { DeviceMemoryIntro } from "./enable/device-memory-intro.tsx";
 import { DeviceMemorySetupDialog } from "./enable/device-memory-setup-dialog.tsx";
 import { asksForRights, PermissionRows } from "./enable/permission-rows.tsx";
 import { type DeviceMemoryEnable, useDeviceMemoryEnable } from "./enable/use-device-memory-enable.ts";
+import { useFollowedDay } from "./history/use-followed-day.ts";
 import { NeverWritten } from "./never-written.tsx";
+import { ToolServer } from "./tool-server.tsx";
 import { WrittenLines } from "./written-lines.tsx";
 
 /** What this computer writes down of what its user does, and whether it may. */
@@ -46,13 +49,21 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
   const { t } = useTranslation("memory");
   const setPrivacy = usePortableMemoryStore((state) => state.setPrivacy);
   const { gotoSection } = useSettingsNav();
-  const { value: hotkeys } = useLoaded("hotkeys of the memory", async () => desktop()?.portableMemory?.getHotkeys?.());
+  const {
+    value: hotkeys,
+    hasFailed: areKeysUnknown,
+    retry: readKeys,
+  } = useLoaded("hotkeys of the memory", async () => desktop()?.portableMemory?.getHotkeys?.());
   const [hasFailed, setFailed] = useState(false);
   const after = async (done: Promise<boolean>) => setFailed(!(await done));
   const { privacy, degradationReason, endsWithWindow } = snapshot;
   const device = useBackupDevice(snapshot);
   const keys = (which: "pause" | "explicit") =>
-    hotkeys && <Keycaps binding={hotkeys[which]} unassigned={t("keep.unassigned")} />;
+    hotkeys ? (
+      <Keycaps binding={hotkeys[which]} unassigned={t("keep.unassigned")} />
+    ) : (
+      areKeysUnknown && <GhostButton onClick={readKeys}>{t("keep.readAgain")}</GhostButton>
+    );
   const trouble = hasFailed ? t("master.failed") : degradationReason && t(`trouble.${degradationReason}`);
   return (
     <SubViewLayout>
@@ -106,6 +117,7 @@ function MemorySettings({ memory, snapshot }: SettingsProps) {
         <WrittenLines snapshot={snapshot} onChanged={(done) => void after(done)} />
         <NeverWritten />
       </div>
+      <ToolServer />
       {device && <DeviceCopy snapshot={snapshot} device={device} onChanged={(done) => void after(done)} />}
     </SubViewLayout>
   );
@@ -124,12 +136,19 @@ function HistoryRow({ snapshot }: { snapshot: Snapshot }) {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
   const device = useBackupDevice(snapshot);
-  const { todayEventCount, deletionsOwed } = snapshot;
+  const { accountId, todayEventCount, deletionsOwed } = snapshot;
+  const today = todayText();
+  // As many as the day itself shows: what was noted in several pieces is one note there.
+  const { value: notes = 0, refresh } = useLoaded(
+    `how many notes ${accountId} has of ${today}`,
+    async () => (await readActivityPage(today, undefined, undefined, 1)).total,
+  );
+  useFollowedDay(todayEventCount, () => void refresh());
   return (
     <>
       <SettingsNavigationRow
         label={t("history.open")}
-        value={todayEventCount > 0 && t("history.notesToday", { count: todayEventCount })}
+        value={todayEventCount > 0 && notes > 0 && t("history.notesToday", { count: notes })}
         onClick={() => gotoSection("memory-history")}
       />
       {deletionsOwed && device && (

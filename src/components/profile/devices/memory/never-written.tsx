@@ -1,7 +1,9 @@
 import { AppWindow, Lock, Type } from "lucide-react";
+import { useEffect } from "react";
 import type { ExclusionsView } from "#shared/bridge/memory-calls.ts";
 import { ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/memory.ts";
+import { useAppLooks, wantAppLook } from "#src/stores/portable-memory/app-looks.ts";
 import { useSettingsNav } from "../../settings/use-settings-nav.ts";
 import { appName, useExclusions } from "./exclusions/use-exclusions.ts";
 import { Half } from "./half.tsx";
@@ -13,6 +15,10 @@ export function NeverWritten() {
   const { t } = useTranslation("memory");
   const { gotoSection } = useSettingsNav();
   const { lists } = useExclusions();
+  const looks = useAppLooks();
+  const shownName = (name: string) => looks[name]?.displayName ?? appName(name);
+  const firstNames = lists?.processes.slice(0, MOST_NAMED).join("\n") ?? "";
+  useEffect(() => firstNames.split("\n").forEach(wantAppLook), [firstNames]);
   const named = (all: readonly string[], type: "conjunction" | "disjunction") => {
     const more = all.length - MOST_NAMED;
     const names = more > 0 ? [...all.slice(0, MOST_NAMED), t("never.more", { count: more })] : all;
@@ -36,7 +42,7 @@ export function NeverWritten() {
       <SettingsNavigationRow
         compact
         icon={<AppWindow aria-hidden className="size-3.5" />}
-        label={processes?.length ? named(processes.map(appName), "conjunction") : t("never.apps")}
+        label={processes?.length ? named(processes.map(shownName), "conjunction") : t("never.apps")}
         value={processes?.length && !processesEnabled ? t("never.off") : undefined}
         onClick={() => gotoSection("memory-apps")}
       />

@@ -1,9 +1,11 @@
 import type { CaptureLine } from "#shared/memory/capture.ts";
-import type { PortableMemorySnapshot } from "#shared/memory/snapshot.ts";
+import type { PortableMemorySnapshot, SilentApp } from "#shared/memory/snapshot.ts";
+import { notify } from "#src/components/ui/notify.tsx";
 import { ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { useTranslation } from "#src/i18n/memory.ts";
+import { uiLocale, useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { Half } from "./half.tsx";
 
 const LINES = [
@@ -20,7 +22,7 @@ type Passing = (typeof PASSING)[number];
 type Props = { snapshot: PortableMemorySnapshot; onChanged: (done: Promise<boolean>) => void };
 
 /** What is written down, each with a switch of its own, and why a line stays empty. */
-export function WrittenLines({ snapshot: { capture, capabilities }, onChanged }: Props) {
+export function WrittenLines({ snapshot: { capture, capabilities, silentApps }, onChanged }: Props) {
   const { t } = useTranslation("memory");
   const setCapture = usePortableMemoryStore((state) => state.setCapture);
   const reasonOf = (line: CaptureLine) => {
@@ -48,6 +50,26 @@ export function WrittenLines({ snapshot: { capture, capabilities }, onChanged }:
           }
         />
       ))}
+      {silentApps && silentApps.length > 0 && <SilentApps apps={silentApps} />}
     </Half>
+  );
+}
+
+/** Of some programs nothing can be noted, however the switches stand. Browsers tell when they are started so. */
+function SilentApps({ apps }: { apps: readonly SilentApp[] }) {
+  const { t } = useTranslation("memory");
+  const names = new Intl.ListFormat(uiLocale()).format(apps.map(({ name }) => name));
+  const browser = apps.find(({ isBrowser }) => isBrowser);
+  const copy = async () => {
+    const line = `ACCESSIBILITY_ENABLED=1 "${browser?.program}" --force-renderer-accessibility`;
+    if (await copyTextToClipboard(line)) notify.success(t("silent.copied"));
+  };
+  return (
+    <ProfileSettingRow
+      compact
+      label={<span className="wrap-anywhere">{t("silent.title", { apps: names })}</span>}
+      description={t(browser ? "silent.browser" : "silent.text")}
+      {...(browser && { actionLabel: t("silent.copy"), onAction: () => void copy() })}
+    />
   );
 }

@@ -10,14 +10,19 @@ import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/agent.ts";
 import { deriveConnectorProviderAccountState } from "#src/services/connectors/account-state.ts";
 import type { AgentConnectorPolicyRow } from "#src/services/connectors/policies/rows.ts";
+import { providersWithActiveDataAccess } from "#src/services/local-server/domains/auth-providers.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { changeAgentPolicy, type PolicyIntent } from "#src/stores/connectors/agent-policy.ts";
 import { connectAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
 import type { Agent } from "#src/stores/workspace/index.ts";
 import { AgentPage } from "../frame/agent-page.tsx";
 import type { AgentConnectors } from "./use-agent-connectors.ts";
+
+const NONE: ReadonlySet<string> = new Set();
 
 type ConnectorAccessViewProps = {
   agent: Agent;
@@ -31,6 +36,10 @@ export function ConnectorAccessView({ agent, connectors, onConnect }: ConnectorA
   const { t } = useTranslation("agent");
   const { rows, isLoading, hasFailed, isKnown, isWritable, retry } = connectors;
   const isUncertain = !isLoading && !isWritable;
+  const client = useLocalServerClient();
+  const { value: withDataAccess = NONE } = useLoaded(`data access of ${client?.deviceSn} ${agent.id}`, async () =>
+    client ? providersWithActiveDataAccess(await client.getUnifiedAuthProviders(agent.id)) : NONE,
+  );
   return (
     <AgentPage title={t("nav.connector-access")} intro={t("access.intro", { name: agent.name })}>
       {isUncertain && rows.length > 0 && (
@@ -59,7 +68,14 @@ export function ConnectorAccessView({ agent, connectors, onConnect }: ConnectorA
       ) : (
         <InfoPanel>
           {rows.map((row) => (
-            <ConnectorRow key={row.id} agentId={agent.id} row={row} isKnown={isKnown} isWritable={isWritable} />
+            <ConnectorRow
+              key={row.id}
+              agentId={agent.id}
+              row={row}
+              isKnown={isKnown}
+              isWritable={isWritable}
+              withDataAccess={withDataAccess}
+            />
           ))}
         </InfoPanel>
       )}
@@ -73,9 +89,16 @@ const readable = (name: string) => {
   return words.charAt(0).toLocaleUpperCase() + words.slice(1);
 };
 
-type ConnectorRowProps = { agentId: string; row: AgentConnectorPolicyRow; isKnown: boolean; isWritable: boolean };
+type ConnectorRowProps = {
+  agentId: string;
+  row: AgentConnectorPolicyRow;
+  isKnown: boolean;
+  isWritable: boolean;
+  /** What the agent can read already, because a messenger was connected so. */
+  withDataAccess: ReadonlySet<string>;
+};
 
-function ConnectorRow({ agentId, row, isKnown, isWritable }: ConnectorRowProps) {
+function ConnectorRow({ agentId, row, isKnown, isWritable, withDataAccess }: ConnectorRowProps) {
   const { t } = useTranslation("agent");
   const [isUnfolded, setUnfolded] = useState(false);
   /** What is being changed: a tool, or the row itself. */
@@ -110,6 +133,7 @@ function ConnectorRow({ agentId, row, isKnown, isWritable }: ConnectorRowProps) 
     t("access.own")
   );
   const canUnfold = tools.length > 0 && row.active;
+  const readsByMessenger = !row.enabled && withDataAccess.has(row.providerId.toLowerCase());
   return (
     <div className="border-b border-line py-2.5 last:border-b-0">
       <div className="flex min-h-11 flex-wrap items-center gap-x-3.5 gap-y-2">
@@ -132,6 +156,7 @@ function ConnectorRow({ agentId, row, isKnown, isWritable }: ConnectorRowProps) 
           ) : (
             <div className="text-footnote text-tertiary">{second}</div>
           )}
+          {readsByMessenger && <div className="text-footnote text-secondary">{t("access.byMessenger")}</div>}
         </div>
         <div className="ml-auto flex items-center gap-3.5">
           {isChoice && (
@@ -140,7 +165,9 @@ function ConnectorRow({ agentId, row, isKnown, isWritable }: ConnectorRowProps) 
               className="w-42"
               value={selectedConnection?.id ?? ""}
               options={[
-                ...(selectedConnection ? [] : [{ value: "", label: t("access.choose"), disabled: true }]),
+                ...(selectedConnection
+                  ? []
+                  : [{ value: "", label: t(row.active ? "access.allAccounts" : "access.choose"), disabled: true }]),
                 ...activeConnections.map((one) => ({ value: one.id, label: accountLabel(one) })),
               ]}
               disabled={!isWritable || changing !== undefined}

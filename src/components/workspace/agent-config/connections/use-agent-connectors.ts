@@ -1,4 +1,6 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
+import { withAccountPool } from "#src/services/connectors/policies/chat-rows.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import {
   type AgentConnectorPolicyRow,
@@ -29,11 +31,16 @@ export function useAgentConnectors(agentId: string) {
     () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
     [version, agentId],
   );
+  const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
+  const { status, accounts } = useConnectorAccountUsage(accountIds);
   const rows = useMemo(() => {
     const { providers, customConnections, policies, publications } = sources;
     const byKey = new Map(policies.map((policy) => [connectorPolicyKeyFromPolicy(policy), policy]));
-    return buildAgentConnectorPolicyRows(providers, customConnections, byKey, publications).filter(isConnected);
-  }, [sources]);
+    const usage = status === "idle" ? undefined : { status, accounts };
+    return buildAgentConnectorPolicyRows(providers, customConnections, byKey, publications)
+      .filter(isConnected)
+      .map((row) => withAccountPool(row, usage));
+  }, [sources, status, accounts]);
   const { catalog, custom, policy } = sources;
   return {
     rows,

@@ -31,6 +31,8 @@ export type AgentSkill = {
   icon: string | undefined;
   coverUrl: string | undefined;
   origin: SkillOrigin;
+  /** Comes with the device, as a suggestion of what the agent can be asked for. */
+  isPreset: boolean;
   enabled: boolean;
   canToggle: boolean;
 };
@@ -47,6 +49,7 @@ export function mapToAgentSkill(item: LocalSkill, agentId: string): AgentSkill {
     icon: item.icon,
     coverUrl: item.cover_url,
     origin,
+    isPreset: item.state === "preset",
     enabled: isLocalSkillEnabledForAgent(item, agentId),
     canToggle: (origin === "hub" || origin === "local") && !item.missing,
   };

@@ -73,7 +73,21 @@ export function SkillsView({ place }: { place: AgentPlace }) {
         <EmptyState icon={query ? SearchX : Puzzle} title={t(query ? "skills.notFound" : "skills.none")} />
       ) : (
         <div className="grid gap-5">
-          {groupSkills(found).map((group) => (
+          {found.some(({ isPreset }) => isPreset) && (
+            <section>
+              <h3 className="mb-2 text-footnote font-medium text-secondary">{t("skills.suggestions")}</h3>
+              <ul className="grid grid-cols-2 gap-2.5 max-md:grid-cols-1">
+                {found
+                  .filter(({ isPreset }) => isPreset)
+                  .map((skill) => (
+                    <li key={skill.id} className="min-w-0">
+                      <SkillPresetCard skill={skill} onClick={() => setOpenId(skill.id)} />
+                    </li>
+                  ))}
+              </ul>
+            </section>
+          )}
+          {groupSkills(found.filter(({ isPreset }) => !isPreset)).map((group) => (
             <SkillSection
               key={`${group.category} ${group.origin}`}
               group={group}
@@ -133,6 +147,26 @@ function SkillSection({ group, isSearch, running, onToggle, onOpen }: SkillSecti
         </InfoPanel>
       )}
     </section>
+  );
+}
+
+function SkillPresetCard({ skill, onClick }: { skill: AgentSkill; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      className="flex size-full cursor-pointer items-center gap-3 rounded-card border border-line-strong p-3 text-left transition-colors hover:bg-fill"
+      onClick={onClick}
+    >
+      <SkillIcon {...skill} />
+      <span className="min-w-0">
+        <span title={skill.name} className="block truncate text-small font-medium">
+          <bdi>{skill.name}</bdi>
+        </span>
+        <span dir="auto" className="line-clamp-2 text-footnote wrap-anywhere text-tertiary">
+          {skill.description}
+        </span>
+      </span>
+    </button>
   );
 }
 

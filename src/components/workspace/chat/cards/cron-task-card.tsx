@@ -1,10 +1,11 @@
 import "#src/i18n/chat.ts";
 import { CalendarClock, CalendarX } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
-import { cronAnswerOf, isCronActionDone, wantedTask } from "#src/stores/chat/cron/card.ts";
+import { cronAnswerOf, cronJobOf, findCronActionDone, wantedRepeat, wantedTask } from "#src/stores/chat/cron/card.ts";
 import { again } from "#src/services/page/again.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -14,6 +15,7 @@ import type { CronTask } from "#src/utils/chat-text/cron-proposals.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { formatRepeatLabel, formatScheduleString, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { deliveryTargetLabel, toldText } from "../../schedule/delivery-names.ts";
+import { useMessageContext } from "../bubble/surroundings.ts";
 import { DecisionCard } from "./decision-card.tsx";
 
 const LOOK_AGAIN_MS = 10_000;
@@ -51,7 +53,10 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
   const zone = useDeviceTimezone();
   const { mode = "create" } = task;
   const answer = cronAnswerOf(conversationId, message, nth);
-  const [isDone, setDone] = useState(false);
+  const { openTask } = useMessageContext();
+  /** The task for which all of this is so without an answer from here. */
+  const [done, setDone] = useState<string>();
+  const isDone = done !== undefined;
   const [before, setBefore] = useState<OrvellJob>();
   const isAsked = answer === undefined;
   const key = JSON.stringify(task);
@@ -63,7 +68,7 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
     const look = async () => {
       const task = JSON.parse(key) as CronTask;
       const [done, job] = await Promise.allSettled([
-        isCronActionDone(client, conversationId, task, message.createdAt),
+        findCronActionDone(client, conversationId, task, message.createdAt),
         task.jobId ? createCronJobsClient(client, agentId).get(task.jobId) : undefined,
       ]);
       if (!isWanted) return;
@@ -80,8 +85,11 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
   }, [client, conversationId, agentId, key, isAsked, isUnnamed, message.createdAt]);
 
   const respondCronAction = useChatStore((state) => state.respondCronAction);
-  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, task, choice, nth);
   const wanted = wantedTask(task);
+  const repeat = wantedRepeat(task, before);
+  // What is shown is what counts, though the task may run meanwhile.
+  const shown = repeat ? { ...task, repeat } : task;
+  const act = (choice: "confirm" | "cancel") => () => respondCronAction(conversationId, message.id, shown, choice, nth);
   const decision = answer ?? (isDone ? "confirmed" : undefined);
   const isDeletion = mode === "delete";
   const was = before && !isDeletion && !isDone ? before : undefined;
@@ -91,16 +99,26 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
     ) : null;
   const when = formatScheduleString(wanted.schedule, { displayTimezone: zone });
   const whenBefore = before && scheduleToHuman(before, zone);
+  const isPlanned = decision === "confirmed" && !isDeletion;
+  const jobId = isPlanned ? (cronJobOf(conversationId, message, nth) ?? done ?? task.jobId) : undefined;
   return (
     <DecisionCard
       icon={isDeletion ? <CalendarX className="size-4" /> : <CalendarClock className="size-4" />}
-      title={t(`schedule:card.title.${mode}`)}
+      title={(isPlanned && (wanted.name || before?.name)) || t(`schedule:card.title.${mode}`)}
       isDangerous={isDeletion}
       isUnknown={isUnnamed}
       labels={{ confirm: t(`schedule:card.confirm.${mode}`), cancel: t("schedule:card.cancel") }}
       outcomes={{ confirm: t(`schedule:card.done.${mode}`), cancel: t("schedule:card.declined") }}
       outcome={
         decision ? { state: "decided", decision: decision === "confirmed" ? "confirm" : "cancel" } : { state: "open" }
+      }
+      afterwards={
+        jobId &&
+        openTask && (
+          <Button variant="link" size="auto" aria-haspopup="dialog" onClick={() => openTask(jobId)}>
+            {t("schedule:card.open")}
+          </Button>
+        )
       }
       onAction={{ confirm: act("confirm"), cancel: act("cancel") }}
       reasonOf={(error) => (error instanceof LocalServerError && error.message ? error.message : undefined)}
@@ -114,15 +132,24 @@ export function CronTaskCard({ message, conversationId, agentId, task, nth = 0 }
           </>
         ) : (
           <>
-            <Line name={t("schedule:form.name")}>
-              {wanted.name}
-              {changed(wanted.name, was?.name)}
-            </Line>
+            {!isPlanned && (
+              <Line name={t("schedule:form.name")}>
+                {wanted.name}
+                {changed(wanted.name, was?.name)}
+              </Line>
+            )}
             <Line name={t("schedule:form.when")}>
               {when || whenBefore}
               {when && changed(when, was && whenBefore)}
             </Line>
-            <Line name={t("schedule:detail.budget")}>{task.repeat && formatRepeatLabel(task.repeat)}</Line>
+            <Line name={t("schedule:detail.budget")}>
+              {repeat && (
+                <>
+                  {formatRepeatLabel(repeat)}
+                  {changed(formatRepeatLabel(repeat), was?.repeat && formatRepeatLabel(was.repeat))}
+                </>
+              )}
+            </Line>
             <Line name={t("schedule:form.prompt")}>
               {wanted.prompt || before?.prompt}
               {wanted.prompt && changed(wanted.prompt, was?.prompt)}

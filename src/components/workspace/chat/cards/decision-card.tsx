@@ -29,6 +29,8 @@ type DecisionCardProps = {
   isUnknown?: boolean;
   /** What is said once it is decided. */
   outcomes: Record<Key, string>;
+  /** Leads on from there. */
+  afterwards?: ReactNode;
   /** What the conversation tells of it. Nothing else counts: an answer that doesn't get out leaves it open. */
   outcome: DecisionOutcome;
   onAction: Partial<Record<Key, () => Promise<unknown>>>;
@@ -39,7 +41,7 @@ type DecisionCardProps = {
 /** Something that only happens when the user says so, and then once. */
 export function DecisionCard(props: DecisionCardProps) {
   const { icon, title, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
-  const { isUnknown = false } = props;
+  const { isUnknown = false, afterwards } = props;
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
   const [error, setError] = useState<string>();
@@ -75,7 +77,7 @@ export function DecisionCard(props: DecisionCardProps) {
       <ReadContext value={setRead}>{children}</ReadContext>
       {!isOpen && outcome.state !== "answered" && (
         <p role="status" className="mt-2 text-tertiary">
-          {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")}
+          {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")} {afterwards}
         </p>
       )}
       {error && (

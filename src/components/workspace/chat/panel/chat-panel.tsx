@@ -199,7 +199,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
-            onSubmitInstead={goOn}
+            onSubmitInstead={isDeleted ? goOn : undefined}
             entryId={props.entryId}
             onSend={async (text, options) => {
               let stands = false;

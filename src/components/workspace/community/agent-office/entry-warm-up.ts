@@ -73,7 +73,7 @@ function canWarmUp(): boolean {
 
 /** When the page has nothing to do, the office comes nearer: one file after the other. The answer calls it off. */
 export function warmOfficeUpAtIdle(): () => void {
-  let idle = 0;
+  let idle: number | undefined;
   const warm = () => {
     const isReady = useWorkspaceStore.getState().agents.length > 0 && getAgentOfficeEnabled() && canWarmUp();
     if (preparation || !isReady || !mayGoOn()) return;
@@ -82,6 +82,6 @@ export function warmOfficeUpAtIdle(): () => void {
   const timer = setTimeout(() => (idle = requestIdleCallback(warm)), IDLE_AFTER_MS);
   return () => {
     clearTimeout(timer);
-    cancelIdleCallback(idle);
+    if (idle !== undefined) cancelIdleCallback(idle);
   };
 }

@@ -8,6 +8,7 @@ import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
 import { useCommunityCatalog } from "#src/stores/community/catalogue.ts";
+import { showSiteRemixComingSoon } from "./remix.ts";
 import { AgentTemplateCard, StoreTemplateSkeleton, TEMPLATE_GRID } from "./template-card.tsx";
 import { StoreDetailModal } from "./template-detail.tsx";
 
@@ -68,6 +69,7 @@ export function StoreRoute() {
                 template={template}
                 now={now}
                 onClick={() => void navigate({ to: "/workspace/store", search: { tab, post: template.package_id } })}
+                onQuickAdd={showSiteRemixComingSoon}
               />
             ))}
           </div>

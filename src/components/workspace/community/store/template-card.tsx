@@ -1,5 +1,6 @@
-import { Globe } from "lucide-react";
+import { Globe, Plus } from "lucide-react";
 import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/community.ts";
@@ -33,13 +34,13 @@ export function TemplateCover({ address, alt = "", className }: CoverProps) {
   );
 }
 
-type AgentTemplateCardProps = { template: ShareTemplate; now: number; onClick: () => void };
+type AgentTemplateCardProps = { template: ShareTemplate; now: number; onClick: () => void; onQuickAdd: () => void };
 
-export function AgentTemplateCard({ template, now, onClick }: AgentTemplateCardProps) {
+export function AgentTemplateCard({ template, now, onClick, onQuickAdd }: AgentTemplateCardProps) {
   const { t } = useTranslation("community");
   const { display_name: name, cover_url, published_at } = template;
   return (
-    <article>
+    <article className="group/template relative">
       <button
         type="button"
         className="block w-full cursor-pointer rounded-card text-left outline-offset-4"
@@ -51,6 +52,16 @@ export function AgentTemplateCard({ template, now, onClick }: AgentTemplateCardP
         </span>
         <span className="block text-caption text-tertiary">{editedAt(published_at, now, t)}</span>
       </button>
+      <Button
+        variant="outline"
+        size="sm"
+        className="absolute right-0 bottom-0 opacity-0 group-focus-within/template:opacity-100 group-hover/template:opacity-100"
+        aria-label={t("site.remixNamed", { name })}
+        onClick={onQuickAdd}
+      >
+        <Plus aria-hidden />
+        {t("site.remix")}
+      </Button>
     </article>
   );
 }

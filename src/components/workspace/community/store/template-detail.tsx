@@ -6,6 +6,7 @@ import { Skeleton, SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/community.ts";
 import { classifyOrvellShareError, type OrvellShareError } from "#src/services/orvell-shares/errors.ts";
 import { getOrvellShare, type ShareDetail, type ShareTemplate } from "#src/services/orvell-shares/index.ts";
+import { showSiteRemixComingSoon } from "./remix.ts";
 import { TemplateCover } from "./template-card.tsx";
 
 const ICONS: Record<OrvellShareError["kind"], LucideIcon> = {
@@ -120,6 +121,9 @@ export function AgentTemplateDetail({ id, fallbackTemplate, onClose }: AgentTemp
             </div>
           ))}
         </dl>
+        <Button className="mt-auto w-full shrink-0" onClick={showSiteRemixComingSoon}>
+          {t("site.remix")}
+        </Button>
       </section>
     </div>
   );

@@ -44,6 +44,8 @@ type FileSurfaceProps = {
   dropFolderOf: (item: NasFileItem | undefined, event: DragEvent) => string | undefined;
   onDrop: (folder: string, event: DragEvent) => void;
   header?: ReactNode;
+  /** Stands before the entries. */
+  arriving?: ReactNode;
 };
 export type Command = "copy" | "cut" | "paste" | "delete" | "rename";
 
@@ -311,6 +313,7 @@ export function FileSurface(props: FileSurfaceProps) {
         }}
       >
         {props.header}
+        {props.arriving}
         <div
           ref={setBody}
           role="rowgroup"

@@ -37,6 +37,7 @@ import { ContextTreeRenameInput } from "../library/tree/rename-input.tsx";
 import { useDisks } from "../use-disks.ts";
 import { mediaKindOf, MediaPreviewOverlay, listSequence } from "#src/components/workspace/photos/index.ts";
 import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
+import { ArrivingFiles } from "./arriving.tsx";
 import { FileCard, FileRow } from "./entry.tsx";
 import { entryMenu } from "./entry-menu.tsx";
 import { type Command, FileSurface } from "./file-surface.tsx";
@@ -416,6 +417,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                       />
                     );
                   }}
+                  arriving={folder && !search && <ArrivingFiles folder={folder} deviceSn={client.deviceSn} />}
                   header={
                     isGrid ? (
                       <div className="sticky top-0 z-10 -mx-3 flex h-10 items-center bg-surface px-6 text-footnote text-tertiary">

@@ -3,6 +3,7 @@ import { filledText, flag, oneOf, optional, record } from "#shared/readers.ts";
 import type { WordSearch } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type FileIndexRow, toNasFileItemFromIndexItem } from "#src/utils/device-files/kinds.ts";
+import { isWithin } from "#src/utils/device-files/paths.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import type { RowSource } from "./use-file-rows.ts";
 
@@ -101,8 +102,15 @@ export function sourceOf(input: Input): RowSource | null {
   if (place.view === "recent")
     return {
       load: async () => {
+        const sessions = client.listContextImportSources().then(
+          ({ sources }) => sources.flatMap(({ target_path: folder }) => folder || []),
+          () => [],
+        );
         const recent = await client.getRecentFiles(RECENT);
-        return { items: recent.map((item) => ({ ...item })), total: recent.length };
+        // Coding agents write all day, and their backups follow them.
+        const folders = await sessions;
+        const items = recent.filter(({ path }) => !folders.some((folder) => isWithin(path, folder)));
+        return { items: items.map((item) => ({ ...item })), total: items.length };
       },
     };
   const types = place.view && TYPES[place.view];

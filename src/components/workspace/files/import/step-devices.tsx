@@ -39,7 +39,10 @@ export function StepDevices() {
   const probe = useAgentContextImportStore((state) => state.probe);
   const { sources, nodes, failed, loading } = useImportDevicesData();
   if (loading) return <SkeletonText lines={4} className="pt-2" />;
-  const devices = buildImportDevices({ probe, sources, nodes, selfHostConnected: false });
+  // This computer may be one of those that the device knows.
+  const own = probe?.deviceName.trim();
+  const selfHostConnected = nodes.some(({ display_name: name }) => typeof name === "string" && name.trim() === own);
+  const devices = buildImportDevices({ probe, sources, nodes, selfHostConnected });
   return (
     <>
       {failed && <p role="alert">{t("contextImport.devices.failed")}</p>}

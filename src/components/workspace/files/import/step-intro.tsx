@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { grantAndScan } from "#src/stores/agent-context/wizard.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
-import { SourceIcon } from "./agent-icon.tsx";
+import { AgentIcon } from "./agent-icon.tsx";
 
 const STATES = {
   ready: "contextImport.roots.sessions",
@@ -32,7 +32,7 @@ export function StepIntro() {
           const isReady = state === "ready";
           return (
             <li key={agent} className="flex min-h-16 items-center gap-3 py-3">
-              <SourceIcon />
+              <AgentIcon agent={agent} />
               <span className="min-w-0 flex-1">
                 <span className="block font-medium text-primary">{AGENT_NAMES[agent]}</span>
                 <span className="block text-footnote">

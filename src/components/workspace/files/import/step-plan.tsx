@@ -5,7 +5,7 @@ import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
-import { SourceIcon } from "./agent-icon.tsx";
+import { AgentIcon, SourceIcon } from "./agent-icon.tsx";
 
 /** What would go to the device, before anything does. */
 export function StepPlan({ plan }: { plan: AgentContextImportSnapshot }) {
@@ -24,9 +24,17 @@ export function StepPlan({ plan }: { plan: AgentContextImportSnapshot }) {
   return (
     <>
       <div className="flex items-center gap-5 pt-2 pb-4">
-        <Place name={AGENT_NAMES[plan.agent]} where={plan.deviceName} />
+        <Place name={AGENT_NAMES[plan.agent]} where={plan.deviceName} icon={<AgentIcon agent={plan.agent} />} />
         <ArrowRight size={16} strokeWidth={1.75} className="shrink-0 text-rest" aria-hidden />
-        <Place name={t("contextLibrary.root.localContext")} where={deviceNameOf(plan.deviceSn)} icon={<Folder />} />
+        <Place
+          name={t("contextLibrary.root.localContext")}
+          where={deviceNameOf(plan.deviceSn)}
+          icon={
+            <SourceIcon>
+              <Folder />
+            </SourceIcon>
+          }
+        />
       </div>
       <dl className="divide-y divide-line text-primary">
         {rows
@@ -57,11 +65,11 @@ export function StepPlan({ plan }: { plan: AgentContextImportSnapshot }) {
   );
 }
 
-type PlaceProps = { name: string; where: string; icon?: ReactNode };
+type PlaceProps = { name: string; where: string; icon: ReactNode };
 
 const Place = ({ name, where, icon }: PlaceProps) => (
   <div className="flex min-w-0 items-center gap-3">
-    <SourceIcon>{icon}</SourceIcon>
+    {icon}
     <div className="min-w-0">
       <div className="truncate font-medium text-primary" title={name}>
         {name}

@@ -41,7 +41,7 @@ export const AlbumCard = ({ title, subtitle, cover, onClick, ...picture }: Album
     onClick={onClick}
   >
     {cover ?? <AlbumCover {...picture} />}
-    <span className="absolute inset-x-0 bottom-0 flex h-21 flex-col justify-end p-3 group-has-[img]:bg-linear-to-t group-has-[img]:from-shade-photo group-has-[img]:text-over-photo">
+    <span className="absolute inset-x-0 bottom-0 flex h-21 flex-col justify-end p-3 group-has-[img]:bg-linear-to-t group-has-[img]:from-shade-photo group-has-[img]:from-68% group-has-[img]:text-over-photo">
       <span dir="auto" className="truncate text-title leading-6 font-medium">
         {title}
       </span>

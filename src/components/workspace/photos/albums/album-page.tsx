@@ -16,6 +16,7 @@ import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
+import { useAlbumNews } from "./use-album-news.ts";
 import { usePhotoUpload } from "./use-photo-upload.tsx";
 
 type AlbumPageProps = DetailPageProps & { albumId: number };
@@ -25,13 +26,11 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const store = usePhotoAlbumStore();
-  const { ensureAllAlbumItems, fetchItems } = store;
+  const { ensureAllAlbumItems, fetch } = store;
   const album = store.albums.find(({ id }) => id === albumId);
   // They come as they were added, not by their day: one by one they would push away what is looked at.
-  const listed = store.itemsByAlbum.get(albumId);
   const isWhole = store.itemMetaByAlbum.get(albumId)?.hasMore === false;
-  const [members, setMembers] = useState(isWhole ? listed : undefined);
-  if (isWhole && listed !== members) setMembers(listed);
+  const members = isWhole ? store.itemsByAlbum.get(albumId) : undefined;
   const [isRenaming, setRenaming] = useState(false);
   const [isPicking, setPicking] = useState(false);
   const [failure, setFailure] = useState<{ attempt: number; isOver: boolean }>({ attempt: 0, isOver: true });
@@ -43,25 +42,22 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
   useEffect(() => {
     let isWanted = attempt >= 0;
     // Something may have come since it was last looked at.
-    fetchItems(client, albumId, { reset: true })
-      .then(() => ensureAllAlbumItems(client, albumId))
-      .catch((error: unknown) => {
-        console.warn("[photos] an album can't be read", error);
-        if (isWanted) setFailure({ attempt, isOver: false });
-      });
+    ensureAllAlbumItems(client, albumId, { anew: true }).catch((error: unknown) => {
+      console.warn("[photos] an album can't be read", error);
+      if (isWanted) setFailure({ attempt, isOver: false });
+    });
     return () => {
       isWanted = false;
     };
-  }, [ensureAllAlbumItems, fetchItems, client, albumId, attempt]);
+  }, [ensureAllAlbumItems, client, albumId, attempt]);
+  // Another window or computer may have changed it.
+  useAlbumNews(client, albumId);
 
   const tell = (cause: unknown) =>
     notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
   const reload = () => {
-    void store.fetch(client);
-    store
-      .fetchItems(client, albumId, { reset: true })
-      .then(() => ensureAllAlbumItems(client, albumId))
-      .catch(tell);
+    void fetch(client);
+    ensureAllAlbumItems(client, albumId, { anew: true }).catch(tell);
   };
   const upload = usePhotoUpload({ client, albumId, onUploaded: reload });
   const act = async (key: string) => {
@@ -142,8 +138,10 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
             try {
               const paths = items.map(({ path }) => path);
               await store.removeItems(client, albumId, paths);
+              return true;
             } catch (cause) {
               tell(cause);
+              return false;
             }
           },
           onSetCover: (item) =>

@@ -1,5 +1,5 @@
 import { Images } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
@@ -31,8 +31,23 @@ export function AlbumPhotoPickerModal(props: AlbumPhotoPickerModalProps) {
   const { t } = useTranslation("content");
   const { source, moved, phase, refresh } = useMediaTimeline(client, 0);
   const { selected, setSelected, load } = useTimelineSelection(source, moved);
-  const { itemsByAlbum, itemMetaByAlbum, addItems } = usePhotoAlbumStore();
+  const { itemsByAlbum, itemMetaByAlbum, addItems, ensureAllAlbumItems } = usePhotoAlbumStore();
   const [isBusy, setBusy] = useState(false);
+  const [reading, setReading] = useState({ attempt: 0, hasFailed: false });
+  const albumId = album?.id;
+  const { attempt } = reading;
+  useEffect(() => {
+    if (albumId === undefined) return undefined;
+    let isWanted = attempt >= 0;
+    // Nobody can choose before it is known what the album has.
+    ensureAllAlbumItems(client, albumId).catch((error: unknown) => {
+      console.warn("[photos] an album can't be read", error);
+      if (isWanted) setReading({ attempt, hasFailed: true });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [ensureAllAlbumItems, client, albumId, attempt]);
   const members = album && itemsByAlbum.get(album.id);
   const existing = useMemo(() => (members ? new Set(members.map(({ path }) => path)) : NOBODY), [members]);
   const shown = useMemo(() => new Set([...existing, ...selected]), [existing, selected]);
@@ -79,8 +94,15 @@ export function AlbumPhotoPickerModal(props: AlbumPhotoPickerModalProps) {
         </>
       }
     >
-      {phase === "failed" ? (
-        <DataUnavailableState className="flex-1" availability="failed" onAction={() => void refresh()} />
+      {phase === "failed" || reading.hasFailed ? (
+        <DataUnavailableState
+          className="flex-1"
+          availability="failed"
+          onAction={() => {
+            if (phase === "failed") void refresh();
+            setReading({ attempt: attempt + 1, hasFailed: false });
+          }}
+        />
       ) : phase === "ready" && !source.total ? (
         <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.empty.title")} />
       ) : (

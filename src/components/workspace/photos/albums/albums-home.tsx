@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { SceneCategory } from "#src/services/local-server/domains/photos.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type AiAlbumLanding, useAiAlbumLandingData } from "#src/stores/photos/ai-landing.ts";
+import { onFocus } from "#src/services/page/on-return.ts";
 import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { favoriteSummary, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
@@ -32,17 +33,21 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
   const favorites = usePhotoFavoritesStore();
   const [isNaming, setNaming] = useState(false);
   const [attempt, setAttempt] = useState(0);
-  const deleted = useRecentlyDeletedSummary(client, refreshKey);
-  const films = useFilmSummary(client, refreshKey);
-  const sorted = useAiAlbumLandingData(client, refreshKey + attempt);
+  const reading = refreshKey + attempt;
+  const deleted = useRecentlyDeletedSummary(client, reading);
+  const films = useFilmSummary(client, reading);
+  const sorted = useAiAlbumLandingData(client, reading);
   const { load } = favorites;
   useEffect(() => {
+    if (reading < 0) return;
     void fetch(client);
     void load(client);
-  }, [fetch, load, client]);
+  }, [fetch, load, client, reading]);
+  // Another window or computer may have changed them.
+  useEffect(() => onFocus(() => setAttempt((before) => before + 1)), []);
   const liked = favoriteSummary(favorites, client.deviceSn);
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
-  const again = () => setAttempt(attempt + 1);
+  const again = () => setAttempt((before) => before + 1);
   return (
     <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-3 pb-6">
       <div className="flex flex-col gap-5">
@@ -93,7 +98,7 @@ export function AlbumsHome({ client, refreshKey, onOpen }: AlbumsHomeProps) {
           <Scenes client={client} categories={sorted?.sceneCategories ?? []} onOpen={onOpen} />
           <AlbumSection title={t("photoAlbum.albums.more")} className="@min-[860px]:col-start-2">
             <Shelf>
-              <MapCard client={client} refreshKey={refreshKey} onOpen={onOpen} />
+              <MapCard client={client} refreshKey={reading} onOpen={onOpen} />
               {deleted !== undefined && (
                 <AlbumCard
                   client={client}

@@ -36,13 +36,13 @@ export function useSceneCover(deviceSn: string, category: SceneCategory): string
   return readSceneAlbumCover(deviceSn, category.id) ?? sceneCategoryCoverPath(category);
 }
 
-type Listed = { items: readonly MediaItem[]; total: number; isRead: boolean; failure?: unknown };
+type Listed = { items: readonly MediaItem[]; total: number; isRead: boolean; isWhole: boolean; failure?: unknown };
 
 /** All pictures of one scene, as the device has sorted them. */
 export function ScenePage({ client, tileSize, category, ...page }: DetailPageProps & { category: SceneCategory }) {
   const { t } = useTranslation("content");
   const { id } = category;
-  const [listed, setListed] = useState<Listed>({ items: [], total: category.count, isRead: false });
+  const [listed, setListed] = useState<Listed>({ items: [], total: category.count, isRead: false, isWhole: false });
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
     let isWanted = attempt >= 0;
@@ -53,9 +53,12 @@ export function ScenePage({ client, tileSize, category, ...page }: DetailPagePro
         items = mergePage(items, sceneItemsToMediaItems(answer.items), ({ path }) => path);
         ({ total } = answer);
         if (!isWanted) return;
-        setListed({ items, total, isRead: true });
-        if (!answer.items.length) return;
         offset += answer.items.length;
+        const isWhole = offset >= total || !answer.items.length;
+        const next = { items, total, isRead: true, isWhole };
+        // Read again, it doesn't begin anew for whoever looks at its end.
+        setListed((before) => (before.isWhole && !isWhole ? before : next));
+        if (isWhole) return;
       }
     };
     read().catch((failure: unknown) => {

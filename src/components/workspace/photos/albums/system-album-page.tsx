@@ -40,7 +40,7 @@ export function VideosPage({ client, tileSize, ...page }: DetailPageProps) {
 /** What the user has marked. */
 export function FavoritesPage({ client, tileSize, ...page }: DetailPageProps) {
   const { t } = useTranslation("content");
-  const { source, isRead, refresh } = useFavoriteTimeline(client);
+  const { source, isRead, hasFailed, refresh } = useFavoriteTimeline(client);
   const newest = source.item(0);
   const cover = newest && client.getThumbnailUrl(newest.path, 400);
   return (
@@ -52,7 +52,9 @@ export function FavoritesPage({ client, tileSize, ...page }: DetailPageProps) {
       name={t("photoAlbum.albums.favorites")}
       subtitle={isRead ? t("photoAlbum.itemCount", counted(source.total)) : ""}
       instead={
-        isRead && !source.total ? (
+        source.total ? undefined : hasFailed ? (
+          <DataUnavailableState className="flex-1" availability="failed" onAction={refresh} />
+        ) : isRead ? (
           <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.albums.noFavorites")} />
         ) : undefined
       }

@@ -34,6 +34,7 @@ import { type ImageOcrResult } from "./ocr-blocks.ts";
 import { OcrLayer } from "./ocr-layer.tsx";
 import { PreviewMore } from "./preview-more.tsx";
 import { clampPhotoScale, personFocusLayout, type Size, validPersonBoxes } from "./photo-geometry.ts";
+import { usePlace } from "./use-place.ts";
 import { FITTED, PhotoStage, type PhotoView } from "./photo-stage.tsx";
 
 /** The marks that the user gives, kept by whoever has the list. */
@@ -67,6 +68,7 @@ export function MediaPreview(props: MediaPreviewProps) {
   const { client, sequence, initialPlace, favorites, canDelete, onDeleted, onClose, onItem, closing, isWindow } = props;
   const hasVisualTools = useVisualTools(client);
   const { t } = useTranslation("content");
+  const { t: common } = useTranslation();
   const confirm = useConfirm();
   const { place, item, step, goTo, remove } = usePlace(sequence, initialPlace, onClose);
   const path = item?.path ?? "";
@@ -113,6 +115,8 @@ export function MediaPreview(props: MediaPreviewProps) {
 
   const onKeyDown = (event: React.KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey || event.altKey) return;
+    // Dialogs that are opened here hear their own keys.
+    if (!event.currentTarget.contains(event.target as Node)) return;
     // A player moves within its own film.
     if (event.target instanceof HTMLMediaElement) return;
     const acts: Record<string, (() => void) | undefined> = {
@@ -122,6 +126,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       End: () => goTo(sequence.total - 1),
       Delete: () => void deleteItem(),
       i: () => showDetails(!showsDetails),
+      ...(isWindow && { Escape: onClose }),
       ...(kind === "image" && {
         "+": () => zoom(ZOOM_STEP),
         "=": () => zoom(ZOOM_STEP),
@@ -242,6 +247,11 @@ export function MediaPreview(props: MediaPreviewProps) {
               className="absolute bottom-4 left-1/2 -translate-x-1/2 rounded-control bg-shade-photo px-3 py-1.5 text-footnote text-over-photo"
             >
               {t(text.note)}
+              {text.retry && (
+                <button type="button" className="ml-3 cursor-pointer font-medium underline" onClick={text.retry}>
+                  {common("retry")}
+                </button>
+              )}
             </p>
           )}
           <SwitchHotZone
@@ -349,63 +359,13 @@ function SwitchHotZone({ side, visible, isVideo, onClick }: HotZoneProps) {
   );
 }
 
-/** Where the reader is in a list that may grow, shrink, or not be known everywhere. */
-function usePlace(sequence: MediaSequence, initialPlace: number, onEmpty: () => void) {
-  const [at, setAt] = useState(() => ({ place: initialPlace, path: sequence.item(initialPlace)?.path }));
-  const [removed, setRemoved] = useState<ReadonlySet<string>>(new Set());
-  const [, drawAgain] = useState({});
-  const placeIn = ({ place, path }: typeof at): number => {
-    const known = path === undefined ? -1 : sequence.placeOf(path);
-    return known >= 0 ? known : Math.max(0, Math.min(place, sequence.total - 1));
-  };
-  const place = placeIn(at);
-  const item = sequence.item(place);
-  // Should it go, too, the next one is found from where it was at last.
-  if (item && item.path === at.path && place !== at.place) setAt({ ...at, place });
-
-  const named = (next: number) => ({ place: next, path: sequence.item(next)?.path });
-  const goTo = (next: number) => setAt(named(next));
-  const find = (from: number, by: number, gone = removed): number | undefined => {
-    for (let next = from; next >= 0 && next < sequence.total; next += by)
-      if (!gone.has(sequence.item(next)?.path ?? "")) return next;
-    return undefined;
-  };
-  // A held key steps again before the view has followed.
-  const step = (by: number) => setAt((now) => named(find(placeIn(now) + by, by) ?? placeIn(now)));
-  const isMissing = item === undefined && sequence.total > 0;
-  useEffect(() => {
-    if (!isMissing) return undefined;
-    let isWanted = true;
-    const around = Array.from({ length: 9 }, (_, near) => place - 4 + near);
-    const load = async () => {
-      await sequence.load(around.filter((other) => other >= 0 && other < sequence.total));
-      if (isWanted) drawAgain({});
-    };
-    load().catch((error: unknown) => console.warn("[photos] a picture of the list can't be had", error));
-    return () => {
-      isWanted = false;
-    };
-  }, [isMissing, place, sequence]);
-
-  const remove = (path: string) => {
-    const gone = new Set(removed).add(path);
-    setRemoved(gone);
-    if (at.path !== path && item?.path !== path) return;
-    const next = find(place + 1, 1, gone) ?? find(place - 1, -1, gone);
-    if (next === undefined) onEmpty();
-    else goTo(next);
-  };
-  return { place, item, step, goTo, remove };
-}
-
 type TextState = { path: string; request: object; result?: ImageOcrResult; hasFailed?: boolean };
 
 /** The layer with the words of a photo. It belongs to one photo, and closed it stays closed. */
 function usePhotoText(path: string, load: (path: string) => Promise<ImageOcrResult>) {
   const [state, setState] = useState<TextState>();
   const own = state?.path === path ? state : undefined;
-  const toggle = () => {
-    if (own) return setState(undefined);
+  const read = () => {
     const request = {};
     setState({ path, request });
     const settle = (change: Partial<TextState>) =>
@@ -414,7 +374,6 @@ function usePhotoText(path: string, load: (path: string) => Promise<ImageOcrResu
       (result) => settle({ result }),
       () => settle({ hasFailed: true }),
     );
-    return undefined;
   };
   const lines = own?.result?.lines ?? [];
   const noteOf = (result: ImageOcrResult) => {
@@ -428,6 +387,7 @@ function usePhotoText(path: string, load: (path: string) => Promise<ImageOcrResu
     isOpen: own !== undefined,
     lines,
     note,
-    toggle,
+    toggle: () => (own ? setState(undefined) : read()),
+    retry: own?.hasFailed ? read : undefined,
   };
 }

@@ -92,13 +92,14 @@ export function FaceClusterAlbumView({ client, type, hidden, onOpen }: FaceClust
     };
   }, [client, type, hidden, attempt]);
 
+  const merging = useMergePerson({ client, type, onMerged: refresh });
   const editing = useEditPerson({
+    offerMerge: merging.offer,
     client,
     type,
     linkOf: (cluster) => linkOfFace(client, type, cluster.id),
     onSaved: refresh,
   });
-  const merging = useMergePerson({ client, type, onMerged: refresh });
   const toggleHidden = async (cluster: FaceCluster) => {
     try {
       await client.updateFaceCluster(cluster.id, { hidden: !hidden });

@@ -65,7 +65,9 @@ export function PersonPage({
     setAttempt(attempt + 1);
   };
 
+  const merging = useMergePerson({ client, type, onMerged: (into) => onCluster(into) });
   const editing = useEditPerson({
+    offerMerge: merging.offer,
     client,
     type,
     linkOf: () => identity.link,
@@ -75,7 +77,6 @@ export function PersonPage({
       onCluster(next);
     },
   });
-  const merging = useMergePerson({ client, type, onMerged: (into) => onCluster(into) });
 
   const tell = (cause: unknown) =>
     notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });

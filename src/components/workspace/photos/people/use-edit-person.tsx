@@ -5,8 +5,9 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { VoiceFaceIdentityLink } from "#src/services/local-server/domains/voice-records.ts";
 import { LinkChangedError, type PersonEdit, savePerson } from "#src/stores/photos/edit-person.ts";
-import type { FaceCluster, FaceType } from "#src/stores/photos/people.ts";
+import { type FaceCluster, type FaceType, findNamesake } from "#src/stores/photos/people.ts";
 import { EditPersonDialog } from "./edit-person-dialog.tsx";
+import type { useMergePerson } from "./use-merge-person.tsx";
 
 type EditPersonInput = {
   client: LocalServerClient;
@@ -16,10 +17,12 @@ type EditPersonInput = {
   /** The link isn't what it was any more. */
   onLinkChanged?: (() => void) | undefined;
   onSaved: (cluster: FaceCluster, link: VoiceFaceIdentityLink | null) => void;
+  /** For whoever gets the name of somebody who is there already. */
+  offerMerge: ReturnType<typeof useMergePerson>["offer"];
 };
 
 /** Names people, wherever they are shown. `element` has to be in the page. */
-export function useEditPerson({ client, type, linkOf, onLinkChanged, onSaved }: EditPersonInput): {
+export function useEditPerson({ client, type, linkOf, onLinkChanged, onSaved, offerMerge }: EditPersonInput): {
   edit: (cluster: FaceCluster) => void;
   element: ReactNode;
 } {
@@ -42,6 +45,9 @@ export function useEditPerson({ client, type, linkOf, onLinkChanged, onSaved }: 
         description: t("photoAlbum.identityLink.renameNote", { name }),
         confirmLabel: t("photoAlbum.identityLink.renameAction"),
       });
+    const namesake = await findNamesake(client, type, cluster, edit.name);
+    if (!isCurrent()) return;
+    if (namesake && (await offerMerge(cluster, namesake, t("photoAlbum.people.move")))) return setEdited(undefined);
     const link = await linkOf(cluster);
     if (!isCurrent()) return;
     const saved = await savePerson(client, cluster, edit, link, { confirmRename, isCurrent }).catch(

@@ -18,31 +18,38 @@ type MergePersonInput = {
 /** Puts two together whom the device has taken for different ones. `element` has to be in the page. */
 export function useMergePerson({ client, type, onMerged }: MergePersonInput): {
   merge: (cluster: FaceCluster) => void;
+  /** Asks whether both are the same person. True when they are one now. */
+  offer: (from: FaceCluster, into: FaceCluster, cancelLabel?: string) => Promise<boolean>;
   element: ReactNode;
 } {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const [from, setFrom] = useState<FaceCluster>();
-  const pick = async (into: FaceCluster) => {
-    if (!from) return;
+  const offer = async (other: FaceCluster, into: FaceCluster, cancelLabel?: string) => {
     const name = personName(into);
     const isSure = await confirm({
       title: t("photoAlbum.people.mergeQuestion", { name }),
       description: t("photoAlbum.people.mergeDescription", { name }),
       confirmLabel: t("photoAlbum.people.mergeAction"),
+      ...(cancelLabel && { cancelLabel }),
     });
-    if (!isSure) return;
+    if (!isSure) return false;
+    await client.mergeFaceClusters(into.id, [other.id]);
+    notify.success(t("photoAlbum.people.merged", { name }));
+    setFrom(undefined);
+    onMerged(into, other);
+    return true;
+  };
+  const pick = async (into: FaceCluster) => {
     try {
-      await client.mergeFaceClusters(into.id, [from.id]);
-      notify.success(t("photoAlbum.people.merged", { name }));
-      setFrom(undefined);
-      onMerged(into, from);
+      if (from) await offer(from, into);
     } catch (cause) {
       notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
     }
   };
   return {
     merge: setFrom,
+    offer,
     element: from && (
       <FacePickerModal
         client={client}

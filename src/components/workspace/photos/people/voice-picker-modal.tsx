@@ -4,11 +4,27 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
+import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 
 type Voices = Awaited<ReturnType<LocalServerClient["getVoiceFaceVoiceCandidatePage"]>>["people"];
+
+const PAGE = 200;
+/** More than these are found by their first letters. */
+const AT_A_GLANCE = 5;
+
+async function allVoices(client: Pick<LocalServerClient, "getVoiceFaceVoiceCandidatePage">): Promise<Voices> {
+  const voices = new Map<number, Voices[number]>();
+  for (let before = -1; voices.size > before;) {
+    before = voices.size;
+    const { people } = await client.getVoiceFaceVoiceCandidatePage(undefined, PAGE, before);
+    for (const voice of people) voices.set(voice.id, voice);
+    if (people.length < PAGE) break;
+  }
+  return [...voices.values()];
+}
 
 type VoicePickerModalProps = {
   client: LocalServerClient;
@@ -26,10 +42,13 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
   const [chosen, setChosen] = useState<Voices[number]>();
   const [typed, setTyped] = useState(name);
   const [isBusy, setBusy] = useState(false);
+  const [query, setQuery] = useState("");
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = Array.isArray(voices) ? voices.filter((one) => one.name.toLocaleLowerCase().includes(wanted)) : [];
   useEffect(() => {
     let isWanted = attempt >= 0;
-    client.getVoiceFaceVoiceCandidatePage().then(
-      ({ people }) => isWanted && setVoices(people),
+    allVoices(client).then(
+      (people) => isWanted && setVoices(people),
       () => isWanted && setVoices("failed"),
     );
     return () => {
@@ -54,13 +73,19 @@ export function VoicePickerModal({ client, name, onPick, onClose }: VoicePickerM
         </Button>
       }
     >
+      {Array.isArray(voices) && voices.length > AT_A_GLANCE && (
+        <SearchField className="mb-3" value={query} onValueChange={setQuery} ariaLabel={t("files.search")} />
+      )}
       {voices === "failed" ? (
         <DataUnavailableState availability="failed" onAction={() => setAttempt(attempt + 1)} />
       ) : voices?.length === 0 ? (
         <EmptyState icon={AudioLines} title={t("photoAlbum.identityLink.noVoices")} />
       ) : (
         <ul className="-mx-2 mb-4 max-h-60 min-h-20 overflow-y-auto">
-          {voices?.map((voice) => {
+          {wanted && !found.length && (
+            <li className="px-2 py-3 text-tertiary">{t("photoAlbum.identityLink.noVoiceFound")}</li>
+          )}
+          {found.map((voice) => {
             const isTaken = voice.linked_face_cluster_id !== undefined;
             return (
               <li key={voice.id}>

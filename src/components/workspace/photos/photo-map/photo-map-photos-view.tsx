@@ -57,6 +57,7 @@ export function PhotoMapPhotosView({ client, tileSize, title, load, ...page }: P
         tileSize,
         onChanged: (paths) => {
           for (const path of paths) removeItem(path);
+          if (!paths.length) setAttempt(attempt + 1);
         },
       }}
     />

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import type { MediaSource, TimelineState } from "#src/stores/photos/media-timeline.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
-import { placeOfId, sameSelection } from "./timeline-ids.ts";
+import { idAt, placeOfId, sameSelection } from "./timeline-ids.ts";
 
 /** What is selected in a grid of pictures. It outlives every change of the list below it. */
 export function useTimelineSelection(source: MediaSource, moved?: TimelineState["moved"]) {
@@ -25,6 +25,11 @@ export function useTimelineSelection(source: MediaSource, moved?: TimelineState[
 
   /** All that is selected, also what nobody has seen yet. */
   const load = async (): Promise<MediaItem[]> => {
+    const all = Array.from({ length: source.total }, (_, place) => place);
+    if (selected.size >= all.length && all.every((place) => selected.has(idAt(source, place)))) {
+      const everything = await source.load(all);
+      return everything.toSorted(compareMediaItemDesc);
+    }
     const ids = [...selected];
     const places = ids.flatMap((id) => (items.has(id) ? [] : placeOfId(source, id))).filter((place) => place >= 0);
     const loaded = await source.load(places.toSorted((a, b) => a - b));

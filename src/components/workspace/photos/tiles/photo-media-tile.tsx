@@ -23,7 +23,7 @@ export type PhotoMediaTileProps = {
   selecting?: boolean | undefined;
   favorite: boolean;
   onPreview?: (() => void) | undefined;
-  onToggleSelect: () => void;
+  onToggleSelect?: (() => void) | undefined;
   onToggleFavorite?: (() => void) | undefined;
   /** Decides between selecting and looking at it. */
   onCoverPress: (event: MouseEvent<HTMLElement>) => void;
@@ -60,7 +60,7 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
     setPhotoMediaHover(mediaKey, false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== " ") return;
+    if (event.key !== " " || !props.onToggleSelect) return;
     event.preventDefault();
     props.onToggleSelect();
   };
@@ -90,7 +90,7 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
       {isPlaying && kind !== "image" && (
         <PhotoMediaMotion source={props.getMotionSource()} gif={kind === "animated"} onDuration={setTold} />
       )}
-      <PhotoTileSelection selected={selected} onToggle={props.onToggleSelect} />
+      {props.onToggleSelect && <PhotoTileSelection selected={selected} onToggle={props.onToggleSelect} />}
       {isNear && props.onPreview && (
         <button
           type="button"
@@ -123,7 +123,7 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
         </span>
       )}
       {duration && (
-        <span className="pointer-events-none absolute right-1.5 bottom-1 text-caption font-medium text-over-photo tabular-nums [text-shadow:0_0_3px_var(--shade-photo),0_0_1px_var(--shade-photo)]">
+        <span className="pointer-events-none absolute right-1 bottom-1 rounded-chip bg-shade-photo px-1 text-caption font-medium text-over-photo tabular-nums">
           {duration}
         </span>
       )}
@@ -131,7 +131,10 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
   );
 });
 
-/** Selecting where something is selected already, else looking at it. The grid's mark is read only now. */
+/**
+ * Selecting where something is selected already, else looking at it. The grid's mark is read only now. The Enter key always
+ * opens, as the blank selects.
+ */
 export function pressOnCover(
   event: MouseEvent<HTMLElement>,
   {
@@ -141,6 +144,7 @@ export function pressOnCover(
   }: { isSelecting?: boolean } & Record<"onToggleSelect" | "onPreview", () => void>,
 ): void {
   const isMarked = event.currentTarget.closest('[data-selection-active="true"]') !== null;
-  if (isSelecting || isMarked) onToggleSelect();
+  const isByKey = event.detail === 0;
+  if (!isByKey && (isSelecting || isMarked)) onToggleSelect();
   else onPreview();
 }

@@ -23,6 +23,10 @@ export type GridView = {
 };
 export const NO_VIEW: GridView = { first: 0, end: 0, top: 0, bottom: 0, base: 0, isThrown: false };
 
+/** The first picture below the upper edge. */
+export const firstSeen = (places: GridPlaces, { top }: GridView): number =>
+  Math.max(places.placeAt(Math.max(top + SPARE_ROWS * (places.tile + GAP), 0)), 0);
+
 type Shown = {
   scroll: HTMLElement;
   /** Holds the tiles, and is moved against the scrolling. */

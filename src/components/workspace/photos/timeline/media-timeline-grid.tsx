@@ -21,9 +21,9 @@ import { PhotoSelectionMarquee } from "../selection/photo-selection-marquee.tsx"
 import { idAt, timelineIds } from "../selection/timeline-ids.ts";
 import { usePhotoDragSelection } from "../selection/use-photo-drag-selection.ts";
 import { GroupHeader } from "./group-header.tsx";
-import { neighbourOf } from "./neighbour.ts";
+import { nextStop, type Stop } from "./neighbour.ts";
 import { type TileActions, TimelineMediaTile } from "./timeline-media-tile.tsx";
-import { GridWindow, NO_VIEW, PADDING, scrollToPlace } from "./grid-window.ts";
+import { firstSeen, GridWindow, NO_VIEW, PADDING, scrollToPlace } from "./grid-window.ts";
 import { useSize } from "./use-size.ts";
 
 /** What stands beside the grid steers it by this. */
@@ -49,7 +49,8 @@ type MediaTimelineGridProps = {
   /** The least width of a tile. */
   tileSize: number;
   selected: ReadonlySet<string>;
-  onSelect: (ids: ReadonlySet<string>) => void;
+  /** Without it one can only look at them, or take one. */
+  onSelect?: (ids: ReadonlySet<string>) => void;
   /** The pictures can only be selected, and these are for good. */
   fixed?: ReadonlySet<string>;
   isFavorite?: (item: MediaItem) => boolean;
@@ -92,7 +93,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     if (document.activeElement === document.body) scroll.current?.focus({ preventScroll: true });
     return () => gridWindow.end();
   }, [gridWindow]);
-  const [focused, setFocused] = useState(start);
+  const [focused, setFocused] = useState<Stop>({ place: start, isHeading: false });
   const [hasFocus, setHasFocus] = useState(false);
   const takesFocus = useRef(false);
 
@@ -124,7 +125,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       const now = new Set(latest.current.selected);
       const id = idAt(latest.current.source, place);
       if (!now.delete(id)) now.add(id);
-      latest.current.onSelect(now);
+      latest.current.onSelect?.(now);
     },
   }));
 
@@ -142,30 +143,37 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     });
   }, [places, onHandle, lead]);
   useLayoutEffect(() => {
-    if (!takesFocus.current) return;
-    takesFocus.current = false;
-    canvas.current
-      ?.querySelector<HTMLElement>(`[data-timeline-index="${focused}"] [data-photo-cover]`)
-      ?.focus({ preventScroll: true });
+    const area = scroll.current;
+    if (!takesFocus.current || !area) return;
+    const { activeElement } = document;
+    const { place, isHeading } = focused;
+    const stop = isHeading
+      ? `[data-heading-of="${place}"] button`
+      : `[data-timeline-index="${place}"] [data-photo-cover]`;
+    const target = area.querySelector<HTMLElement>(stop);
+    // Until the device has told what stands there, the grid has the keyboard itself. Who has gone elsewhere stays there.
+    const isHere = activeElement === document.body || area.contains(activeElement);
+    takesFocus.current = isHere && !target;
+    if (isHere) (target ?? area).focus({ preventScroll: true });
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const cell = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
-    if (!places || !cell || isComposing(event.nativeEvent) || event.altKey || event.metaKey) return;
-    const from = Number(cell.dataset["timelineIndex"]);
-    const to = neighbourOf(places, from, event.key);
-    if (to === undefined) return;
+    const isStop =
+      takesFocus.current || (event.target as Element).closest("[data-timeline-index], [data-heading-of]") !== null;
+    if (!places || !isStop || isComposing(event.nativeEvent) || event.altKey || event.metaKey) return;
+    const to = nextStop(places, focused, event.key, onSelect !== undefined && !event.shiftKey);
+    if (!to) return;
     event.preventDefault();
-    if (event.shiftKey) onSelect(new Set([...selected, idAt(source, from), idAt(source, to)]));
+    if (event.shiftKey) onSelect?.(new Set([...selected, idAt(source, focused.place), idAt(source, to.place)]));
     takesFocus.current = true;
     setFocused(to);
-    if (scroll.current) scrollToPlace({ scroll: scroll.current, places, lead }, to, false);
+    if (scroll.current) scrollToPlace({ scroll: scroll.current, places, lead }, to.place, false);
   };
 
   /** As in a list of files: one more picture, or all as far as this one. */
   const onClickCapture = (event: MouseEvent) => {
     const cell = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
-    if (!cell || !(event.shiftKey || event.ctrlKey || event.metaKey)) return;
+    if (!cell || !onSelect || !(event.shiftKey || event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     event.stopPropagation();
     const place = Number(cell.dataset["timelineIndex"]);
@@ -184,15 +192,26 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     for (const id of all)
       if (isWhole) next.delete(id);
       else next.add(id);
-    onSelect(next);
+    onSelect?.(next);
   };
 
   const seen = places && places.total > 0 ? places.between(Math.max(view.top, 0), view.bottom).groups : [];
   const tiles = Array.from({ length: Math.max(view.end - view.first, 0) }, (_, at) => view.first + at);
-  // The keyboard isn't lost when its picture leaves the view.
-  const isFocusKept = focused < (places?.total ?? 0) && (focused < view.first || focused >= view.end);
-  if (isFocusKept && hasFocus) tiles.push(focused);
-  const reachable = focused >= view.first && focused < view.end ? focused : view.first;
+  const isInView = focused.isHeading
+    ? seen.some(({ first }) => first === focused.place)
+    : focused.place >= view.first && focused.place < view.end;
+  const left = isInView || !hasFocus || !places || focused.place >= places.total ? undefined : focused;
+  // The keyboard isn't lost when what it is on leaves the view.
+  const leftGroup = left?.isHeading ? places?.groupAt(left.place) : undefined;
+  if (left && !leftGroup) tiles.push(left.place);
+  const headings = onSelect && leftGroup ? [...seen, leftGroup] : seen;
+  /** Tab leads here, and on to what stands behind the grid. */
+  const stop: Stop = isInView || left ? focused : { place: places ? firstSeen(places, view) : 0, isHeading: false };
+  // Whoever hears or reads them in their order finds each heading above its pictures.
+  const cells = [
+    ...headings.map((group) => ({ at: group.first - 0.5, group })),
+    ...tiles.map((place) => ({ at: place, group: undefined })),
+  ].toSorted((a, b) => a.at - b.at);
   const pixels = (places?.tile ?? 0) * devicePixelRatio;
 
   return (
@@ -224,46 +243,51 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
         {intro && <div className="absolute inset-x-0 top-0 z-10">{intro.content}</div>}
         <div className="sticky top-0 overflow-clip" style={{ height: size?.height ?? 0 }}>
           <div ref={canvas} className="absolute top-0 right-0 left-6 will-change-transform">
-            {seen.map((group) => (
-              <GroupHeader
-                key={group.first}
-                day={group.day}
-                top={group.top - view.base}
-                chosen={chosenOf(group)}
-                count={group.count}
-                isSelecting={isSelecting}
-                onToggle={() => toggleGroup(group)}
-              />
-            ))}
             {places &&
-              tiles.map((place) => {
-                const item = source.item(place);
-                const id = idAt(source, place);
-                const box = places.boxOf(place);
-                const group = places.groupAt(place);
+              cells.map(({ at, group: heading }) => {
+                if (heading)
+                  return (
+                    <GroupHeader
+                      key={`heading ${heading.first}`}
+                      first={heading.first}
+                      day={heading.day}
+                      top={heading.top - view.base}
+                      chosen={chosenOf(heading)}
+                      count={heading.count}
+                      isSelecting={isSelecting}
+                      isReachable={stop.isHeading && stop.place === heading.first}
+                      onFocus={() => setFocused(({ column }) => ({ place: heading.first, isHeading: true, column }))}
+                      onToggle={onSelect && (() => toggleGroup(heading))}
+                    />
+                  );
+                const item = source.item(at);
+                const id = idAt(source, at);
+                const box = places.boxOf(at);
+                const group = places.groupAt(at);
                 const isFixed = props.fixed?.has(id);
                 return (
                   <div
-                    key={place}
-                    data-timeline-index={place}
+                    key={at}
+                    data-timeline-index={at}
                     data-group-key={monthKey(group?.day ?? 0) || "other"}
                     data-selection-group-key={groupKey(group?.day ?? 0)}
                     data-group-chosen={group && chosenOf(group) > 0 ? "" : undefined}
                     className={isFixed ? "pointer-events-none absolute opacity-55" : "absolute"}
                     style={{ left: box.left, top: box.top - view.base, width: box.width, height: box.height }}
-                    onFocus={() => setFocused(place)}
+                    onFocus={() => setFocused({ place: at, isHeading: false })}
                   >
                     <TimelineMediaTile
                       client={client}
                       item={item}
-                      place={place}
+                      place={at}
                       id={id}
                       selected={selected.has(id)}
                       favorite={item !== undefined && isFavorite?.(item) === true}
                       isChoice={props.fixed !== undefined}
+                      canSelect={onSelect !== undefined}
                       size={pixels > 300 ? 640 : 250}
                       waits={view.isThrown}
-                      isReachable={place === reachable}
+                      isReachable={!stop.isHeading && at === stop.place}
                       actions={actions}
                     />
                     {isFixed && (

@@ -1,9 +1,17 @@
 import type { GridPlaces } from "#src/utils/photos/grid-places.ts";
 
+/** Where the keyboard is: on a picture, or on the heading above the one at this place. */
+export type Stop = {
+  place: number;
+  isHeading: boolean;
+  /** From which the heading was reached; the way goes on in it. */
+  column?: number | undefined;
+};
+
 const AT_EDGE: Record<string, (total: number) => number> = { Home: () => 0, End: (total) => total - 1 };
 
 /** Where a key leads from a picture; undefined for other keys. */
-export function neighbourOf(places: GridPlaces, place: number, key: string): number | undefined {
+function neighbourOf(places: GridPlaces, place: number, key: string): number | undefined {
   const { columns, total } = places;
   const within = (at: number) => Math.min(Math.max(at, 0), total - 1);
   if (AT_EDGE[key]) return AT_EDGE[key](total);
@@ -24,4 +32,27 @@ export function neighbourOf(places: GridPlaces, place: number, key: string): num
   if (!before) return place;
   const lastRow = (Math.ceil(before.count / columns) - 1) * columns;
   return before.first + Math.min(lastRow + column, before.count - 1);
+}
+
+/** Where a key leads; undefined for other keys. The way up and down passes headings that can be pressed. */
+export function nextStop(places: GridPlaces, from: Stop, key: string, hasHeadings: boolean): Stop | undefined {
+  const group = places.groupAt(from.place);
+  if (!group) return undefined;
+  const picture = (place: number): Stop => ({ place, isHeading: false });
+  if (from.isHeading) {
+    const below = group.first + Math.min(from.column ?? 0, group.count - 1);
+    if (key === "ArrowDown") return picture(below);
+    if (key === "ArrowRight") return picture(group.first);
+    if (key === "ArrowUp" && group.first === 0) return from;
+    const to = neighbourOf(places, key === "ArrowUp" ? below : group.first, key);
+    return to === undefined ? undefined : picture(to);
+  }
+  const to = neighbourOf(places, from.place, key);
+  if (to === undefined) return undefined;
+  if (!hasHeadings || (key !== "ArrowUp" && key !== "ArrowDown")) return picture(to);
+  const column = (from.place - group.first) % places.columns;
+  const other = places.groupAt(to);
+  const isAtTop = key === "ArrowUp" && from.place - group.first < places.columns;
+  if (isAtTop) return { place: group.first, isHeading: true, column };
+  return other && other !== group ? { place: other.first, isHeading: true, column } : picture(to);
 }

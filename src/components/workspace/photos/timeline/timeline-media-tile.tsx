@@ -25,6 +25,7 @@ type TimelineMediaTileProps = {
   favorite: boolean;
   /** It can only be selected. */
   isChoice: boolean;
+  canSelect: boolean;
   /** Of the small picture, in pixels of the screen. */
   size: number;
   waits: boolean;
@@ -43,12 +44,13 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
   selected,
   favorite,
   isChoice,
+  canSelect,
   size,
   waits,
   isReachable,
   actions,
 }: TimelineMediaTileProps) {
-  const toggle = () => actions.toggle(place);
+  const toggle = canSelect ? () => actions.toggle(place) : undefined;
   if (!item)
     return (
       <div
@@ -56,10 +58,11 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
         data-selected={selected || undefined}
         className={cn("relative size-full bg-fill", LOOK)}
       >
-        <PhotoTileSelection selected={selected} onToggle={toggle} />
+        {toggle && <PhotoTileSelection selected={selected} onToggle={toggle} />}
       </div>
     );
-  const onPreview = isChoice ? undefined : () => actions.open(place);
+  const open = () => actions.open(place);
+  const onPreview = isChoice || !canSelect ? undefined : open;
   return (
     <PhotoMediaTile
       mediaKey={`${client.deviceSn}:${item.path}`}
@@ -72,8 +75,10 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
       favorite={favorite}
       onPreview={onPreview}
       onToggleSelect={toggle}
-      onToggleFavorite={isChoice ? undefined : () => actions.toggleFavorite(item)}
-      onCoverPress={(event) => pressOnCover(event, { onToggleSelect: toggle, onPreview: onPreview ?? toggle })}
+      onToggleFavorite={isChoice || !canSelect ? undefined : () => actions.toggleFavorite(item)}
+      onCoverPress={(event) =>
+        pressOnCover(event, { onToggleSelect: toggle ?? open, onPreview: onPreview ?? toggle ?? open })
+      }
       testId={`media-tile-${item.uni_key ?? item.path}`}
       className={LOOK}
       tabIndex={isReachable ? 0 : -1}

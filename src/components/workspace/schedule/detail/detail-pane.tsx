@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { deriveStatus, isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
+import { deriveStatus, type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
 import { formatNextRun, formatRepeatLabel, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { toldText } from "../delivery-names.ts";
 import { TaskNext } from "../list/task-state.tsx";
@@ -40,7 +40,7 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
   const now = useQuarter();
   const agent = useWorkspaceStore((state) => agentNameOf(state.agents, agentOf(job)));
   const status = deriveStatus(job);
-  const isActive = isJobActive(job);
+  const turn = switchOf(job);
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-6 pb-8">
       <h3 className="text-title font-semibold wrap-anywhere">{job.name || t("unnamed")}</h3>
@@ -56,8 +56,8 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
         )}
         {onTogglePause && status !== "done" && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={onTogglePause}>
-            {isActive ? <Pause /> : <Play />}
-            {t(`actions.${status === "staged" ? "enable" : isActive ? "pause" : "resume"}`)}
+            {turn === "pause" ? <Pause /> : <Play />}
+            {t(`actions.${turn}`)}
           </Button>
         )}
         {onEdit && (

@@ -1,8 +1,10 @@
+import { MessageCircle } from "lucide-react";
 import { useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { jobDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
-import { formatRepeatLabel, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import {
   draftScheduleEqual,
@@ -48,13 +50,15 @@ type ScheduledTaskEditDialogProps = {
   open: boolean;
   busy?: boolean;
   onClose: () => void;
+  /** Leads to the agent, who can change what no form shows. */
+  onEditInChat: () => unknown;
   /** Fails with the device's error. */
   onSave: (patch: TaskPatch) => Promise<void>;
 };
 
 /** Changes a task. What the form was opened with is what counts as unchanged, whatever happens to the task meanwhile. */
 export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
-  const { job: given, delivery, open, busy: isBusy = false, onClose, onSave } = props;
+  const { job: given, delivery, open, busy: isBusy = false, onClose, onEditInChat, onSave } = props;
   const { t } = useTranslation("schedule");
   const [{ job, baseline, targets }] = useState(() => ({
     job: given,
@@ -102,10 +106,14 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
         busy={busy}
         error={error}
         onClose={onClose}
+        onEditInChat={() => {
+          onClose();
+          onEditInChat();
+        }}
         onSubmit={(deliverTargets) => save({ deliverTargets })}
       />
     );
-  const hasKeptBudget = job.repeat && job.repeat.times !== null && job.repeat.times > 1 && !baseline.hasExpiryDate;
+  const { times = null } = (baseline.scheduleKind !== "once" && !baseline.hasExpiryDate && job.repeat) || {};
   return (
     <ScheduledTaskManualDialog
       mode="edit"
@@ -115,7 +123,7 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
       error={error}
       delivery={delivery}
       timezone={jobTimezone(job)}
-      budget={hasKeptBudget && job.repeat ? formatRepeatLabel(job.repeat) : undefined}
+      budget={times === null ? undefined : t("form.runs", { count: times })}
       initialDraft={{
         ...createScheduledTaskManualDraft(agentOf(job)),
         ...baseline,
@@ -126,7 +134,8 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
         // The last day of a task that isn't planned anew may have come meanwhile.
         const isPlanned = !draftScheduleEqual(draft, baseline) || draft.expiryDate !== baseline.expiryDate;
         const hasExpiryDate = draft.hasExpiryDate && (isPlanned || !baseline.hasExpiryDate);
-        return validateScheduledTaskManualDraft({ ...draft, hasExpiryDate });
+        const wrong = validateScheduledTaskManualDraft({ ...draft, hasExpiryDate });
+        return isPlanned ? wrong : wrong.filter((field) => field !== "oncePast");
       }}
       onClose={onClose}
       onSubmit={(draft) =>
@@ -144,11 +153,13 @@ type ReadonlyProps = {
   busy: boolean;
   error: string;
   onClose: () => void;
+  onEditInChat: () => void;
   onSubmit: (targets: readonly string[]) => unknown;
 };
 
 /** For a schedule that the form can't show. It stays as it is. */
-function ReadonlyScheduleEditDialog({ job, targets, open, busy, error, onClose, onSubmit }: ReadonlyProps) {
+function ReadonlyScheduleEditDialog(props: ReadonlyProps) {
+  const { job, targets, open, busy, error, onClose, onEditInChat, onSubmit } = props;
   const { t } = useTranslation("schedule");
   const [chosen, setChosen] = useState(targets ?? []);
   return (
@@ -168,6 +179,10 @@ function ReadonlyScheduleEditDialog({ job, targets, open, busy, error, onClose, 
           {scheduleToHuman(job, jobTimezone(job))}
         </p>
         <p className="mt-1.5 text-caption text-tertiary">{t("form.lockedSchedule")}</p>
+        <Button variant="outline" size="sm" className="mt-3" disabled={busy} onClick={onEditInChat}>
+          <MessageCircle />
+          {t("actions.editInChat")}
+        </Button>
       </div>
       {targets && <DeliveryField agentId={agentOf(job)} chosen={chosen} onChange={setChosen} />}
     </FormDrawer>

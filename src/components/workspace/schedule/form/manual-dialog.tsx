@@ -28,7 +28,7 @@ type ScheduledTaskManualDialogProps = {
   /** Of the task that is changed; the device's for a new one. */
   timezone?: string | undefined;
   budget?: string | undefined;
-  validate?: (draft: ScheduledTaskManualDraft) => DraftField | undefined;
+  validate?: (draft: ScheduledTaskManualDraft) => readonly DraftField[];
   onClose: () => void;
   onSubmit: (draft: ScheduledTaskManualDraft) => unknown;
   onClearError: () => void;
@@ -43,25 +43,31 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   const agents = useWorkspaceStore((state) => state.agents);
   const [start] = useState(() => props.initialDraft ?? createScheduledTaskManualDraft(props.agentId));
   const [draft, setDraft] = useState(start);
-  const [wrong, setWrong] = useState<DraftField>();
+  const [wrong, setWrong] = useState<readonly DraftField[]>([]);
+  /** Each one leads to the first field that is wrong. */
+  const [tries, setTries] = useState(0);
   const [now] = useState(() => new Date());
   const fields = useRef<HTMLDivElement>(null);
   const change = (next: Partial<ScheduledTaskManualDraft>) => {
     setDraft((before) => ({ ...before, ...next }));
-    setWrong(undefined);
+    // What was told of other fields stays until they are right, too.
+    if (wrong.length) setWrong(validate({ ...draft, ...next }).filter((field) => wrong.includes(field)));
     if (error) onClearError();
   };
   useEffect(() => {
-    if (wrong) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
-  }, [wrong]);
+    if (tries) fields.current?.querySelector<HTMLElement>("[data-wrong]")?.focus();
+  }, [tries]);
   const submit = () => {
-    const field = validate(draft);
-    setWrong(field);
-    return field ? undefined : onSubmit(draft);
+    const found = validate(draft);
+    setWrong(found);
+    if (!found.length) return onSubmit(draft);
+    setTries(tries + 1);
+    return undefined;
   };
   const isEdit = mode === "edit";
-  const marked = (field: DraftField) => ({ "data-wrong": wrong === field || undefined });
-  const message = (field: "name" | "agent" | "prompt") => (wrong === field ? t(`form.wrong.${field}`) : undefined);
+  const marked = (field: DraftField) => ({ "data-wrong": wrong.includes(field) || undefined });
+  const message = (field: "name" | "agent" | "prompt") =>
+    wrong.includes(field) ? t(`form.wrong.${field}`) : undefined;
   return (
     <FormDrawer
       open={open}
@@ -99,7 +105,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
                 options={agents.map(({ id, name }) => ({ key: id, label: name }))}
                 onSelect={(agentId) => change({ agentId })}
               />
-              {wrong === "agent" && (
+              {wrong.includes("agent") && (
                 <p role="alert" className="text-caption text-error">
                   {message("agent")}
                 </p>

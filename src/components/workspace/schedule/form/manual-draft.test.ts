@@ -20,8 +20,8 @@ const draft = (change: Partial<ScheduledTaskManualDraft> = {}): ScheduledTaskMan
   ...change,
 });
 
-test.each<[Partial<ScheduledTaskManualDraft>, string | undefined]>([
-  [{}, undefined],
+test.each<[Partial<ScheduledTaskManualDraft>, string?, ...string[]]>([
+  [{}],
   [{ name: " " }, "name"],
   [{ agentId: "" }, "agent"],
   [{ prompt: "" }, "prompt"],
@@ -30,6 +30,9 @@ test.each<[Partial<ScheduledTaskManualDraft>, string | undefined]>([
   [{ scheduleKind: "weekly", weekdays: ["7"] }, "weekdays"],
   [{ scheduleKind: "monthly", monthDays: ["32"] }, "monthDays"],
   [{ scheduleKind: "once", onceDate: "" }, "onceDate"],
+  [{ scheduleKind: "once", onceDate: "2026-04-30", time: "11:59" }, "oncePast"],
+  [{ name: "", prompt: "", repeatMode: "limited", repeatTimes: "" }, "name", "prompt", "repeatTimes"],
+  [{ name: "", time: "", scheduleKind: "weekly", weekdays: [], hasExpiryDate: true }, "name", "time", "weekdays"],
   [{ hasExpiryDate: true, expiryDate: "2026-04-29" }, "expiryPast"],
   [{ hasExpiryDate: true, expiryDate: "2026-04-30" }, "expiryBeforeFirstRun"],
   [{ hasExpiryDate: true, expiryDate: "2099-04-30" }, "expiryTooMany"],
@@ -37,9 +40,9 @@ test.each<[Partial<ScheduledTaskManualDraft>, string | undefined]>([
     { repeatMode: "limited", repeatTimes },
     "repeatTimes",
   ]),
-  [{ repeatMode: "limited", repeatTimes: "999" }, undefined],
-])("%j is wrong in: %s", (change, field) => {
-  expect(validateScheduledTaskManualDraft(draft(change), NOW)).toBe(field);
+  [{ repeatMode: "limited", repeatTimes: "999" }],
+])("%j is wrong in: %s", (change, ...fields) => {
+  expect(validateScheduledTaskManualDraft(draft(change), NOW)).toEqual(fields);
 });
 
 test("a form becomes a request that names the conversation of its results", () => {

@@ -61,6 +61,7 @@ export type DraftField =
   | "weekdays"
   | "monthDays"
   | "onceDate"
+  | "oncePast"
   | "expiryDate"
   | "expiryPast"
   | "expiryBeforeFirstRun"
@@ -100,19 +101,24 @@ function repeatOf(draft: ScheduledTaskManualDraft, now: Date): number | undefine
   return times;
 }
 
-function firstWrongField(draft: ScheduledTaskManualDraft): DraftField | undefined {
+const MIDNIGHT = { hour: 0, minute: 0 };
+
+function wrongFields({ scheduleKind: kind, ...draft }: ScheduledTaskManualDraft): DraftField[] {
   const clock = parseClock(draft.time);
-  if (!draft.name.trim()) return "name";
-  if (!draft.agentId.trim()) return "agent";
-  if (!draft.prompt.trim()) return "prompt";
-  if (!clock) return "time";
-  if (draft.scheduleKind === "weekly" && !cronDayField(draft.weekdays, 0, 6)) return "weekdays";
-  if (draft.scheduleKind === "monthly" && !cronDayField(draft.monthDays, 1, 31)) return "monthDays";
-  return draft.scheduleKind === "once" && !localInstant(draft.onceDate, clock) ? "onceDate" : undefined;
+  const isWrong = {
+    name: !draft.name.trim(),
+    agent: !draft.agentId.trim(),
+    prompt: !draft.prompt.trim(),
+    time: !clock,
+    weekdays: kind === "weekly" && !cronDayField(draft.weekdays, 0, 6),
+    monthDays: kind === "monthly" && !cronDayField(draft.monthDays, 1, 31),
+    onceDate: kind === "once" && !localInstant(draft.onceDate, clock ?? MIDNIGHT),
+  };
+  return (Object.keys(isWrong) as (keyof typeof isWrong)[]).filter((field) => isWrong[field]);
 }
 
 export function buildManualTaskBase(draft: ScheduledTaskManualDraft, now = new Date()) {
-  const wrong = firstWrongField(draft);
+  const [wrong] = wrongFields(draft);
   if (wrong) throw new ScheduledTaskValidationError(wrong);
   const repeat = repeatOf(draft, now);
   return {
@@ -127,16 +133,18 @@ export function buildManualTaskBase(draft: ScheduledTaskManualDraft, now = new D
   };
 }
 
-/** The first field that is wrong, for the form to point at. */
-export function validateScheduledTaskManualDraft(
-  draft: ScheduledTaskManualDraft,
-  now = new Date(),
-): DraftField | undefined {
+/** All fields that are wrong, in their order, for the form to point at. */
+export function validateScheduledTaskManualDraft(draft: ScheduledTaskManualDraft, now = new Date()): DraftField[] {
+  const wrong = wrongFields(draft);
+  // Without a plan nobody can say how often it runs.
+  if (wrong.some((field) => field !== "name" && field !== "agent" && field !== "prompt")) return wrong;
+  const isPast = draft.scheduleKind === "once" && Date.parse(buildSchedule(draft)) <= now.getTime();
+  if (isPast) return [...wrong, "oncePast"];
   try {
-    buildManualTaskBase(draft, now);
-    return undefined;
+    repeatOf(draft, now);
+    return wrong;
   } catch (error) {
-    if (error instanceof ScheduledTaskValidationError) return error.field;
+    if (error instanceof ScheduledTaskValidationError) return [...wrong, error.field];
     throw error;
   }
 }

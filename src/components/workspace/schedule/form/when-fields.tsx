@@ -14,10 +14,10 @@ type WhenFieldsProps = {
   change: (change: Partial<ScheduledTaskManualDraft>) => void;
   /** By whose clock it repeats. */
   timezone: string;
-  wrong: DraftField | undefined;
+  wrong: readonly DraftField[];
   /** A task that is changed ends on a date or not at all. */
   isEdit: boolean;
-  /** How often it runs, where that is too much for a date. */
+  /** How often it runs, where no date tells that: it has ended, or runs too often. */
   budget: string | undefined;
   now: Date;
 };
@@ -92,11 +92,24 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
   const clock = parseClock(draft.time);
   const runs =
     draft.hasExpiryDate && clock ? describeExpiryOccurrences(draft, clock, draft.expiryDate, now, timezone) : undefined;
-  const until = draft.hasExpiryDate ? "date" : draft.repeatMode === "limited" ? "times" : "forever";
-  const timeError = wrong === "time" || wrong === "onceDate" ? t(`form.wrong.${wrong}`) : undefined;
-  const dayError = wrong === "weekdays" || wrong === "monthDays" ? t(`form.wrong.${wrong}`) : undefined;
-  const endError =
-    wrong?.startsWith("expiry") || wrong === "repeatTimes" ? t(`form.wrong.${wrong as "expiryDate"}`) : undefined;
+  const isAsBefore = budget !== undefined && !draft.isEndless;
+  const until = draft.hasExpiryDate
+    ? "date"
+    : draft.repeatMode === "limited"
+      ? "times"
+      : isAsBefore
+        ? "asBefore"
+        : "forever";
+  const isWrong = (...fields: DraftField[]) => fields.some((field) => wrong.includes(field)) || undefined;
+  const told = (...fields: Exclude<DraftField, "oncePast">[]) =>
+    fields
+      .filter((field) => isWrong(field))
+      .map((field) => t(`form.wrong.${field}`))
+      .join(" ");
+  const timeError = isWrong("oncePast") ? t("errors.scheduleInPast") : told("onceDate", "time");
+  const dayError = told("weekdays", "monthDays");
+  const isEndWrong = isWrong("expiryDate", "expiryPast", "expiryBeforeFirstRun", "expiryTooMany");
+  const endError = told("expiryDate", "expiryPast", "expiryBeforeFirstRun", "expiryTooMany", "repeatTimes");
   return (
     <>
       <fieldset className="grid gap-2.5">
@@ -117,7 +130,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
             name={weekday}
             onChange={(weekdays) => change({ weekdays })}
             className=""
-            isWrong={wrong === "weekdays"}
+            isWrong={isWrong("weekdays") ?? false}
           />
         )}
         {scheduleKind === "monthly" && (
@@ -128,7 +141,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
             name={(day) => day}
             onChange={(monthDays) => change({ monthDays })}
             className="gap-1 [&>button]:h-8"
-            isWrong={wrong === "monthDays"}
+            isWrong={isWrong("monthDays") ?? false}
           />
         )}
         {dayError && (
@@ -141,8 +154,8 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
             <Input
               type="date"
               aria-label={t("form.date")}
-              aria-invalid={wrong === "onceDate" || undefined}
-              data-wrong={wrong === "onceDate" || undefined}
+              aria-invalid={isWrong("onceDate", "oncePast")}
+              data-wrong={isWrong("onceDate", "oncePast")}
               value={draft.onceDate}
               onChange={({ target }) => change({ onceDate: target.value })}
               className="w-40"
@@ -150,8 +163,8 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
           )}
           <Input
             aria-label={t("form.time")}
-            aria-invalid={wrong === "time" || undefined}
-            data-wrong={wrong === "time" || undefined}
+            aria-invalid={isWrong("time")}
+            data-wrong={isWrong("time")}
             inputMode="numeric"
             value={draft.time}
             onChange={({ target }) => change({ time: target.value })}
@@ -183,12 +196,17 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
               variant="field"
               value={until}
               options={[
-                { key: "forever", label: budget ? t("form.end.asBefore") : t("form.end.forever") },
+                ...(budget === undefined ? [] : [{ key: "asBefore", label: t("form.end.asBefore") }]),
+                { key: "forever", label: t("form.end.forever") },
                 { key: "date", label: t("form.end.date") },
                 ...(isEdit ? [] : [{ key: "times", label: t("form.end.times") }]),
               ]}
               onSelect={(key) =>
-                change({ hasExpiryDate: key === "date", repeatMode: key === "times" ? "limited" : "forever" })
+                change({
+                  hasExpiryDate: key === "date",
+                  repeatMode: key === "times" ? "limited" : "forever",
+                  isEndless: (budget !== undefined && key === "forever") || undefined,
+                })
               }
               className="w-40"
             />
@@ -196,8 +214,8 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
               <Input
                 type="date"
                 aria-label={t("form.lastDay")}
-                aria-invalid={wrong?.startsWith("expiry") || undefined}
-                data-wrong={wrong?.startsWith("expiry") || undefined}
+                aria-invalid={isEndWrong}
+                data-wrong={isEndWrong}
                 value={draft.expiryDate}
                 onChange={({ target }) => change({ expiryDate: target.value })}
                 className="w-40"
@@ -206,8 +224,8 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
             {until === "times" && (
               <Input
                 aria-label={t("form.end.times")}
-                aria-invalid={wrong === "repeatTimes" || undefined}
-                data-wrong={wrong === "repeatTimes" || undefined}
+                aria-invalid={isWrong("repeatTimes")}
+                data-wrong={isWrong("repeatTimes")}
                 inputMode="numeric"
                 value={draft.repeatTimes}
                 onChange={({ target }) => change({ repeatTimes: target.value })}
@@ -217,7 +235,7 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
             {runs?.kind === "ok" && (
               <p className="text-footnote text-tertiary">{t("form.runs", { count: runs.count })}</p>
             )}
-            {budget && until === "forever" && <p className="text-footnote text-tertiary">{budget}</p>}
+            {until === "asBefore" && <p className="text-footnote text-tertiary">{budget}</p>}
           </div>
           {endError && (
             <p role="alert" className="text-caption text-error">

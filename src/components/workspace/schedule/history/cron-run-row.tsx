@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { useTranslation } from "#src/i18n/schedule.ts";
+import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { runFailureText } from "#src/utils/schedule/runs/run-failure.ts";
 import type { CronRun } from "#src/utils/schedule/runs/run-records.ts";
 import { runDateTime } from "#src/utils/schedule/runs/run-window.ts";
@@ -21,6 +22,7 @@ const STATUS = { success: "success", failed: "failed", delivery_failed: "deliver
 export const CronRunRow = memo(function CronRunRow(props: CronRunRowProps) {
   const { run, agentName, onOpen, onRetry, retryPending, retryDisabled } = props;
   const { t } = useTranslation("schedule");
+  const zone = useDeviceTimezone();
   const { status, summary } = run;
   const text =
     status === "failed"
@@ -58,7 +60,7 @@ export const CronRunRow = memo(function CronRunRow(props: CronRunRowProps) {
       </div>
       <div className="flex h-5 items-center gap-4 text-footnote text-secondary">
         <span className="min-w-0 flex-1 truncate">{text}</span>
-        <span className="shrink-0 text-tertiary tabular-nums">{runDateTime(run.finished_at)}</span>
+        <span className="shrink-0 text-tertiary tabular-nums">{runDateTime(run.finished_at, zone)}</span>
       </div>
     </div>
   );

@@ -5,7 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { ContextMenu } from "#src/components/ui/context-menu.tsx";
 import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
-import { deriveStatus, isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { deriveStatus, isJobActive, type OrvellJob, orvellJobScopedKey, switchOf } from "#src/utils/schedule/job.ts";
 import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { TaskNext, TaskTrouble } from "./task-state.tsx";
 
@@ -34,7 +34,7 @@ export const TASK_ROW_PX = 60;
 function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): MenuItem[] {
   const { t } = useTranslation("schedule");
   const status = deriveStatus(job);
-  const turn = status === "staged" ? "enable" : isJobActive(job) ? "pause" : "resume";
+  const turn = switchOf(job);
   return [
     {
       key: "run",

@@ -1,7 +1,8 @@
 import { CircleAlert, TriangleAlert } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/schedule.ts";
-import { deriveStatus, isJobActive, type OrvellJob, resolveJobLastRunResult } from "#src/utils/schedule/job.ts";
+import { useConversationAvailability } from "#src/stores/schedules/conversations.ts";
+import { deriveStatus, type OrvellJob, resolveJobLastRunResult, switchOf } from "#src/utils/schedule/job.ts";
 import { formatNextRun } from "#src/utils/schedule/schedule-text.ts";
 import { formatInstantInZone } from "#src/utils/schedule/zones.ts";
 
@@ -10,14 +11,16 @@ export function TaskNext({ job, timezone, now }: { job: OrvellJob; timezone: str
   const { t } = useTranslation("schedule");
   const status = deriveStatus(job);
   if (status === "staged" || status === "paused" || status === "done") return t(`taskStatus.${status}`);
-  return formatNextRun(job.next_run_at, timezone, now) || (isJobActive(job) ? "" : t("taskStatus.paused"));
+  return formatNextRun(job.next_run_at, timezone, now) || (switchOf(job) === "pause" ? "" : t("taskStatus.paused"));
 }
 
-/** What went wrong the last time; nothing where all is well. */
+/** What went wrong the last time, or that nobody can read what it has told; nothing where all is well. */
 export function TaskTrouble({ job, timezone, now }: { job: OrvellJob; timezone: string; now: number }) {
   const { t } = useTranslation("schedule");
   const result = resolveJobLastRunResult(job);
-  if (result !== "failed" && result !== "delivery_failed") return null;
+  const isChatDeleted = useConversationAvailability(job) === "deleted";
+  if (result !== "failed" && result !== "delivery_failed")
+    return isChatDeleted ? <span className="shrink-0">{t("taskStatus.chatDeleted")}</span> : null;
   const isFailed = result === "failed";
   const Icon = isFailed ? CircleAlert : TriangleAlert;
   const time = Date.parse(job.last_run_at ?? "");

@@ -68,6 +68,7 @@ export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsPro
             <Run
               key={run.filename}
               run={run}
+              name={job.name}
               answer={answer}
               agentId={agentId}
               isOpen={isOpen}
@@ -85,6 +86,8 @@ export function TaskRuns({ job, agentId, locator, canRetry = true }: TaskRunsPro
 
 type RunProps = {
   run: CronRunOutput;
+  /** The task's. */
+  name: string;
   /** The run that has made up for it. */
   answer: CronRunOutput | undefined;
   agentId: string;
@@ -95,12 +98,12 @@ type RunProps = {
   onRetry: (() => Promise<void>) | undefined;
 };
 
-function Run({ run, answer, agentId, isOpen, isLocated, isPending, onTurn, onRetry }: RunProps) {
+function Run({ run, name, answer, agentId, isOpen, isLocated, isPending, onTurn, onRetry }: RunProps) {
   const client = useLocalServerClient();
   const zone = useDeviceTimezone();
   const row = useRef<HTMLLIElement>(null);
   const { content, card } = run;
-  const presentation = useMemo(() => taskRunPresentation({ content, card }), [content, card]);
+  const presentation = useMemo(() => taskRunPresentation({ content, card, name }), [content, card, name]);
   useEffect(() => {
     if (isLocated) row.current?.scrollIntoView({ block: "center" });
   }, [isLocated]);

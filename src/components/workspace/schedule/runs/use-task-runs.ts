@@ -2,15 +2,22 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { t } from "#src/i18n/schedule.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { retryRun } from "#src/services/schedules/task-changes.ts";
+import { again } from "#src/services/page/again.ts";
+import { listRunStates, retryRun } from "#src/services/schedules/task-changes.ts";
 import { putTask } from "#src/stores/schedules/tasks.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import type { CronRunOutput } from "#src/utils/schedule/runs/run-records.ts";
 import { alreadyRunningText, taskFailureText } from "../use-task-actions.ts";
 
-/** Runs under way are looked at this often while they are on show. */
+/** Runs under way are looked at this often while they are on show, after a minute only once in each. */
 const LOOK_AGAIN_MS = 5000;
-const isHidden = () => document.visibilityState === "hidden";
+const LOOKS_PER_MINUTE = 12;
+/** Some devices stamp a run later than its document: nothing more will come of it, however long one looks. */
+const MOST_LOOKS = 60 * LOOKS_PER_MINUTE;
+const SHOWN = 20;
+
+const statesOf = (runs: Awaited<ReturnType<typeof listRunStates>>) =>
+  runs.map(({ filename, retry }) => `${filename} ${retry?.state ?? ""}`).join("\n");
 
 type Runs = { runs: readonly CronRunOutput[] | undefined; hasFailed: boolean };
 
@@ -36,7 +43,7 @@ export function useTaskRuns(client: LocalServerClient | undefined, agentId: stri
       });
     };
     try {
-      take({ runs: await createCronJobsClient(client, agentId).listRuns(jobId), hasFailed: false });
+      take({ runs: await createCronJobsClient(client, agentId).listRuns(jobId, SHOWN), hasFailed: false });
     } catch (error) {
       console.warn("[task-detail] the runs couldn't be loaded:", error);
       take((before) => ({ ...before, hasFailed: true }));
@@ -49,13 +56,37 @@ export function useTaskRuns(client: LocalServerClient | undefined, agentId: stri
     if (told) void load();
   }, [load, told]);
   const isLast = (time: string | undefined) => Date.parse(job.last_run_at ?? "") > (Date.parse(time ?? "") || 0);
-  const isUnderWay =
-    marks.size > 0 || runs?.some(({ retry }) => retry?.state === "running") || (runs && isLast(runs[0]?.created_at));
+  const retried = runs?.filter(({ retry }) => retry?.state === "running").length ?? 0;
+  const isUnderWay = marks.size + retried > 0 || (runs && isLast(runs[0]?.created_at));
+  /** What one waits for; something new is looked for often again. */
+  const awaited = isUnderWay ? [told, marks.size, retried].join("\0") : undefined;
+  const known = useRef("");
   useEffect(() => {
-    if (!isUnderWay) return undefined;
-    const timer = setInterval(() => isHidden() || void load(), LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [isUnderWay, load]);
+    known.current = statesOf(runs ?? []);
+  }, [runs]);
+  useEffect(() => {
+    if (awaited === undefined || !client) return undefined;
+    let looks = 0;
+    let isWanted = true;
+    let last = "";
+    const look = async () => {
+      const states = statesOf(await listRunStates(client, agentId, jobId, { limit: SHOWN, fewer: 1 }));
+      // The documents are long, and come only when there are others.
+      const isNew = states !== last && !known.current.startsWith(states);
+      last = states;
+      if (isWanted && isNew) await load();
+    };
+    const end = again(LOOK_AGAIN_MS, () => {
+      looks += 1;
+      if (looks >= MOST_LOOKS) end();
+      if (looks <= LOOKS_PER_MINUTE || looks % LOOKS_PER_MINUTE === 0)
+        look().catch((error: unknown) => console.warn("[task-detail] the runs couldn't be looked at:", error));
+    });
+    return () => {
+      isWanted = false;
+      end();
+    };
+  }, [awaited, client, agentId, jobId, load]);
 
   const retry = async (filename: string) => {
     const session = captureDeviceSessionScope();
@@ -77,7 +108,7 @@ export function useTaskRuns(client: LocalServerClient | undefined, agentId: stri
         setRetryError(alreadyRunningText(started.runningSince));
         mark();
       } else {
-        if ("job" in started) putTask(started.job);
+        if ("job" in started) putTask(client.deviceSn, started.job);
         // The next load shows what became of it.
         mark(asked.current + 1);
         await load();

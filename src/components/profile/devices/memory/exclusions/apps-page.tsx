@@ -1,4 +1,3 @@
-import { AppWindow } from "lucide-react";
 import { useRef, useState } from "react";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
@@ -8,6 +7,7 @@ import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { MemoryAppLabel } from "../app-label.tsx";
 import { LeftOut } from "./left-out.tsx";
 import { appName, useExclusions } from "./use-exclusions.ts";
 
@@ -27,7 +27,7 @@ export function ExcludedAppsPage() {
         onSwitch={(isOn) => void switchGroup("process", isOn)}
         items={lists.processes.map((name) => ({
           value: name,
-          label: <AppLabel name={appName(name)} />,
+          label: <MemoryAppLabel name={name} />,
           removeLabel: t("exclusions.remove", { app: appName(name) }),
         }))}
         onRemove={(name) => void remove("process", name)}
@@ -70,7 +70,7 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
             <ProfileSettingRow
               key={name}
               compact
-              label={<AppLabel name={displayName} />}
+              label={<MemoryAppLabel name={name} displayName={displayName} />}
               actionLabel={t("exclusions.add")}
               actionAriaLabel={t("exclusions.addApp", { app: displayName })}
               onAction={() => add(name)}
@@ -81,11 +81,3 @@ function OtherApps({ leftOut, onAdd }: { leftOut: readonly string[]; onAdd: (nam
     </section>
   );
 }
-
-/** Systems without icons for programs show a general one. */
-const AppLabel = ({ name }: { name: string }) => (
-  <span className="flex min-w-0 items-center gap-2">
-    <AppWindow aria-hidden className="shrink-0 text-rest" />
-    <span className="truncate">{name}</span>
-  </span>
-);

@@ -51,7 +51,7 @@ export function ActivityRecords({ date, activity, onDeleted }: Props) {
 }
 
 /** Longer ones rarely fit into the lines that are shown at first. */
-const isLong = (text: string) => text.length > 240 || text.split("\n").length > 3;
+export const isLong = (text: string) => text.length > 240 || text.split("\n").length > 3;
 
 type RowProps = { date: string; records: Repeated; title: string; onDeleted: () => void };
 
@@ -78,7 +78,13 @@ function RecordRow({ date, records, title, onDeleted }: RowProps) {
           </span>
         )}
       </div>
-      <p dir="auto" className={cn("text-small wrap-anywhere whitespace-pre-line", !isWhole && "line-clamp-3")}>
+      <p
+        dir="auto"
+        className={cn(
+          "text-small wrap-anywhere whitespace-pre-line",
+          !isWhole && isLong(record.text) && "line-clamp-3",
+        )}
+      >
         {record.text}
       </p>
       {!isWhole && isLong(record.text) && (

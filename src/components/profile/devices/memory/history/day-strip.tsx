@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
-import { dayText } from "#src/stores/portable-memory/read-pages.ts";
+import { todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { longDay, shortDay } from "./times.ts";
 
 type Props = { days: readonly string[]; chosen: string; onChoose: (day: string) => void };
@@ -14,7 +14,7 @@ const MOST_SEEN = 8;
 /** Days with notes, the newest first. */
 export function DayStrip({ days, chosen, onChoose }: Props) {
   const { t } = useTranslation("memory");
-  const [today] = useState(() => dayText(new Date()));
+  const today = todayText();
   const strip = useRef<HTMLDivElement>(null);
   const [isMoved, setMoved] = useState(false);
   const turn = (pages: number) => strip.current?.scrollBy({ left: pages * strip.current.clientWidth * 0.9 });

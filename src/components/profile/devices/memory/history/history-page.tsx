@@ -1,6 +1,7 @@
 import { AppWindow, FolderOpen } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { MemoryActivity } from "#shared/bridge/memory-calls.ts";
+import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { SettingsHeaderActions, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
@@ -9,21 +10,21 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/memory.ts";
 import { usePortableMemoryStore } from "#src/stores/portable-memory/index.ts";
-import { dayText, readActivityPage, readRecordDays } from "#src/stores/portable-memory/read-pages.ts";
+import { readActivityPage, readRecordDays, todayText } from "#src/stores/portable-memory/read-pages.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { compareNames } from "#src/utils/name-order.ts";
 import { useSettingsNav } from "../../../settings/use-settings-nav.ts";
-import { ActivityRecords } from "./activity-records.tsx";
+import { MemoryAppLabel } from "../app-label.tsx";
+import { ActivityRecords, isLong } from "./activity-records.tsx";
 import { CopyForTools } from "./copy-for-tools.tsx";
 import { DayStrip } from "./day-strip.tsx";
 import { DeleteButton } from "./delete-button.tsx";
 import { ListEnd } from "./list-end.tsx";
 import { longDay, timeOf } from "./times.ts";
+import { useFollowedDay } from "./use-followed-day.ts";
 import { usePaged } from "./use-paged.ts";
 
 const MOST_ROWS = 1000;
-/** Today grows while it is read. */
-const LOOK_AGAIN_MS = 5000;
 const ALL = "";
 
 /** Each day as it was: what was done, in which program, when. */
@@ -32,7 +33,10 @@ export function HistoryPage() {
   const { back } = useSettingsNav();
   const account = usePortableMemoryStore(({ snapshot }) => snapshot?.accountId);
   const ensureInit = usePortableMemoryStore((state) => state.ensureInit);
-  const { value: days } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  const { value: days, refresh } = useLoaded(`days in the memory of ${account}`, readRecordDays);
+  const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
+  // A new day begins with its first note, also while this page stands open.
+  useFollowedDay(count, () => void (days?.[0] !== todayText() && refresh()));
   const [chosen, setChosen] = useState<string>();
   const [app, setApp] = useState(ALL);
   const [apps, setApps] = useState<readonly string[]>([]);
@@ -85,22 +89,10 @@ type ActivitiesProps = { day: string; app: string; onApps: ((apps: readonly stri
 function Activities({ day, app, onApps }: ActivitiesProps) {
   const { t } = useTranslation("memory");
   const list = usePaged<MemoryActivity>((place) => readActivityPage(day, place, app), MOST_ROWS);
-  const onNew = useEffectEvent(list.refreshHead);
-  useEffect(() => {
-    if (day !== dayText(new Date())) return;
-    let again: ReturnType<typeof setTimeout> | undefined;
-    const off = usePortableMemoryStore.subscribe(({ snapshot }, before) => {
-      if (snapshot?.todayEventCount === before.snapshot?.todayEventCount) return;
-      again ??= setTimeout(() => {
-        again = undefined;
-        onNew();
-      }, LOOK_AGAIN_MS);
-    });
-    return () => {
-      off();
-      clearTimeout(again);
-    };
-  }, [day]);
+  const count = usePortableMemoryStore(({ snapshot }) => snapshot?.todayEventCount);
+  useFollowedDay(count, () => {
+    if (day === todayText()) list.refreshHead();
+  });
   const names = [...new Set(list.items.map((item) => item.app).filter(Boolean))].sort(compareNames).join("\n");
   const onNames = useEffectEvent((found: string) => onApps?.(found ? found.split("\n") : []));
   useEffect(() => onNames(names), [names]);
@@ -143,10 +135,11 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
           className="-mx-1 flex min-w-0 flex-1 cursor-pointer items-center gap-2 rounded-control px-1 text-left transition-colors hover:bg-fill"
           onClick={() => setOpen(!isOpen)}
         >
-          <AppWindow aria-hidden className="size-4 shrink-0 text-rest" />
-          <span dir="auto" className="shrink-0 text-small font-medium">
-            {app || t("history.unknownApp")}
-          </span>
+          <MemoryAppLabel
+            name={app}
+            displayName={app || t("history.unknownApp")}
+            className="shrink-0 text-small font-medium"
+          />
           <span dir="auto" className="min-w-0 flex-1 truncate text-small text-secondary">
             {title}
           </span>
@@ -166,7 +159,7 @@ function ActivityRow({ day, activity, onDeleted, onChanged }: RowProps) {
       {isOpen ? (
         <ActivityRecords date={day} activity={activity} onDeleted={onChanged} />
       ) : (
-        <p dir="auto" className="line-clamp-2 text-small wrap-anywhere whitespace-pre-line">
+        <p dir="auto" className={cn("text-small wrap-anywhere whitespace-pre-line", isLong(text) && "line-clamp-2")}>
           {text}
         </p>
       )}

@@ -252,6 +252,9 @@ export function workstationPlacements(stationCount: number, backZ: number): Town
   }).flat();
 }
 
+/** Only the first layout has them: the second one has walls of its own. */
+const isMeetingDivider = ({ id }: Pick<TownLayoutObject, "id">) => id.startsWith("meeting-divider");
+
 /** The ground of the second layout's room; its town is the same as everywhere. */
 export function townDefaultLayoutV2Room(stationCount: number): OfficeRoomLayout {
   return officeRoomLayoutAtDimensions(officeRoomLayout(stationCount), {
@@ -268,7 +271,7 @@ export function townDefaultLayoutV2(stationCount: number): TownLayout {
     placedCatalogObject({ id, itemId, position: point(x, 0, z), rotationY });
   // Rooms that stand for themselves come from the generated office: its shell, the restroom across the street, the bench.
   const shell = layoutObjectsOf(officeSpatialObjects(room, 0)).filter(
-    ({ id, systemManaged }) => (systemManaged && !id.startsWith("meeting-divider")) || id.startsWith("restroom"),
+    (object) => (object.systemManaged && !isMeetingDivider(object)) || object.id.startsWith("restroom"),
   );
   const meeting = { x: left + 4.6, z: front - 3.9 };
   const objects = [
@@ -318,13 +321,25 @@ export function townDefaultLayoutV2(stationCount: number): TownLayout {
   };
 }
 
-/** What the system keeps in an office of these bounds: the same for the first layout, and for every one made from it. */
-export const townSystemObjects = (bounds: TownLayout["bounds"], stationCount: number): TownLayoutObject[] => {
+/** From which layout an office was made: its pieces tell. The first one has only its pictures from the second. */
+export const townSourceLayoutId = (objects: readonly Pick<TownLayoutObject, "id">[]): string =>
+  objects.some(({ id }) => /^town-default-v2:(?!picture-)/.test(id))
+    ? TOWN_DEFAULT_LAYOUT_V2_ID
+    : TOWN_DEFAULT_LAYOUT_V1_ID;
+
+/** What the system keeps in an office of these bounds, with these objects in it. */
+export const townSystemObjects = (
+  bounds: TownLayout["bounds"],
+  stationCount: number,
+  objects: readonly Pick<TownLayoutObject, "id">[] = [],
+): TownLayoutObject[] => {
   const room = officeRoomLayoutAtDimensions(officeRoomLayout(stationCount), {
     width: bounds.maxX - bounds.minX,
     depth: bounds.maxZ - bounds.minZ,
   });
+  const isSecond = townSourceLayoutId(objects) === TOWN_DEFAULT_LAYOUT_V2_ID;
   return townLayoutFromOfficeRoomLayout(room, stationCount).objects.filter(
-    (object) => townLayoutObjectIsSystemManaged(object) || object.editable === true,
+    (object) =>
+      (townLayoutObjectIsSystemManaged(object) || object.editable === true) && !(isSecond && isMeetingDivider(object)),
   );
 };

@@ -74,19 +74,47 @@ export const isLayoutIdentifier = (value: unknown): value is string =>
 export const isLayoutName = (value: unknown): value is string =>
   isText(value) && value.trim().length > 0 && Array.from(value).length <= 80;
 
-/** A set counts once; what the system keeps, and the desks that the roster asks for, don't count. */
-export function townLayoutFurnitureCount(objects: readonly TownLayoutObject[]): number {
-  const counted = objects.filter((object) => !townLayoutObjectIsSystemManaged(object));
+/** What doesn't depend on the user's taste: the town, which the system keeps, and the desks that the roster asks for. */
+function givenObjects(objects: readonly TownLayoutObject[]): ReadonlySet<TownLayoutObject> {
   const workstations = new Set(
-    counted
+    objects
       .filter(({ definitionId, groupRoot }) => groupRoot && /workstation.*desk$|gaming-workstation$/.test(definitionId))
       .map(({ groupId }) => groupId),
   );
   return new Set(
-    counted
-      .filter(({ groupId }) => !groupId || !workstations.has(groupId))
-      .map(({ id, groupId }) => groupId || `:${id}`),
-  ).size;
+    objects.filter((one) => townLayoutObjectIsSystemManaged(one) || (one.groupId && workstations.has(one.groupId))),
+  );
+}
+const setsOf = (objects: readonly TownLayoutObject[]): number =>
+  new Set(objects.map(({ id, groupId }) => groupId || `:${id}`)).size;
+
+/** A set counts once, and so does all that is given, as it can travel in one. */
+export function townLayoutFurnitureCount(objects: readonly TownLayoutObject[]): number {
+  const given = givenObjects(objects);
+  return setsOf(objects.filter((object) => !given.has(object))) + (given.size ? 1 : 0);
+}
+
+/**
+ * The cloud takes no more sets than a large team has desks. Where that is too little, all that is given travels in one
+ * set, and each id says to which set its object belongs.
+ */
+const TOGETHER = "together@";
+function packed(objects: readonly TownLayoutObject[]): readonly TownLayoutObject[] {
+  if (setsOf(objects) <= TOWN_LAYOUT_LIMITS.furnitureInstances) return objects;
+  const given = givenObjects(objects);
+  const [first] = given;
+  return objects.map((object) => {
+    if (!given.has(object)) return object;
+    const { id, groupId = "", groupRoot, ...rest } = object;
+    const own = { ...rest, id: `${id}@${groupId}${groupRoot ? "@" : ""}`, groupId: TOGETHER };
+    return object === first ? { ...own, groupRoot: true } : own;
+  });
+}
+function unpacked(object: TownLayoutObject): TownLayoutObject {
+  if (object.groupId !== TOGETHER) return object;
+  const { groupId: _together, groupRoot: _first, ...rest } = object;
+  const [id = "", groupId, root] = object.id.split("@");
+  return { ...rest, id, ...(groupId ? { groupId } : {}), ...(root === undefined ? {} : { groupRoot: true }) };
 }
 
 const isLayoutObject = (value: unknown): value is TownLayoutObject =>
@@ -297,7 +325,7 @@ export function townLayoutCloudPayload(
 ): TownLayoutCloudPayload {
   const isUntouched = authoredSystemObjects.length > 0 && isTownUntouched(objects, authoredSystemObjects);
   const written = isUntouched ? objects.filter((object) => !townLayoutObjectIsSystemManaged(object)) : objects;
-  const wireObjects = written.map(
+  const wireObjects = packed(written).map(
     ({ id, definitionId, position, rotationY, scale, groupId, groupRoot, wallDisplayMode }): WireObject => ({
       id,
       definition_id: definitionId,
@@ -362,7 +390,10 @@ export interface TownLayoutFromCloudOptions {
   bounds: TownLayoutBounds;
   gridSize: number;
   /** What the system keeps in an office of these bounds; it also tells which of the record's objects are the system's. */
-  authoredSystemObjects?: (bounds: TownLayoutBounds) => readonly TownLayoutObject[];
+  authoredSystemObjects?: (
+    bounds: TownLayoutBounds,
+    objects: readonly TownLayoutObject[],
+  ) => readonly TownLayoutObject[];
   /** Stands in for the record of the first default layout, which older clouds keep empty. */
   systemFallback?: TownLayout;
 }
@@ -377,12 +408,9 @@ export function townLayoutFromCloud(
   const own = cloudBounds(payload.bounds, bounds);
   const grid = payload.grid_size ?? gridSize;
   assertCloudGridBudget(own, grid);
-  const authored = authoredSystemObjects?.(own) ?? [];
-  const authoredById = new Map(authored.map((object) => [object.id, object]));
-  const objects = payload.objects.map(
-    ({ id, definition_id, position, rotation_y, scale, group_id, group_root, wall_display_mode }): TownLayoutObject => {
-      const system = authoredById.get(id);
-      return {
+  const plain = payload.objects.map(
+    ({ id, definition_id, position, rotation_y, scale, group_id, group_root, wall_display_mode }) =>
+      unpacked({
         id,
         definitionId: definition_id,
         position: readVector(position),
@@ -393,11 +421,18 @@ export function townLayoutFromCloud(
           : {}),
         ...(group_id ? { groupId: group_id } : {}),
         ...(group_root ? { groupRoot: true } : {}),
-        ...(system?.systemManaged ? { systemManaged: true } : {}),
-        ...(system?.editable ? { editable: true } : {}),
-      };
-    },
+      }),
   );
+  const authored = authoredSystemObjects?.(own, plain) ?? [];
+  const authoredById = new Map(authored.map((object) => [object.id, object]));
+  const objects = plain.map((object): TownLayoutObject => {
+    const system = authoredById.get(object.id);
+    return {
+      ...object,
+      ...(system?.systemManaged ? { systemManaged: true } : {}),
+      ...(system?.editable ? { editable: true } : {}),
+    };
+  });
   const isTownThere = objects.some(townLayoutObjectIsSystemManaged);
   const rugs = payload.rugs.map(({ id, definition_id, position, rotation_y, size }) => ({
     id,

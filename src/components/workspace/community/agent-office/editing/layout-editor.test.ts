@@ -173,3 +173,45 @@ test("without a pointer things come to stand where they belong: pictures on wall
     expect([id, Math.abs(x) > width / 2 || Math.abs(z) > depth / 2]).toEqual([id, true]);
   }
 });
+
+test("a picture finds its wall from wherever one points to it", () => {
+  for (const [x, z] of [
+    [4, 0],
+    [3, -depth / 2 - 4],
+    [-width / 2 + 1, 0],
+  ] as const) {
+    const editor = begin();
+    editor.startPlacing("wall-chart");
+    editor.carryTo(at(x, z));
+    const { objects } = editor.state.carried!;
+    const [chart] = objects;
+    const isOnWall = Math.abs(chart!.position.z + depth / 2) < 0.3 || Math.abs(chart!.position.x + width / 2) < 0.3;
+    expect([editor.state.carried!.issues, isOnWall]).toEqual([[], true]);
+  }
+});
+
+test("what stands outside keeps its place by the road when the office grows, and what has none in a smaller one is named", () => {
+  const editor = begin();
+  const put = (item: string, x: number, z: number) => {
+    editor.startPlacing(item);
+    editor.carryTo(at(x, z));
+    editor.drop();
+    expect(editor.state.refusal).toBeNull();
+    return editor.layout.objects.at(-1)!.id;
+  };
+  const placeOf = (id: string) => editor.layout.objects.find((one) => one.id === id)!.position;
+  const ids = [put("nature-rock", 4, depth / 2 + 2), put("nature-rock", width / 2 + 3, -2)];
+  const before = ids.map(placeOf);
+  editor.resizeOffice({ width: width + 2.88, depth: depth + 2.88 });
+  expect(editor.state.refusal).toBeNull();
+  for (const [index, [x, z]] of [
+    [0, 1.44],
+    [1.44, 0],
+  ].entries()) {
+    expect(placeOf(ids[index]!).x - before[index]!.x).toBeCloseTo(x!);
+    expect(placeOf(ids[index]!).z - before[index]!.z).toBeCloseTo(z!);
+  }
+  const corner = put("plant-broadleaf", 5, depth / 2 + 0.9);
+  editor.resizeOffice({ width, depth });
+  expect(editor.state.refusal).toEqual({ displaced: [{ kind: "object", id: corner }] });
+});

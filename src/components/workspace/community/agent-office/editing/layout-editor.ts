@@ -24,6 +24,7 @@ import { handlesOf, rootOf, type TownHandle, type TownSelection } from "./pieces
 import {
   officePlacementContext,
   settledPosition,
+  townPlacementIssuesAddedSinceBaseline,
   tryMove,
   validateTownPlacement,
   validateTownRug,
@@ -42,7 +43,11 @@ export interface CarriedPiece {
   issues: readonly TownPlacementIssue[];
   isNew: boolean;
 }
-export type TownRefusal = { code: TownEditFailure | "desk-needed" | "layout-limit" } | { issue: TownPlacementIssue };
+export type TownRefusal =
+  | { code: TownEditFailure | "desk-needed" | "layout-limit" }
+  | { issue: TownPlacementIssue }
+  /** These pieces have no place in an office of another size. */
+  | { displaced: readonly TownSelection[] };
 export interface LayoutEditorState {
   draft: TownLayoutDraft;
   selection: TownSelection | null;
@@ -424,16 +429,21 @@ export class LayoutEditor {
     const { limits, stationCount, catalog } = this.office;
     const { objects, rugs, bounds } = resizedOffice(this.layout, size, { limits, stationCount, catalog });
     const context = officePlacementContext(townRoomOf({ bounds }, stationCount), catalog);
-    const own = objects.filter(({ systemManaged }) => systemManaged !== true);
-    const lost = [
-      ...validateTownPlacement({ objects }, own, context),
-      ...rugs.flatMap((rug) => validateTownRug(rug, context)),
+    const faults = (own: Pick<TownLayout, "objects" | "rugs">, around: TownPlacementContext) => [
+      ...validateTownPlacement(
+        own,
+        own.objects.filter(({ systemManaged }) => systemManaged !== true),
+        around,
+      ),
+      ...own.rugs.flatMap((rug) => validateTownRug(rug, around)),
     ];
-    const before = new Set(
-      validateTownPlacement(this.layout, own, this.#around().context).map(({ code, objectId }) => code + objectId),
+    const displaced = townPlacementIssuesAddedSinceBaseline(
+      faults(this.layout, this.#around().context),
+      faults({ objects, rugs }, context),
+    ).flatMap(({ objectId, rugId }): TownSelection[] =>
+      rugId ? [{ kind: "rug", id: rugId }] : objectId ? [{ kind: "object", id: objectId }] : [],
     );
-    const issue = lost.find(({ code, objectId }) => !before.has(code + objectId));
-    if (issue) this.#set({ refusal: { issue } });
+    if (displaced.length) this.#set({ refusal: { displaced } });
     else this.#apply({ type: "replace-content", content: { objects, rugs, bounds } });
   }
 

@@ -33,7 +33,8 @@ export type TownPlacementIssueCode =
   | "wall-mount-required"
   | "physical-overlap"
   | "activity-clearance-overlap"
-  | "unreachable";
+  | "unreachable"
+  | "reachability-unavailable";
 export interface TownPlacementIssue {
   code: TownPlacementIssueCode;
   objectId?: string;
@@ -252,23 +253,25 @@ export function onNearestWall(
   definition: TownFurnitureDefinition,
   wished: Point,
   { position: { y } }: Pick<TownLayoutObject, "position">,
-  { walls }: TownPlacementContext,
+  { walls, rooms }: TownPlacementContext,
 ): { position: Point; rotationY: number } | undefined {
   const { width, depth } = definition.physicalFootprint;
-  const reach = definition.wallSnapDistance ?? 2.2;
+  const mustHang = townFurnitureRequiresWallMount(definition);
+  // In the restroom there is a wall beside everything.
+  if (mustHang && isInside({ ...area(wished.x, wished.z, 0, 0) }, rooms[1])) return undefined;
   const near = walls
     // Where no wall is drawn, a picture would hang in the air.
-    .filter(({ id }) => isDrawn(id) && townFurnitureAllowsWallSurface(definition, id))
-    .map((wall) => ({
-      wall,
-      local: townWorldPositionToLocal(wished, { position: wall.center, rotationY: wall.rotationY }),
-    }))
-    .filter(({ wall, local }) => abs(local.x) <= wall.length / 2 + 0.75)
-    .toSorted((left, right) => abs(left.local.z) - abs(right.local.z))[0];
-  if (!near || abs(near.local.z) > reach) return undefined;
-  const { wall, local } = near;
-  const room = Math.max(0, wall.length / 2 - width / 2);
-  const along = Math.max(-room, Math.min(room, snapped(local.x, 0.18)));
+    .filter(({ id, length }) => isDrawn(id) && length >= width && townFurnitureAllowsWallSurface(definition, id))
+    .map((wall) => {
+      const local = townWorldPositionToLocal(wished, { position: wall.center, rotationY: wall.rotationY });
+      const room = (wall.length - width) / 2;
+      const along = Math.max(-room, Math.min(room, snapped(local.x, 0.18)));
+      return { wall, along, distance: Math.hypot(local.z, local.x - along) };
+    })
+    .toSorted((left, right) => left.distance - right.distance)[0];
+  // Who points to a wall points to the floor behind it: what must hang finds its wall from anywhere.
+  if (!near || (!mustHang && near.distance > (definition.wallSnapDistance ?? MOUNT_TOLERANCE))) return undefined;
+  const { wall, along } = near;
   // A window fills its hole; everything else hangs before the wall.
   const out = depth / 2 + (definition.wallOpening ? 0 : OFFICE_WALL_THICKNESS / 2);
   return {

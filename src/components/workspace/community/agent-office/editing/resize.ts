@@ -8,7 +8,13 @@ import {
   type TownLayout,
   type TownLayoutObject,
 } from "../domain/layout-record.ts";
-import { officeRoomLayout, officeRoomLayoutAtDimensions, type OfficeRoomLayout } from "../domain/room-layout.ts";
+import type { Point } from "../domain/geometry.ts";
+import {
+  officeExteriorLayout,
+  officeRoomLayout,
+  officeRoomLayoutAtDimensions,
+  type OfficeRoomLayout,
+} from "../domain/room-layout.ts";
 import type { TownFurnitureCatalog } from "../modules/furniture.ts";
 import { officePlacementContext, wallOf } from "./placement.ts";
 
@@ -34,6 +40,25 @@ const settled = (wished: number, least: number, most: number, step: number) =>
 export const townRoomOf = ({ bounds }: Pick<TownLayout, "bounds">, stationCount: number): OfficeRoomLayout =>
   officeRoomLayoutAtDimensions(officeRoomLayout(stationCount), townLayoutOfficeSize({ bounds }));
 
+/** How far a place outside the office moves when that gets another size. Undefined inside. */
+function outsideShift(
+  { x, z }: Point,
+  before: OfficeRoomLayout,
+  after: OfficeRoomLayout,
+): { x: number; z: number } | undefined {
+  const { abs, sign } = Math;
+  if (abs(x - before.restroomCenterX) <= 2.8 && abs(z - before.restroomCenterZ) <= 2.7)
+    return { x: after.restroomCenterX - before.restroomCenterX, z: after.restroomCenterZ - before.restroomCenterZ };
+  const [isBeside, isAhead] = [abs(x) > before.roomWidth / 2, abs(z) > before.roomDepth / 2];
+  if (!isBeside && !isAhead) return undefined;
+  // The houses behind the rear road stay beside each other, however wide the office is.
+  const isBehindRoad = z < officeExteriorLayout(before).rearRoadCenterZ;
+  return {
+    x: isBeside && !isBehindRoad ? (sign(x) * (after.roomWidth - before.roomWidth)) / 2 : 0,
+    z: isAhead ? (sign(z) * (after.roomDepth - before.roomDepth)) / 2 : 0,
+  };
+}
+
 /**
  * The same office in another size. What the user arranged stands where it stood; what hangs on a wall goes with it, and
  * the town around makes room.
@@ -56,22 +81,22 @@ export function resizedOffice(
     OfficeRoomLayout,
     OfficeRoomLayout,
   ];
-  const authored = new Map(townSystemObjects(layout.bounds, stationCount).map((object) => [object.id, object]));
-  const next = new Map(townSystemObjects(bounds, stationCount).map((object) => [object.id, object]));
+  const townOf = (own: TownLayout["bounds"]) =>
+    new Map(townSystemObjects(own, stationCount, layout.objects).map((object) => [object.id, object]));
+  const [authored, next] = [townOf(layout.bounds), townOf(bounds)];
   const [walls, nextWalls] = [before, after].map((room) => officePlacementContext(room, catalog).walls) as [
     ReturnType<typeof officePlacementContext>["walls"],
     ReturnType<typeof officePlacementContext>["walls"],
   ];
-  const restroom = {
-    x: after.restroomCenterX - before.restroomCenterX,
-    z: after.restroomCenterZ - before.restroomCenterZ,
-  };
-  const isInRestroom = ({ position: { x, z } }: Pick<TownLayoutObject, "position">) =>
-    Math.abs(x - before.restroomCenterX) <= 2.8 && Math.abs(z - before.restroomCenterZ) <= 2.7;
-
-  const withRestroom = <Piece extends Pick<TownLayoutObject, "position">>(piece: Piece): Piece => {
+  const roots = new Map(
+    layout.objects.flatMap(({ groupId, groupRoot, position }) => (groupId && groupRoot ? [[groupId, position]] : [])),
+  );
+  /** What stands outside goes along with what moves there. */
+  const shifted = <Piece extends Pick<TownLayoutObject, "position" | "groupId">>(piece: Piece): Piece | undefined => {
     const { x, y, z } = piece.position;
-    return { ...piece, position: { x: x + restroom.x, y, z: z + restroom.z } };
+    // A table takes its chairs along.
+    const way = outsideShift(roots.get(piece.groupId ?? "") ?? piece.position, before, after);
+    return way && { ...piece, position: { x: x + way.x, y, z: z + way.z } };
   };
   const moved = (object: TownLayoutObject): TownLayoutObject => {
     const known = authored.get(object.id);
@@ -79,7 +104,8 @@ export function resizedOffice(
     if (known && successor && sameAuthoredObjectGeometry(object, known))
       return { ...object, ...structuredClone(successor) };
     const { position } = object;
-    if (isInRestroom(object)) return withRestroom(object);
+    const outside = shifted(object);
+    if (outside) return outside;
     const definition = catalog.get(object.definitionId);
     const width = definition?.physicalFootprint.width ?? 0;
     const wall = definition?.wallMounted === true ? wallOf(object, definition, 0, walls, 0.45) : undefined;
@@ -107,6 +133,6 @@ export function resizedOffice(
     ...layout,
     bounds,
     objects: [...own.map(moved), ...structuredClone(missing)],
-    rugs: layout.rugs.map((rug) => (isInRestroom(rug) ? withRestroom(rug) : { ...rug })),
+    rugs: layout.rugs.map((rug) => shifted(rug) ?? { ...rug }),
   };
 }

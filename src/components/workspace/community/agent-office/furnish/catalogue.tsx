@@ -126,7 +126,10 @@ const Card = memo(function Card({ item: { id, lightFixture }, editor, isPlacing 
           dataTransfer.effectAllowed = "copy";
           if (!isPlacing) editor.startPlacing(id);
         }}
-        onDragEnd={() => editor.state.placing && editor.cancel()}
+        // What was dropped where it can't stand stays in the hand.
+        onDragEnd={({ dataTransfer }) => {
+          if (dataTransfer.dropEffect === "none" && editor.state.placing) editor.cancel();
+        }}
         className={cn(
           "relative flex w-28 shrink-0 cursor-pointer flex-col items-center gap-1.5 rounded-control px-1 pt-1 pb-2 text-footnote text-secondary transition-colors hover:bg-fill",
           isPlacing && "bg-fill font-medium text-primary",

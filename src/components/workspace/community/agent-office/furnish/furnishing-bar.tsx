@@ -1,4 +1,5 @@
 import {
+  Ban,
   BrushCleaning,
   ChevronsUpDown,
   Copy,
@@ -25,7 +26,8 @@ import { uiLocale, useTranslation } from "#src/i18n/furnishing.ts";
 import { TOWN_LAYOUT_LIMITS } from "../domain/dimensions.ts";
 import { townLayoutOfficeSize } from "../domain/layout-record.ts";
 import type { LayoutEditor } from "../editing/layout-editor.ts";
-import { isSystemLayoutId, SYSTEM_LAYOUT_IDS } from "../layouts/furnished.ts";
+import { systemOffices, type OfficeFault } from "../layouts/furnished.ts";
+import { ownLayouts } from "../layouts/shelf.ts";
 import { useEditorState } from "./use-editor.ts";
 import type { Furnishing } from "./use-furnishing.ts";
 
@@ -39,7 +41,7 @@ interface BarProps {
 export function FurnishingBar({ furnishing, editor, onClose }: BarProps) {
   const { t } = useTranslation("furnishing");
   const { draft } = useEditorState(editor);
-  const { isTrying, isSaving, setTrying, save } = furnishing;
+  const { isTrying, isSaving, isHouse, setTrying, save } = furnishing;
   return (
     <div className="absolute inset-x-4 top-4 z-6 flex items-center gap-1 rounded-card bg-elevated p-2 shadow-float">
       <IconTooltip label={t("close")}>
@@ -64,7 +66,7 @@ export function FurnishingBar({ furnishing, editor, onClose }: BarProps) {
             </IconTooltip>
           ))}
           <span aria-hidden className="mx-1 h-5 w-px bg-line" />
-          <OfficeSize editor={editor} />
+          {!isHouse && <OfficeSize editor={editor} />}
         </>
       )}
       <Button variant="outline" size="sm" onClick={() => setTrying(!isTrying)}>
@@ -84,11 +86,13 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   const confirm = useConfirm();
   const { draft } = useEditorState(editor);
   const [isNaming, setNaming] = useState(false);
-  const { shelf, choose, add, remove } = furnishing;
-  const { layouts, drafts, activeId } = shelf;
-  const { id } = draft.layout;
+  const [isOpen, setOpen] = useState(false);
+  const { shelf, isHouse, choose, add, remove, faultOf } = furnishing;
+  const { drafts, activeId } = shelf;
+  const layouts = ownLayouts(shelf);
+  const { layout, baseLayout } = draft;
   const systemNames: Record<string, string> = t("systemNames", { returnObjects: true });
-  const name = systemNames[id] ?? draft.layout.name;
+  const name = (layout.name === baseLayout.name ? systemNames[layout.id] : undefined) ?? layout.name;
   const own = layouts.find(({ record }) => record.id === activeId);
   const isFull = layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
   if (isNaming)
@@ -113,13 +117,17 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
         }}
       />
     );
-  const row = (key: string, label: string): MenuItem => ({
+  const row = (key: string, label: string, fault?: OfficeFault): MenuItem => ({
     key,
     label,
-    selected: key === (activeId || id),
-    extra: drafts.some(({ of }) => of === key) ? (
-      <span className="text-footnote text-secondary">{t("unsaved")}</span>
-    ) : undefined,
+    selected: key === (activeId || layout.id),
+    extra:
+      fault || drafts.some(({ of }) => of === key) ? (
+        <span className="flex items-center gap-1 text-footnote text-secondary">
+          {fault && <Ban aria-hidden className="size-3.5" />}
+          {t(fault ? `fault.${fault}` : "unsaved")}
+        </span>
+      ) : undefined,
     onClick: () => choose(key),
   });
   const why = (isOff: boolean, text: string) => ({
@@ -129,10 +137,20 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
   const most = TOWN_LAYOUT_LIMITS.customLayoutsPerAccount;
   const more = why(isFull, t("whyFull", { most }));
   const items: MenuItem[] = [
-    ...layouts.map(({ record }) => ({ ...row(record.id, record.name), group: t("own") })),
-    ...SYSTEM_LAYOUT_IDS.map((one) => ({ ...row(one, systemNames[one] ?? one), group: t("system") })),
+    // To know whether a large team has room takes a moment.
+    ...layouts.map((kept) => ({
+      ...row(kept.record.id, kept.record.name, isOpen ? faultOf(kept) : undefined),
+      group: t("own"),
+    })),
+    ...systemOffices(shelf).map((one) => ({ ...row(one.id, systemNames[one.id] ?? one.name), group: t("system") })),
     { type: "divider", key: "line" },
-    { key: "rename", label: t("rename"), icon: <Pencil />, onClick: () => setNaming(true) },
+    {
+      key: "rename",
+      label: t("rename"),
+      icon: <Pencil />,
+      ...why(isHouse, t("whyKept")),
+      onClick: () => setNaming(true),
+    },
     { key: "copy", label: t("copy"), icon: <Copy />, ...more, onClick: () => add("copy") },
     { key: "empty", label: t("empty"), icon: <SquarePlus />, ...more, onClick: () => add("empty") },
     { key: "clear", label: t("clear"), icon: <BrushCleaning />, onClick: () => editor.clear() },
@@ -141,11 +159,11 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
       label: t("remove"),
       icon: <Trash2 />,
       danger: true,
-      ...why(!own || isSystemLayoutId(activeId), t("whyKept")),
+      ...why(!own, t("whyKept")),
       onClick: () => {
         const ask = async () => {
           const isSure = await confirm({
-            title: t("removeTitle", { name }),
+            title: t("removeTitle", { name: own?.record.name }),
             description: t("removeText"),
             confirmLabel: t("removeYes"),
             tone: "destructive",
@@ -157,7 +175,7 @@ function OfficeMenu({ furnishing, editor }: Omit<BarProps, "onClose">) {
     },
   ];
   return (
-    <Dropdown items={items} onSelect={() => undefined} menuSemantics>
+    <Dropdown items={items} onSelect={() => undefined} onOpenChange={setOpen} menuSemantics>
       <Button variant="ghost" size="sm" aria-label={`${t("choose")}: ${name}`}>
         <span className="max-w-56 truncate font-semibold">{name}</span>
         <ChevronsUpDown aria-hidden className="text-secondary" />

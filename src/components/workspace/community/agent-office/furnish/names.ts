@@ -69,13 +69,20 @@ export function issueText(t: T, issue: TownPlacementIssue, layout: TownLayout, c
   return other ? t(`issue.${code}`, { other }) : t(`issue.${code}-unnamed`);
 }
 
+const MOST_NAMED = 3;
 const most: Record<string, number> = {
   "furniture-limit": TOWN_LAYOUT_LIMITS.furnitureInstances,
   "light-limit": TOWN_LAYOUT_LIMITS.lightFixtures,
   "rug-limit": TOWN_LAYOUT_LIMITS.rugs,
   "layout-limit": TOWN_LAYOUT_LIMITS.customLayoutsPerAccount,
 };
-export const refusalText = (t: T, refusal: TownRefusal, layout: TownLayout, catalog: TownFurnitureCatalog): string =>
-  "issue" in refusal
-    ? issueText(t, refusal.issue, layout, catalog)
-    : t(`refused.${refusal.code}`, { most: most[refusal.code] });
+export function refusalText(t: T, refusal: TownRefusal, layout: TownLayout, catalog: TownFurnitureCatalog): string {
+  if ("issue" in refusal) return issueText(t, refusal.issue, layout, catalog);
+  if ("code" in refusal) return t(`refused.${refusal.code}`, { most: most[refusal.code] });
+  const names = refusal.displaced.flatMap(({ kind, id }) => {
+    const styleId = layout.rugs.find((rug) => rug.id === id)?.styleId;
+    return (kind === "rug" ? styleId && itemName(t, styleId) : pieceName(t, layout, id, catalog)) || [];
+  });
+  const pieces = [...new Set(names)].slice(0, MOST_NAMED).join(", ");
+  return pieces ? t("refused.displaced", { pieces }) : t("refused.invalid");
+}

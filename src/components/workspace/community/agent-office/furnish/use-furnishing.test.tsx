@@ -1,5 +1,6 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
+import type { SimulatedCloud } from "#sim/cloud/start.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { townDefaultLayoutV1 } from "../application/default-layouts.ts";
 import { payloadOf } from "../layouts/furnished.ts";
@@ -8,17 +9,18 @@ import { useFurnishing } from "./use-furnishing.ts";
 
 const nobody: never[] = [];
 const team = { stationCount: 6, agentCount: 0 };
-const payload = payloadOf(townDefaultLayoutV1(6), team);
+const payload = payloadOf(townDefaultLayoutV1(6), team)!;
 const settled = () =>
   waitFor(() => expect(officeLayouts.get()).toMatchObject({ isKnown: true, isWaiting: false }), { timeout: 5000 });
 const names = () =>
   officeLayouts
     .get()
-    .layouts.map(({ record }) => record.name)
+    .layouts.flatMap(({ record }) => (record.is_system ? [] : record.name))
     .toSorted();
 
-async function begin() {
-  await signedInPage();
+async function begin(prepare: (cloud: SimulatedCloud) => void = () => undefined) {
+  const { home } = await signedInPage();
+  prepare(home.clouds.Global);
   const { result } = renderHook(() => useFurnishing(nobody));
   await settled();
   const save = (name: string) =>
@@ -27,7 +29,8 @@ async function begin() {
   await save("Hill");
   await settled();
   const idOf = (name: string) => officeLayouts.get().layouts.find(({ record }) => record.name === name)!.record.id;
-  return { now: () => result.current, idOf };
+  const saved = () => home.clouds.Global.officeLayouts("demo@example.com");
+  return { now: () => result.current, idOf, saved };
 }
 
 test("what is unsaved in one office waits there while one furnishes another", async () => {
@@ -58,4 +61,41 @@ test("another computer chooses another office meanwhile: what is saved goes wher
   await settled();
   expect(names()).toEqual(["Hill with a view", "Lake"]);
   expect(officeLayouts.get().activeId).toBe(idOf("Hill with a view"));
+});
+
+test("an office that can't be shown stays as it is, whatever one furnishes meanwhile", async () => {
+  const { now, idOf, saved } = await begin();
+  const [first, ...rest] = payload.objects;
+  const newer = { ...payload, objects: [{ ...first!, definition_id: "catalog:hologram" }, ...rest] };
+  const hill = idOf("Hill");
+  await act(async () => officeLayouts.save({ id: hill, name: "Hill", payload: newer, sourceId: "town-default-v1" }));
+  await settled();
+  expect([officeLayouts.get().activeId, now().layout.id]).toEqual([hill, "town-default-v1"]);
+  act(() => now().edit());
+  act(() => now().editor!.clear());
+  await act(() => now().save());
+  await settled();
+  expect(names()).toEqual(["Hill", "Lake", "Our office"]);
+  expect(saved().find(({ id }) => id === hill)!.payload).toEqual(newer);
+});
+
+test("the cloud's own offices are shown as it furnishes them, and whoever may change the first one does so for good", async () => {
+  const { now, saved } = await begin((cloud) =>
+    cloud.offerOffices(
+      { id: "harbour", name: "Harbour", is_default: true, editable: true, payload: { ...payload } },
+      { id: "loft", name: "Loft", payload: { ...payload } },
+    ),
+  );
+  act(() => now().choose("harbour"));
+  expect(now().layout).toMatchObject({ id: "harbour", kind: "system" });
+  act(() => now().edit());
+  expect(now().isHouse).toBe(true);
+  act(() => now().editor!.clear());
+  await act(() => now().save());
+  await settled();
+  act(() => now().choose("loft"));
+  act(() => now().edit());
+  expect([now().isHouse, now().editor!.layout.name]).toEqual([false, "Our office"]);
+  const kept = officeLayouts.get().layouts.find(({ record }) => record.id === "harbour")!.record;
+  expect([kept.name, kept.revision, kept.payload.rugs, saved().length]).toEqual(["Harbour", 2, [], 2]);
 });

@@ -2,19 +2,46 @@ import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/furnishing.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { OFFICE_FURNITURE_CATALOG, townDefaultLayoutV1 } from "../application/default-layouts.ts";
-import { isOfficeLayoutPayload } from "../application/layout-wire.ts";
+import {
+  OFFICE_FURNITURE_CATALOG,
+  TOWN_DEFAULT_LAYOUT_V1_ID,
+  townDefaultLayoutV1,
+} from "../application/default-layouts.ts";
 import type { OfficeAgent } from "../domain/office-agent.ts";
 import type { TownLayout } from "../domain/layout-record.ts";
 import { officeStationCountForAgents } from "../domain/personalities.ts";
 import { applyTownLayoutCommand, createTownLayoutDraft, type TownLayoutDraft } from "../editing/draft.ts";
 import { LayoutEditor } from "../editing/layout-editor.ts";
-import { isSystemLayoutId, officeFromRecord, officeOf, payloadOf, sizeLimitsOf } from "../layouts/furnished.ts";
+import {
+  keptOffice,
+  officeFromRecord,
+  officeOf,
+  payloadOf,
+  sizeLimitsOf,
+  type OfficeFault,
+} from "../layouts/furnished.ts";
 import { officeLayouts } from "../layouts/office-layouts.ts";
+import type { KeptLayout } from "../layouts/shelf.ts";
 import { newlyUnreachable } from "../layouts/unreachable.ts";
 
 const catalog = OFFICE_FURNITURE_CATALOG;
 const DRAFT_MS = 1000;
+
+/** An office that somebody furnishes. */
+interface Work {
+  editor: LayoutEditor;
+  /** Which one it is by now: the cloud may have given it another id since. */
+  idNow(this: void): string;
+}
+/** The office of the system from which one was made. */
+const sourceOf = ({ id, kind, sourceLayoutId }: TownLayout): string =>
+  sourceLayoutId ?? (kind === "system" ? id : TOWN_DEFAULT_LAYOUT_V1_ID);
+/** The kept office into which work on this one goes. Undefined where it becomes a new one. */
+const placeOf = (id: string): KeptLayout | undefined =>
+  officeLayouts.get().layouts.find(({ record, isUnreadable }) => {
+    const isOpen = record.editable && !isUnreadable && (!record.is_system || record.is_default);
+    return record.id === id && isOpen;
+  });
 
 /** The office that stands, and the work on it. */
 export function useFurnishing(agents: readonly OfficeAgent[]) {
@@ -24,31 +51,30 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
   const agentCount = agents.length;
   const team = useMemo(() => ({ stationCount, agentCount }), [stationCount, agentCount]);
   const { activeId, layouts } = shelf;
-  const record = layouts.find((kept) => kept.record.id === activeId)?.record;
-  const standing = useMemo(
-    () => officeOf(activeId, { layouts: record ? [{ record, isUnsent: false, isNew: false }] : [] }, team),
-    [activeId, record, team],
-  );
-  const [editor, setEditor] = useState<LayoutEditor | null>(null);
+  const standing = useMemo(() => officeOf(activeId, { layouts }, team), [activeId, layouts, team]);
+  const [work, setWork] = useState<Work | null>(null);
+  const editor = work?.editor ?? null;
   const [isTrying, setTrying] = useState(false);
   const [isSaving, setSaving] = useState(false);
-  const draftKey = activeId || standing.id;
 
   useEffect(() => {
     for (const name of shelf.copies) notify.info(t("copies", { name }));
     if (shelf.copies.length) officeLayouts.forgetCopies();
   }, [shelf.copies, t]);
 
-  const cramped = record && standing.id !== record.id ? record.name : undefined;
+  const missed = standing.id === activeId ? undefined : layouts.find(({ record }) => record.id === activeId);
+  const missedName = missed?.record.name;
+  const fault = missed && keptOffice(missed, team);
   useEffect(() => {
-    if (cramped !== undefined) notify.info(t("cramped", { name: cramped }));
-  }, [cramped, t]);
+    if (missedName !== undefined && typeof fault === "string") notify.info(t(fault, { name: missedName }));
+  }, [missedName, fault, t]);
 
   const draftTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const keepNow = useRef<() => void>(undefined);
   /** What one does is kept a second later, also if nobody ever saves it. */
   useEffect(() => {
-    if (!editor) return;
+    if (!work) return;
+    const { editor, idNow } = work;
     const epoch = getSessionEpoch();
     let seen = editor.state.draft;
     const release = officeLayouts.hold();
@@ -58,11 +84,8 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       // What one account does never gets to another.
       if (getSessionEpoch() !== epoch) return;
       const { layout, dirty } = editor.state.draft;
-      const { activeId: id } = officeLayouts.get();
-      officeLayouts.keepDraft(
-        id || layout.id,
-        dirty ? { name: layout.name, payload: payloadOf(layout, editor.office) } : undefined,
-      );
+      const payload = dirty ? payloadOf(layout, editor.office) : undefined;
+      if (payload || !dirty) officeLayouts.keepDraft(idNow(), payload && { name: layout.name, payload });
     };
     const flush = () => {
       if (draftTimer.current !== undefined) keep();
@@ -80,24 +103,28 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       release();
       window.removeEventListener("pagehide", flush);
     };
-  }, [editor]);
+  }, [work]);
 
   const begin = useCallback(
     (layout: TownLayout, change?: (draft: TownLayoutDraft) => TownLayoutDraft) => {
-      // Whoever changes what comes with the house gets an office of their own.
-      const base = isSystemLayoutId(layout.id) ? { ...layout, name: t("ownName") } : layout;
+      // Whoever changes what comes with the house gets an office of their own, unless it is theirs to change.
+      const base = layout.kind === "system" && !placeOf(layout.id) ? { ...layout, name: t("ownName") } : layout;
       const draft = createTownLayoutDraft(base);
-      const office = { catalog, ...team, limits: sizeLimitsOf(team) };
+      const office = { catalog, ...team, limits: sizeLimitsOf(layout, team) };
+      const isActive = officeLayouts.get().activeId === layout.id;
       setTrying(false);
-      setEditor(new LayoutEditor(change ? change(draft) : draft, office));
+      setWork({
+        editor: new LayoutEditor(change ? change(draft) : draft, office),
+        idNow: () => (isActive ? officeLayouts.get().activeId : layout.id),
+      });
     },
     [team, t],
   );
 
   /** An office with what somebody has left unsaved in it. */
   const open = useCallback(
-    (office: TownLayout, key: string) => {
-      const left = officeLayouts.get().drafts.find(({ of }) => of === key);
+    (office: TownLayout) => {
+      const left = officeLayouts.get().drafts.find(({ of }) => of === office.id);
       const resumed =
         left &&
         officeFromRecord(
@@ -116,43 +143,45 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
           },
           team,
         );
+      // Whatever one did now would take its place.
+      if (typeof resumed === "string") notify.info(t("draftAside", { name: officeLayouts.setAside(left!) }));
       begin(office, (draft) => {
-        if (!resumed) return draft;
+        if (typeof resumed !== "object") return draft;
         const { objects, rugs, bounds, name } = resumed;
         return { ...draft, layout: { ...draft.layout, objects, rugs, bounds, name }, dirty: true };
       });
-      if (resumed) notify.info(t("resumed"));
+      if (typeof resumed === "object") notify.info(t("resumed"));
     },
     [begin, team, t],
   );
-  const edit = () => open(standing, draftKey);
+  const edit = () => open(standing);
   const openActive = () => {
     const now = officeLayouts.get();
-    const office = officeOf(now.activeId, now, team);
-    open(office, now.activeId || office.id);
+    open(officeOf(now.activeId, now, team));
   };
 
   /** What isn't thrown away waits as a draft. */
   const end = ({ isForgotten = false } = {}): void => {
     keepNow.current?.();
-    if (editor && isForgotten) officeLayouts.keepDraft(officeLayouts.get().activeId || editor.layout.id, undefined);
-    setEditor(null);
+    if (work && isForgotten) officeLayouts.keepDraft(work.idNow(), undefined);
+    setWork(null);
     setTrying(false);
   };
 
   const save = async (): Promise<boolean> => {
-    if (!editor || isSaving) return false;
+    if (!work || isSaving) return false;
+    const { editor, idNow } = work;
     const epoch = getSessionEpoch();
     editor.cancel();
     const { draft } = editor.state;
     const { layout, baseLayout } = draft;
     const payload = payloadOf(layout, editor.office);
-    if (!isOfficeLayoutPayload(payload)) {
+    if (!payload) {
       editor.refuse({ code: "furniture-limit" });
       return false;
     }
     setSaving(true);
-    const [issue] = await newlyUnreachable(layout, baseLayout, stationCount, catalog).catch(() => []);
+    const [issue] = await newlyUnreachable(layout, baseLayout, stationCount, catalog);
     setSaving(false);
     if (getSessionEpoch() !== epoch) return false;
     // Somebody has gone on meanwhile: that belongs to it.
@@ -161,20 +190,18 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
       editor.refuse({ issue });
       return false;
     }
-    // It may have got its id from the cloud since.
-    const now = officeLayouts.get();
-    const own = now.layouts.find((one) => one.record.id === now.activeId)?.record;
+    const edited = idNow();
     const saved = officeLayouts.save({
-      id: own?.id,
+      id: placeOf(edited)?.record.id,
       name: layout.name,
       payload,
-      sourceId: own?.source_layout_id ?? baseLayout.id,
+      sourceId: sourceOf(baseLayout),
     });
     if (saved === undefined) {
       editor.refuse({ code: "layout-limit" });
       return false;
     }
-    officeLayouts.keepDraft(now.activeId || standing.id, undefined);
+    officeLayouts.keepDraft(edited, undefined);
     end({ isForgotten: true });
     notify.success(t(navigator.onLine ? "saved" : "savedHere"));
     return true;
@@ -196,9 +223,9 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     const wished = isEmpty ? t("emptyName") : from.name;
     const isTaken = layouts.some(({ record: { name } }) => name === wished);
     const name = isTaken ? officeLayouts.freeName(wished) : wished;
-    const sourceId = from.sourceLayoutId ?? (isSystemLayoutId(from.id) ? from.id : townDefaultLayoutV1(6).id);
-    const saved = officeLayouts.save({ id: undefined, name, payload: payloadOf(layout, team), sourceId });
-    if (saved === undefined) editor?.refuse({ code: "layout-limit" });
+    const payload = payloadOf(layout, team);
+    const saved = payload && officeLayouts.save({ id: undefined, name, payload, sourceId: sourceOf(from) });
+    if (saved === undefined) editor?.refuse({ code: payload ? "layout-limit" : "furniture-limit" });
     else begin(officeOf(saved, officeLayouts.get(), team));
   };
   const remove = (id: string): void => {
@@ -221,6 +248,13 @@ export function useFurnishing(agents: readonly OfficeAgent[]) {
     choose,
     add,
     remove,
+    /** The system's own office, which this account may change: its name and size stay. */
+    isHouse: work !== null && placeOf(work.idNow())?.record.is_system === true,
+    /** Why one can't live in it now. */
+    faultOf: (kept: KeptLayout): OfficeFault | undefined => {
+      const office = keptOffice(kept, team);
+      return typeof office === "string" ? office : undefined;
+    },
     setTrying: (isOn: boolean) => {
       editor?.cancel();
       editor?.select(null);

@@ -1,13 +1,22 @@
+import { cut } from "#shared/cut.ts";
 import { isRecord } from "#shared/readers.ts";
 import { isApiError, request, type RequestOptions } from "#src/services/account/index.ts";
-import { isOfficeLayout, type AgentOfficeLayout, type TownLayoutCloudPayload } from "../application/layout-wire.ts";
-import type { OfficeCloud } from "./exchange.ts";
+import {
+  isLayoutIdentifier,
+  isOfficeLayout,
+  type AgentOfficeLayout,
+  type TownLayoutCloudPayload,
+} from "../application/layout-wire.ts";
+import { StrangeAnswer, type OfficeCloud } from "./exchange.ts";
+import { withSource } from "./shelf.ts";
 
 const PATH = "/agent/v1/api/office/layouts";
 const pathOf = (id: string) => `${PATH}/${encodeURIComponent(id)}`;
 
 export interface OfficeLayoutList {
   layouts: AgentOfficeLayout[];
+  /** The ids of those whose content nobody here can read. They take up a place all the same. */
+  unreadable?: readonly string[];
   activeId: string | undefined;
 }
 export interface OfficeLayoutContent {
@@ -33,8 +42,30 @@ const ask = async (path: string, options: RequestOptions = {}): Promise<unknown>
 async function askForLayout(path: string, options: RequestOptions, sourceId?: string): Promise<AgentOfficeLayout> {
   const data = await ask(path, options);
   const layout = isRecord(data) ? data["layout"] : undefined;
-  if (!isOfficeLayout(layout)) throw new Error("The cloud's answer is no office layout");
-  return sourceId && !layout.source_layout_id ? { ...layout, source_layout_id: sourceId } : layout;
+  if (!isOfficeLayout(layout)) throw new StrangeAnswer("The cloud's answer is no office layout");
+  return withSource(layout, sourceId);
+}
+
+/** What can be known of a layout whose content can't be read: enough to show its name, and to delete it. */
+function namedOnly(row: unknown): AgentOfficeLayout[] {
+  if (!isRecord(row) || row["is_system"] === true) return [];
+  const { id, name, revision } = row;
+  if (!isLayoutIdentifier(id)) return [];
+  return [
+    {
+      id,
+      name: typeof name === "string" && name.trim() ? cut(name, 80) : id,
+      is_system: false,
+      is_default: false,
+      deletable: true,
+      editable: false,
+      schema_version: 1,
+      payload: { schema_version: 1, objects: [], rugs: [], lights: [] },
+      revision: Number.isSafeInteger(revision) && Number(revision) > 0 ? Number(revision) : 1,
+      created_at: "",
+      updated_at: "",
+    },
+  ];
 }
 
 /** One record that can't be read costs only itself. */
@@ -42,9 +73,13 @@ async function listAgentOfficeLayouts(): Promise<OfficeLayoutList> {
   const data = await ask(PATH);
   const { layouts, active_layout_id: activeId } = isRecord(data) ? data : {};
   if (!Array.isArray(layouts)) throw new Error("The cloud's answer is no list of office layouts");
-  const good = layouts.filter(isOfficeLayout);
-  if (good.length < layouts.length) console.warn("[agent-office] layouts that can't be read are left out");
-  return { layouts: good, activeId: typeof activeId === "string" ? activeId : undefined };
+  const unread = layouts.filter((row) => !isOfficeLayout(row)).flatMap(namedOnly);
+  if (unread.length) console.warn("[agent-office] some layouts can't be read");
+  return {
+    layouts: [...layouts.filter(isOfficeLayout), ...unread],
+    unreadable: unread.map(({ id }) => id),
+    activeId: typeof activeId === "string" ? activeId : undefined,
+  };
 }
 const createAgentOfficeLayout = ({ name, payload, sourceId }: OfficeLayoutContent): Promise<AgentOfficeLayout> =>
   askForLayout(

@@ -2,6 +2,9 @@ import type { AgentOfficeLayout } from "../application/layout-wire.ts";
 import type { OfficeLayoutContent, OfficeLayoutList, OfficeLayoutRefusal } from "./cloud.ts";
 import { mergedShelf, sentLayout, workKey, type KeptLayout, type Shelf } from "./shelf.ts";
 
+/** The cloud has done what it was asked, and says so in words that nobody here knows. */
+export class StrangeAnswer extends Error {}
+
 export interface OfficeCloud {
   list(): Promise<OfficeLayoutList>;
   create(content: OfficeLayoutContent): Promise<AgentOfficeLayout>;
@@ -70,7 +73,19 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
     if (!kept) continue;
     const { layouts, removed } = shelf.get();
     const known = new Set([...layouts.map((one) => one.record.id), ...removed.map(({ id }) => id)]);
-    const sent = await send(kept, known, cloud).catch((error: unknown) => void refused(error));
+    const sent = await send(kept, known, cloud).catch((error: unknown) => {
+      if (!(error instanceof StrangeAnswer)) return void refused(error);
+      if (!kept.isNew) throw error;
+      // It is there, as whatever: made again, it would soon take up all places. A new list tells more.
+      result.isOwed = true;
+      if (shelf.isOurs())
+        shelf.change(({ layouts: now }) => ({
+          layouts: now.map((one) =>
+            isThis(one) && workKey(one.record) === workKey(kept.record) ? { ...one, isUnsent: false } : one,
+          ),
+        }));
+      return undefined;
+    });
     if (!shelf.isOurs()) return result;
     if (!sent) continue;
     shelf.change((now) => {
@@ -93,13 +108,13 @@ export async function exchange(shelf: SharedShelf, cloud: OfficeCloud): Promise<
 
 /** Whoever believed an answer about another layout would put that one in this one's place. */
 async function send(
-  { record: { id, revision, name, payload, source_layout_id: sourceId }, isNew }: KeptLayout,
+  { record: { id, revision, name, payload, source_layout_id: sourceId, is_system: isSystem }, isNew }: KeptLayout,
   known: ReadonlySet<string>,
   cloud: OfficeCloud,
 ): Promise<AgentOfficeLayout> {
   const content = { name, payload, sourceId };
   const sent = await (isNew ? cloud.create(content) : cloud.update(id, revision, content));
-  const isIts = !sent.is_system && (isNew ? !known.has(sent.id) : sent.id === id);
-  if (!isIts) throw new Error("The cloud has answered for another layout");
+  const isIts = sent.is_system === isSystem && (isNew ? !known.has(sent.id) : sent.id === id);
+  if (!isIts) throw new StrangeAnswer("The cloud has answered for another layout");
   return sent;
 }

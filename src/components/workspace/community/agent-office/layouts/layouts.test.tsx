@@ -26,7 +26,9 @@ function computer({ isOther = false } = {}) {
   const names = () =>
     layouts
       .get()
-      .layouts.map(({ record }) => `${record.name} ${record.payload.objects[0]!.position.x}`)
+      .layouts.flatMap(({ record }) =>
+        record.is_system ? [] : `${record.name} ${record.payload.objects[0]?.position.x ?? "?"}`,
+      )
       .toSorted();
   const settled = () => until(() => layouts.get().isKnown && !layouts.get().isWaiting);
   return { layouts, names, settled, end };
@@ -92,6 +94,34 @@ test("an answer about another office changes neither of them", async () => {
   }
   expect(names()).toEqual(["Other 1", "Ours 0 3", "Ours 1 3"]);
   expect(await saved()).toEqual(names());
+});
+
+test("what the cloud holds in words that nobody knows isn't made again, is shown by its name, and can be deleted", async () => {
+  const { cloud, layouts, names, settled } = await begin();
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await settled();
+  const real = { ...officeCloud };
+  const newer = { ...payload(1), schema_version: 2 } as unknown as TownLayoutCloudPayload;
+  const created = vi
+    .spyOn(officeCloud, "create")
+    .mockImplementation((content) => real.create({ ...content, payload: newer }));
+  layouts.save(office("Ours", 1));
+  await until(() => names().length === 2);
+  const listed = vi.spyOn(officeCloud, "list");
+  for (let times = 1; times <= 3; times++) {
+    layouts.sync();
+    await until(() => listed.mock.calls.length >= times);
+    await listed.mock.results.at(-1)!.value;
+  }
+  expect([created.mock.calls.length, names(), cloud.officeLayouts("demo@example.com").length]).toEqual([
+    1,
+    ["Ours 1", "Ours ?"],
+    1,
+  ]);
+  layouts.remove(layouts.get().layouts.find(({ isUnreadable }) => isUnreadable)!.record.id);
+  await until(() => cloud.officeLayouts("demo@example.com").length === 0);
+  expect(names()).toEqual(["Ours 1"]);
 });
 
 test("two computers change the same office: both versions stay, and the second one is told", async () => {

@@ -7,7 +7,9 @@ import { exchange } from "./exchange.ts";
 import {
   emptyShelf,
   freeName,
+  ownLayouts,
   readShelf,
+  withDraftAside,
   withoutLayout,
   withSaved,
   writeShelf,
@@ -102,7 +104,7 @@ export class OfficeLayouts {
   save(office: SavedOffice): string | undefined {
     const { layouts } = this.#state;
     const isNew = !layouts.some(({ record }) => record.id === office.id);
-    if (isNew && layouts.length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
+    if (isNew && ownLayouts({ layouts }).length >= TOWN_LAYOUT_LIMITS.customLayoutsPerAccount) return undefined;
     this.#change((shelf) => withSaved(shelf, office, new Date().toISOString()));
     this.sync();
     return this.#state.activeId;
@@ -146,6 +148,13 @@ export class OfficeLayouts {
       ],
     }));
     if (!isKept && draft) this.#draftRetry = setTimeout(() => this.keepDraft(of, draft), DRAFT_RETRY_MS);
+  }
+
+  /** The name under which it is kept from now on. Without a place in the cloud it waits here. */
+  setAside(draft: KeptDraft): string {
+    this.#change((shelf) => withDraftAside(shelf, draft, new Date().toISOString()));
+    this.sync();
+    return this.#state.layouts.at(-1)!.record.name;
   }
 
   /** Whoever was told of copies has read it. */

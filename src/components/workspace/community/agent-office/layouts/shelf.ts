@@ -1,11 +1,12 @@
 import { count, filledText, flag, list, optional, record, text, type Reader } from "#shared/readers.ts";
 import { shortHash } from "#src/utils/short-hash.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { isOfficeCustomLayout, isOfficeLayoutPayload } from "../application/layout-wire.ts";
+import { isOfficeLayout, isOfficeLayoutPayload } from "../application/layout-wire.ts";
 import type { AgentOfficeLayout, TownLayoutCloudPayload } from "../application/layout-wire.ts";
 import type { OfficeLayoutList } from "./cloud.ts";
 
-// The offices that one account has made, as this computer knows them. It goes on working without the cloud.
+// The offices of one account, with those that come with the house, as this computer knows them. It goes on working
+// without the cloud.
 
 export interface KeptLayout {
   record: AgentOfficeLayout;
@@ -15,6 +16,8 @@ export interface KeptLayout {
   isNew: boolean;
   /** What was sent last. Until the cloud answers, nobody knows whether it has it. */
   tried?: string | undefined;
+  /** Only its name is known: what is in it was written by another version. It is never sent. */
+  isUnreadable?: boolean | undefined;
 }
 export interface RemovedLayout {
   id: string;
@@ -45,7 +48,13 @@ const when =
     is(value) ? value : undefined;
 const whole = record({
   layouts: list(
-    record({ record: when(isOfficeCustomLayout), isUnsent: flag, isNew: flag, tried: optional(text(100)) }),
+    record({
+      record: when(isOfficeLayout),
+      isUnsent: flag,
+      isNew: flag,
+      tried: optional(text(100)),
+      isUnreadable: optional(flag),
+    }),
   ),
   removed: list(record({ id: filledText(200), revision: count, isUnsent: flag, tried: optional(text(100)) })),
   drafts: list(
@@ -92,13 +101,21 @@ export function freeName(name: string, taken: readonly string[]): string {
     if (!taken.includes(found)) return found;
   }
 }
+/** The account's own ones: they alone count, and can be deleted. */
+export const ownLayouts = ({ layouts }: Pick<Shelf, "layouts">): KeptLayout[] =>
+  layouts.filter(({ record }) => !record.is_system);
+const asOwn = { is_system: false, is_default: false, deletable: true, editable: true, schema_version: 1 } as const;
+/** Not every cloud says in each answer where a layout comes from. */
+export const withSource = (layout: AgentOfficeLayout, sourceId: string | undefined): AgentOfficeLayout =>
+  sourceId && !layout.source_layout_id ? { ...layout, source_layout_id: sourceId } : layout;
+
 const localId = (): string => `local-${crypto.randomUUID()}`;
 const isLocal = (id: string) => id.startsWith("local-");
 
 /** What the cloud says, with all that only this computer knows. Both versions of a layout stay when both have changed. */
 export function mergedShelf(
   shelf: Shelf,
-  { layouts: told, activeId }: OfficeLayoutList,
+  { layouts: told, activeId, unreadable = [] }: OfficeLayoutList,
   isHeld = false,
 ): { shelf: Shelf; copies: string[] } {
   const names = [...told, ...shelf.layouts.map((kept) => kept.record)].map(({ name }) => name);
@@ -117,9 +134,7 @@ export function mergedShelf(
   });
   const removedAt = new Map(removed.map(({ id, revision }) => [id, revision]));
   const theirs = new Map(
-    told
-      .filter(({ is_system: isSystem, id, revision }) => !isSystem && revision > (removedAt.get(id) ?? 0))
-      .map((one) => [one.id, one]),
+    told.filter(({ id, revision }) => revision > (removedAt.get(id) ?? 0)).map((one) => [one.id, one]),
   );
   const copied = (kept: KeptLayout): KeptLayout => {
     const name = freeName(kept.record.name, names);
@@ -127,8 +142,16 @@ export function mergedShelf(
     copies.push(name);
     const id = localId();
     moved.set(kept.record.id, id);
-    return { record: { ...kept.record, id, name }, isUnsent: true, isNew: true };
+    const { record } = kept;
+    const own = withSource({ ...record, ...asOwn, id, name }, record.is_system ? record.id : undefined);
+    return { record: own, isUnsent: true, isNew: true };
   };
+  const fresh = (their: AgentOfficeLayout): KeptLayout => ({
+    record: their,
+    isUnsent: false,
+    isNew: false,
+    ...(unreadable.includes(their.id) ? { isUnreadable: true } : {}),
+  });
   /** Theirs is what we sent last. Here somebody may have gone on since. */
   const answered = (their: AgentOfficeLayout, { record: own }: KeptLayout): KeptLayout => {
     const isSame = workKey(their) === workKey(own);
@@ -138,32 +161,30 @@ export function mergedShelf(
   const layouts = shelf.layouts.flatMap((kept): KeptLayout[] => {
     const { record: own, isNew, isUnsent, tried } = kept;
     if (isNew) {
-      const made = [...theirs.values()].find((one) => !known.has(one.id) && workKey(one) === tried);
+      const made = [...theirs.values()].find((one) => !one.is_system && !known.has(one.id) && workKey(one) === tried);
       if (!made) return [kept];
       theirs.delete(made.id);
       moved.set(own.id, made.id);
       return [answered(made, kept)];
     }
-    const their = theirs.get(own.id);
+    const named = theirs.get(own.id);
     theirs.delete(own.id);
+    const their = named && withSource(named, own.source_layout_id);
     // Deleted elsewhere. What somebody has changed here meanwhile is worth keeping.
     if (!their) return isUnsent ? [copied(kept)] : [];
-    if (!isUnsent) return [{ record: their.revision >= own.revision ? their : own, isUnsent: false, isNew: false }];
+    if (!isUnsent) return [kept.isUnreadable || their.revision > own.revision ? fresh(their) : kept];
     if (their.revision <= own.revision) return [kept];
     return workKey(their) === tried || workKey(their) === workKey(own)
       ? [answered(their, kept)]
-      : [{ record: their, isUnsent: false, isNew: false }, copied(kept)];
+      : [fresh(their), copied(kept)];
   });
   const idNow = (id: string) => moved.get(id) ?? id;
-  const isThere =
-    told.some(({ is_system: isSystem, id }) => isSystem && id === activeId) ||
-    layouts.some(({ record: { id } }) => id === activeId) ||
-    theirs.has(activeId ?? "");
+  const isThere = layouts.some(({ record: { id } }) => id === activeId) || theirs.has(activeId ?? "");
   return {
     copies,
     shelf: {
       ...shelf,
-      layouts: [...layouts, ...[...theirs.values()].map((one) => ({ record: one, isUnsent: false, isNew: false }))],
+      layouts: [...layouts, ...[...theirs.values()].map(fresh)],
       removed: removed.slice(-MOST_REMOVED),
       drafts: shelf.drafts.map((draft) => ({ ...draft, of: idNow(draft.of) })),
       activeId: shelf.isActiveUnsent || isHeld ? idNow(shelf.activeId) : isThere ? activeId! : "",
@@ -204,13 +225,9 @@ export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOf
     ? { ...known, record: { ...known.record, ...changed }, isUnsent: true }
     : {
         record: {
+          ...asOwn,
           id: localId(),
           source_layout_id: sourceId,
-          is_system: false,
-          is_default: false,
-          deletable: true,
-          editable: true,
-          schema_version: 1,
           revision: 1,
           created_at: now,
           ...changed,
@@ -227,8 +244,19 @@ export function withSaved(shelf: Shelf, { id, name, payload, sourceId }: SavedOf
     isActiveUnsent: true,
   };
 }
+/** Unsaved work that can't be opened any more becomes an office of its own, where nobody writes over it. */
+export function withDraftAside(shelf: Shelf, draft: KeptDraft, now: string): Shelf {
+  const { activeId, isActiveUnsent, drafts, layouts } = shelf;
+  const name = freeName(
+    draft.name,
+    layouts.map(({ record }) => record.name),
+  );
+  const source = layouts.find(({ record }) => record.id === draft.of)?.record.source_layout_id ?? draft.of;
+  const aside = withSaved(shelf, { id: undefined, name, payload: draft.payload, sourceId: source }, now);
+  return { ...aside, activeId, isActiveUnsent, drafts: drafts.filter((one) => one !== draft) };
+}
 export function withoutLayout(shelf: Shelf, id: string): Shelf {
-  const gone = shelf.layouts.find((one) => one.record.id === id);
+  const gone = ownLayouts(shelf).find((one) => one.record.id === id);
   if (!gone) return shelf;
   const isActive = shelf.activeId === id;
   return {

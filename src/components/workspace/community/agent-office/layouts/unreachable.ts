@@ -13,14 +13,15 @@ import { findTownWays } from "../walking/ways.ts";
 export const safeOriginsOf = ({ roomDepth }: OfficeRoomLayout): Point[] =>
   [-2.4, 0, 2.4].map((x) => ({ x, y: OFFICE_FLOOR_Y, z: roomDepth / 2 - 2.4 }));
 
+/** Undefined when the ways can't be found out. */
 async function shutSeats(
   layout: TownLayout,
   stationCount: number,
   catalog: TownFurnitureCatalog,
-): Promise<ReadonlyMap<string, string>> {
+): Promise<ReadonlyMap<string, string> | undefined> {
   const room = townRoomOf(layout, stationCount);
   const ways = await findTownWays(projectTownLayout({ layout, catalog, room }), new AbortController().signal);
-  if (!ways) return new Map();
+  if (!ways) return undefined;
   const origins = safeOriginsOf(room);
   const shut = projectTownActivityResources({ layout, catalog }).filter(
     ({ approach }) => !ways.isReachable(origins, approach),
@@ -36,7 +37,10 @@ export async function newlyUnreachable(
   stationCount: number,
   catalog: TownFurnitureCatalog,
 ): Promise<TownPlacementIssue[]> {
-  const [now, then] = await Promise.all([layout, before].map((one) => shutSeats(one, stationCount, catalog)));
-  const [objectId, ...otherObjectIds] = new Set([...now!].flatMap(([id, own]) => (then!.has(id) ? [] : [own])));
+  const shut = (one: TownLayout) => shutSeats(one, stationCount, catalog).catch(() => undefined);
+  const [now, then] = await Promise.all([shut(layout), shut(before)]);
+  // Nobody knows whether all can be reached: that isn't a yes.
+  if (!now || !then) return [{ code: "reachability-unavailable" }];
+  const [objectId, ...otherObjectIds] = new Set([...now].flatMap(([id, own]) => (then.has(id) ? [] : [own])));
   return objectId === undefined ? [] : [{ code: "unreachable", objectId, otherObjectIds }];
 }

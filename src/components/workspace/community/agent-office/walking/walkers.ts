@@ -37,6 +37,8 @@ interface Walk {
   activity: string | undefined;
   arrivesAt: number;
   isLost: boolean;
+  /** It lets others pass at this moment. */
+  waitsAt?: number;
 }
 
 /** Who can't get somewhere waits for a moment before it tells, so that two plans without a way don't chase each other. */
@@ -122,9 +124,41 @@ export class Walkers {
     if (!walk) return undefined;
     const { legs, surface, activity } = walk;
     const leg = legs.find(({ endsAt }) => now < endsAt);
-    if (leg) return stanceIn(leg, now);
+    if (leg) return walk.waitsAt === now ? { ...stanceIn(leg, now), isWalking: false, pace: 0 } : stanceIn(leg, now);
     const { to, turn } = legs.at(-1)!;
     return { ...to, turn, isWalking: false, activity, settled: surface && surface.style !== "stand" ? 1 : 0 };
+  }
+
+  /** The way that is left to somebody on foot. Undefined for all who stand, sit, or are just sitting down. */
+  roadOf(agentId: string, now: number): { position: Point; route: Point[]; isLeaving: boolean } | undefined {
+    const walk = this.#walks.get(agentId);
+    const index = walk && this.#onTheWay.has(walk) ? walk.legs.findIndex(({ endsAt }) => now < endsAt) : -1;
+    const leg = walk?.legs[index];
+    if (!walk || leg?.kind !== "walk") return undefined;
+    const left = walk.legs.slice(index).filter(({ kind }) => kind === "walk");
+    return {
+      position: copy(stanceIn(leg, now)),
+      route: left.map(({ to }) => to),
+      isLeaving: index < (walk.left?.legs ?? 0),
+    };
+  }
+  /** Whoever is on foot is for so long where it was. */
+  wait(agentId: string, ms: number, now: number): void {
+    const walk = this.#walks.get(agentId);
+    const index = walk?.legs.findIndex(({ endsAt }) => now < endsAt) ?? -1;
+    if (!walk || walk.legs[index]?.kind !== "walk") return;
+    // Not back beyond the corner that it has just passed.
+    const late = Math.min(ms, now - walk.legs[index].startsAt);
+    const legs = walk.legs.map((leg, at) =>
+      at < index ? leg : { ...leg, startsAt: leg.startsAt + late, endsAt: leg.endsAt + late },
+    );
+    Object.assign(walk, { legs, arrivesAt: walk.arrivesAt + late, waitsAt: now });
+  }
+  /** Plans its way anew from where it is. */
+  lookAround(agentId: string, now: number): void {
+    const walk = this.#walks.get(agentId);
+    if (!walk || !this.#onTheWay.has(walk)) return;
+    this.#set(agentId, { ...walk, ...this.#from(walk, inPlace(walk.plan, this.#slots), now) }, true);
   }
 
   /** Goes to another place without a new plan, as around a table. Whoever is on the way to a plan isn't disturbed. */

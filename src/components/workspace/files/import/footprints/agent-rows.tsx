@@ -4,13 +4,12 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { GhostButton } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
-import { resyncAgent, setDataDir } from "#src/stores/agent-context/footprints.ts";
+import { retryBackup, setDataDir } from "#src/stores/agent-context/footprints.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { setConnected } from "#src/stores/agent-context/switches.ts";
-import { syncNow } from "#src/stores/agent-context/sync.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
-import { SourceIcon } from "../agent-icon.tsx";
+import { AgentIcon } from "../agent-icon.tsx";
 import { DataFolderDialog } from "./data-folder-dialog.tsx";
 import { sourceFailureText, statusOf } from "./source-status.ts";
 import { SourceStatusLine } from "./source-status-line.tsx";
@@ -33,13 +32,11 @@ function AgentRow({ agent }: { agent: AgentId }) {
   const isConnected = state.autoBackup?.enabled === true && state.syncSettings?.connected[agent] === true;
   const status = statusOf(state, agent, deviceSn);
   const failure = found?.failure && sourceFailureText(found.failure);
-  // A folder that was deleted on the device is made anew only when the user asks for it.
-  const isGone = status.kind === "failed" && status.failure.code === "SOURCE_MISSING";
-  const retry = () => (isGone ? void resyncAgent(agent) : syncNow(agent));
+  const retry = () => retryBackup(agent, status.kind === "failed" ? status.failure.code : undefined);
   const canConnect = found?.detected === true || isConnected;
   return (
     <li className="flex min-h-18 items-center gap-3 py-3">
-      <SourceIcon />
+      <AgentIcon agent={agent} />
       <div className="min-w-0 flex-1">
         <div className="text-small font-medium">{AGENT_NAMES[agent]}</div>
         <div className="flex flex-wrap gap-x-2 text-footnote text-secondary">

@@ -60,6 +60,21 @@ export function statusOf(state: AgentContextState, agent: AgentId, deviceSn: str
   });
 }
 
+/** How far all agents that are backed up now have come together. */
+export function footprintsProgress(statuses: readonly SourceRowStatus[]): SourceRowStatus | undefined {
+  const syncing = statuses.flatMap((status) => (status.kind === "syncing" ? [status] : []));
+  const scanning = statuses.flatMap((status) => (status.kind === "scanning" ? [status] : []));
+  const sum = (numbers: readonly number[]) => numbers.reduce((all, one) => all + one, 0);
+  if (syncing.length)
+    return {
+      kind: "syncing",
+      done: sum(syncing.map(({ done }) => done)),
+      total: sum(syncing.map(({ total }) => total)),
+    };
+  if (scanning.length) return { kind: "scanning", found: sum(scanning.map(({ found }) => found)) };
+  return statuses.some(({ kind }) => kind === "waiting") ? { kind: "waiting" } : undefined;
+}
+
 const OF_SOURCE: ReadonlySet<string> = new Set([
   "SOURCE_UNAVAILABLE",
   "FORBIDDEN",

@@ -1,5 +1,6 @@
 import { SquareTerminal } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { AGENT_CONTEXT_AGENT_IDS } from "#shared/agent-context.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
@@ -11,10 +12,12 @@ import { detect, loadDeviceSources, setConflictPolicy } from "#src/stores/agent-
 import { isAvailable, now, useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import { setAutoBackupEnabled } from "#src/stores/agent-context/switches.ts";
 import { openWizard } from "#src/stores/agent-context/wizard.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { AgentRows } from "./agent-rows.tsx";
 import { PrivacySection } from "./privacy-section.tsx";
 import { RemoteSources } from "./remote-sources.tsx";
-import { groupDeviceSources } from "./source-status.ts";
+import { footprintsProgress, groupDeviceSources, statusOf } from "./source-status.ts";
+import { SourceStatusLine } from "./source-status-line.tsx";
 
 /** The footprints of the user's coding agents: what of them is kept on the device, and what isn't. */
 export function AgentContextSyncPage() {
@@ -53,6 +56,7 @@ export function AgentContextSyncPage() {
                   />
                 }
               />
+              <RoundProgress />
               <ProfileSettingRow
                 label={t("contextImport.footprints.policy.label")}
                 control={
@@ -83,6 +87,19 @@ export function AgentContextSyncPage() {
           </>
         )}
       </div>
+    </div>
+  );
+}
+
+/** One line for all agents that are being backed up. */
+function RoundProgress() {
+  const state = useAgentContextImportStore();
+  const deviceSn = useConnectionStore(({ result }) => result?.deviceSn ?? null);
+  const progress = footprintsProgress(AGENT_CONTEXT_AGENT_IDS.map((agent) => statusOf(state, agent, deviceSn)));
+  if (!progress) return null;
+  return (
+    <div className="py-2.5 text-footnote text-secondary">
+      <SourceStatusLine status={progress} onRetry={() => {}} />
     </div>
   );
 }

@@ -1,7 +1,8 @@
-import { LoaderCircle } from "lucide-react";
+import { LoaderCircle, RotateCw } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
 import { AGENT_CONTEXT_AGENT_IDS } from "#shared/agent-context.ts";
 import { useTranslation } from "#src/i18n/content.ts";
+import { retryBackup } from "#src/stores/agent-context/footprints.ts";
 import { isAvailable, useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
 import type { NodeRow, TreeGuide } from "../../library/tree/rows.ts";
 import { groupDeviceSources, sourceFailureText, type SourceRowStatus, statusOf } from "./source-status.ts";
@@ -40,16 +41,18 @@ export function footprintsTreeBadge(status: SourceRowStatus) {
 /** Beside the folder of each agent of this computer; where that isn't in view, beside the root. */
 export function useSourceBadges(deviceSn: string | null): (row: NodeRow) => ReactNode {
   const { t } = useTranslation("content");
+  const { t: common } = useTranslation();
   const state = useAgentContextImportStore();
   return useCallback(
     ({ root, isRoot, expanded, path }: NodeRow) => {
       if (root.kind !== "local-context" || !state.autoBackup?.enabled) return null;
       const { own } = groupDeviceSources(state.deviceSources?.sources ?? [], state.autoBackup);
       const isMeant = isRoot ? () => !expanded : (agentDir: string | undefined) => agentDir === path;
-      const badges = AGENT_CONTEXT_AGENT_IDS.filter((agent) => isMeant(own[agent]?.agent_dir)).map((agent) =>
-        footprintsTreeBadge(statusOf(state, agent, deviceSn)),
-      );
-      const badge = badges.find((one) => one?.state === "failed") ?? badges.find((one) => one);
+      const badges = AGENT_CONTEXT_AGENT_IDS.filter((agent) => isMeant(own[agent]?.agent_dir)).flatMap((agent) => {
+        const found = footprintsTreeBadge(statusOf(state, agent, deviceSn));
+        return found ? [{ agent, ...found }] : [];
+      });
+      const badge = badges.find(({ state }) => state === "failed") ?? badges[0];
       if (!badge) return null;
       if (badge.state === "syncing")
         return (
@@ -59,8 +62,26 @@ export function useSourceBadges(deviceSn: string | null): (row: NodeRow) => Reac
         );
       const failure = sourceFailureText(badge.failure);
       const text = t(failure.key, failure.with);
-      return <span role="img" aria-label={text} title={text} className="mx-1 size-1.5 shrink-0 rounded-xs bg-error" />;
+      return (
+        <>
+          <span role="img" aria-label={text} title={text} className="mx-1 size-1.5 shrink-0 rounded-xs bg-error" />
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label={common("retry")}
+            title={common("retry")}
+            className="grid size-6.5 shrink-0 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-active hover:text-primary"
+            onClick={(event) => {
+              // The row itself would open.
+              event.stopPropagation();
+              retryBackup(badge.agent, badge.failure.code);
+            }}
+          >
+            <RotateCw size={14} strokeWidth={1.75} aria-hidden />
+          </button>
+        </>
+      );
     },
-    [state, deviceSn, t],
+    [state, deviceSn, t, common],
   );
 }

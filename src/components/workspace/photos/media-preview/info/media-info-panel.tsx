@@ -1,6 +1,5 @@
 import { ArrowRight, ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { FileType } from "#shared/device-files.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { isRecord } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -8,16 +7,20 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { photoContextActions } from "../../photo-context-actions.ts";
+import { askWorkspace } from "../../ask-workspace.ts";
 import { mediaKindOf } from "../media-kind.ts";
 import { type ImageOcrResult, ocrResultText } from "../ocr-blocks.ts";
 import { mapAudioMetadata, mapPhotoCaptureMetadata, type MediaMetadataRow, mapVideoMetadata } from "./metadata.ts";
 
-type Detail = { path: string; exif: Record<string, unknown>; size: number };
+type Detail = {
+  path: string;
+  exif: Record<string, unknown>;
+  size: number;
+  /** The device has tried to read its words, and couldn't. */
+  hasNoText: boolean;
+};
 
 /** What the device knows of a file beyond its list. */
 function useDetail(client: LocalServerClient, path: string): Detail | undefined {
@@ -26,12 +29,13 @@ function useDetail(client: LocalServerClient, path: string): Detail | undefined 
     let isWanted = true;
     const read = async (): Promise<Detail> => {
       try {
-        const { more, size } = await client.getFileDetail(path, true);
-        const exif = more?.["exif"];
-        return { path, exif: isRecord(exif) ? exif : {}, size };
+        const { more, size } = await client.getFileDetail(path, true, true);
+        const [exif, stages] = [more?.["exif"], more?.["pipeline"]];
+        const hasNoText = isRecord(stages) && stages["ocr"] === "failed";
+        return { path, exif: isRecord(exif) ? exif : {}, size, hasNoText };
       } catch (error) {
         console.warn("[photos] the details of a file can't be read", error);
-        return { path, exif: {}, size: 0 };
+        return { path, exif: {}, size: 0, hasNoText: false };
       }
     };
     void read().then((found) => isWanted && setDetail(found));
@@ -89,13 +93,19 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
         </dl>
       </section>
       {kind === "image" && <PhotoCaptureDetails key={`camera ${item.path}`} rows={photo.cameraRows} />}
-      {kind === "image" && <PhotoText key={`text ${item.path}`} path={item.path} load={loadImageOcr} />}
+      {kind === "image" && (
+        <PhotoText
+          key={`text ${item.path}`}
+          path={item.path}
+          load={loadImageOcr}
+          hasNoText={detail?.hasNoText === true}
+        />
+      )}
       {(kind === "image" || kind === "video") && (
         <PhotoContextLink
           key={`link ${client.deviceSn} ${item.path}`}
           client={client}
           item={item}
-          fileType={kind === "image" ? FileType.Image : FileType.Video}
           onOpened={onContextOpened}
         />
       )}
@@ -146,8 +156,10 @@ function PhotoCaptureDetails({ rows }: { rows: readonly MediaMetadataRow[] }): R
 
 type Text = { status: "loading" | "failed" } | { status: "ready"; text: string; isDone: boolean };
 
+type PhotoTextProps = { path: string; load: MediaInfoPanelProps["loadImageOcr"]; hasNoText: boolean };
+
 /** The words that the device has read in a photo. */
-function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["loadImageOcr"] }) {
+function PhotoText({ path, load, hasNoText }: PhotoTextProps) {
   const { t } = useTranslation("content");
   const { t: common } = useTranslation();
   const [attempt, setAttempt] = useState({});
@@ -168,7 +180,9 @@ function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["lo
       isWanted = false;
     };
   }, [load, path, attempt]);
-  const text: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
+  const told: Text = answer?.attempt === attempt ? answer.text : { status: "loading" };
+  const isUnread = told.status === "ready" && !told.text && !told.isDone && hasNoText;
+  const text: Text = isUnread ? { status: "failed" } : told;
   return (
     <section>
       <h2 className="mb-2 text-small font-semibold">{t("mediaInfo.text")}</h2>
@@ -190,28 +204,18 @@ function PhotoText({ path, load }: { path: string; load: MediaInfoPanelProps["lo
   );
 }
 
-type PhotoContextLinkProps = { client: LocalServerClient; item: MediaItem; fileType: 1 | 2; onOpened: () => void };
+type PhotoContextLinkProps = { client: LocalServerClient; item: MediaItem; onOpened: () => void };
 
 /** Shows the file in its folder, in the workspace of whatever window has one. */
-function PhotoContextLink({ client, item, fileType, onOpened }: PhotoContextLinkProps) {
+function PhotoContextLink({ client, item, onOpened }: PhotoContextLinkProps) {
   const { t } = useTranslation("content");
   const [isAsking, setAsking] = useState(false);
   const open = async () => {
-    const [principal, sessionEpoch] = [currentChatPrincipalNamespace(), getSessionEpoch()];
-    const target = { path: item.path, name: item.filename, fileType, isDir: false as const };
-    const request = {
-      action: "context" as const,
-      deviceSn: client.deviceSn,
-      target,
-      targets: [target],
-      truncated: false,
-    };
     setAsking(true);
-    const isShown = principal ? await photoContextActions.request({ ...request, principal, sessionEpoch }) : false;
+    const isShown = await askWorkspace(client, "context", [item]);
     setAsking(false);
-    if (getSessionEpoch() !== sessionEpoch || currentChatPrincipalNamespace() !== principal) return;
     if (isShown) onOpened();
-    else notify.error(t("mediaInfo.folderFailed"));
+    else if (isShown === false) notify.error(t("mediaInfo.folderFailed"));
   };
   return (
     <Button

@@ -5,6 +5,7 @@ import { groupOf } from "../../editing/draft.ts";
 import type { OfficeSpatialObject } from "../../domain/spatial-object.ts";
 import type { LayoutEditor } from "../../editing/layout-editor.ts";
 import { selectionAt, type TownSight } from "../../editing/pieces.ts";
+import { FloorGrid } from "./floor-grid.ts";
 import { PieceInHand, type PieceInHandOptions } from "./piece-in-hand.ts";
 
 const DRAG_PIXELS = 4;
@@ -42,6 +43,7 @@ export interface FurnishingOptions extends PieceInHandOptions {
 export class Furnishing {
   readonly #options: FurnishingOptions;
   readonly #piece: PieceInHand;
+  readonly #grid: FloorGrid;
   readonly #end: () => void;
   #shownAt = 0;
   #press: { id: number; x: number; y: number; isHolding: boolean; hasMoved: boolean } | undefined;
@@ -50,6 +52,7 @@ export class Furnishing {
     const { editor } = options;
     this.#options = options;
     this.#piece = new PieceInHand(options);
+    this.#grid = new FloorGrid(options.scene);
     this.#end = editor.subscribe(this.show);
     this.show();
   }
@@ -82,7 +85,9 @@ export class Furnishing {
     this.#shownAt = performance.now();
     this.#findMoved();
     const { editor, hide, carry, ask } = this.#options;
-    const { carried, selection } = editor.state;
+    const { carried, placing, selection } = editor.state;
+    if (carried || placing) this.#grid.show(editor.layout);
+    else this.#grid.hide();
     const shown = carried?.selection ?? selection;
     const piece =
       carried?.rug ?? carried?.objects.find(({ id }) => id === shown?.id) ?? (shown && editor.pieceOf(shown));
@@ -182,6 +187,7 @@ export class Furnishing {
   dispose(): void {
     this.#end();
     this.#piece.dispose();
+    this.#grid.dispose();
     this.#options.hide(new Set());
   }
 }

@@ -55,11 +55,14 @@ export class Hand {
       options.ask();
     });
     hear("dragover", (event) => {
-      if (furnishing()?.carryTo(event.offsetX, event.offsetY)) event.preventDefault();
+      if (!furnishing()?.carryTo(event.offsetX, event.offsetY)) return;
+      event.preventDefault();
+      // With Shift the browser would rather move than copy, and then refuse.
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
     });
     hear("drop", (event) => {
       event.preventDefault();
-      furnishing()?.drop(event.offsetX, event.offsetY);
+      furnishing()?.drop(event.offsetX, event.offsetY, event.shiftKey);
     });
     const letGo = () => {
       this.#drag = undefined;

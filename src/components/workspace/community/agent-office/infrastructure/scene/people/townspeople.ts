@@ -14,6 +14,7 @@ import type { OfficeRenderBudget } from "../../../performance/render-budget.ts";
 import { StreetLife } from "../../../street/street-life.ts";
 import { Fright } from "../../../walking/fright.ts";
 import { GivingWay } from "../../../walking/giving-way.ts";
+import { Queueing } from "../../../walking/queueing.ts";
 import type { Stance } from "../../../walking/legs.ts";
 import type { Town } from "../../../walking/town-keeper.ts";
 import { Walkers } from "../../../walking/walkers.ts";
@@ -81,6 +82,7 @@ export class Townspeople {
   readonly #animals = new AnimalLife();
   readonly #animalPicture: AnimalPicture;
   readonly #walkers = new Walkers(null);
+  readonly #queueing = new Queueing(this.#walkers);
   readonly #givingWay = new GivingWay();
   readonly #fright = new Fright();
   readonly #labelGaps = new Map<string, number>();
@@ -326,8 +328,9 @@ export class Townspeople {
     }
   }
 
-  /** People step aside for each other, and around a cat. */
+  /** People wait and step aside for each other, and walk around a cat. */
   #places({ stray, isReduced }: TownMoment, now: number) {
+    if (!isReduced) this.#queueing.update(this.plans, now);
     const places = new Map(
       [...this.residents.keys()].flatMap((id) => {
         const stance = this.#walkers.stanceOf(id, now);
