@@ -1,5 +1,4 @@
 import { updateAgentConnectorPolicy, updateAgentConnectorTargetPolicy } from "#src/services/connectors/cloud-api.ts";
-import { isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import {
   type AgentConnectorPolicy,
   type AgentConnectorPolicyRow,
@@ -52,12 +51,10 @@ const decide = (agentId: string, connector: string, change: (row: AgentConnector
     const row = withAccountPool(found, currentConnectorAccountUsageView());
     const { targetKind, targetId } = row;
     const input = change(row);
-    const write = (): Promise<unknown> =>
-      isDeviceLocal(row.provider)
-        ? import("./device-right.ts").then(({ changeDeviceRight }) => changeDeviceRight(agentId, input.enabled))
-        : targetKind === "app"
-          ? updateAgentConnectorPolicy(agentId, targetId, input)
-          : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input);
+    const write = () =>
+      targetKind === "app"
+        ? updateAgentConnectorPolicy(agentId, targetId, input)
+        : updateAgentConnectorTargetPolicy(agentId, targetKind, targetId, input);
     const failure = await write().then(
       () => undefined,
       (error: unknown) => ({ error }),

@@ -113,13 +113,7 @@ export type AgentConnectorSources = ConnectorFreshnessSources & {
 };
 
 export const loadAgentConnectorPolicies = (agentId: string): Promise<Snapshot> =>
-  load(connectorPolicyResource(agentId), async () => {
-    const [{ withDeviceRight }, policies] = await Promise.all([
-      import("./device-right.ts"),
-      listAgentConnectorPolicies(agentId),
-    ]);
-    return withDeviceRight(agentId, policies);
-  });
+  load(connectorPolicyResource(agentId), () => listAgentConnectorPolicies(agentId));
 
 export const knownAgentConnectorPolicies = (agentId: string) =>
   (read(connectorPolicyResource(agentId))?.data ?? []) as readonly AgentConnectorPolicy[];

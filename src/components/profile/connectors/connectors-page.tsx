@@ -23,7 +23,6 @@ import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.
 import { AccountRows } from "./account-rows.tsx";
 import { AtHomePage } from "./at-home/at-home-page.tsx";
 import { MoreServices } from "./more-services.tsx";
-import { ObsidianPage } from "./obsidian/obsidian-page.tsx";
 import { OwnConnectionPage, type OwnTarget } from "./own/connection-page.tsx";
 import { OwnConnections } from "./own/own-connections.tsx";
 import { ServiceDetail } from "./service-detail.tsx";
@@ -55,7 +54,6 @@ export function ConnectorsPage() {
       setFrom(account ?? target.id);
       show({});
     };
-    if (target.auth_type === "device_local") return <VaultPage name={target.name} onBack={goBack} />;
     return <ServiceDetail provider={target} focusedAccount={account} usage={usage} onBack={goBack} />;
   }
   if (own) {
@@ -84,12 +82,6 @@ export function ConnectorsPage() {
       />
     </>
   );
-}
-
-/** Notes that lie on the device have no account in the cloud. */
-function VaultPage({ name, onBack }: { name: string; onBack: () => void }) {
-  useSettingsPageHeader(name, onBack);
-  return <ObsidianPage />;
 }
 
 /** A chat may lead to a connection of the user's own, too. */

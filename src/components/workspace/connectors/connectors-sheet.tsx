@@ -58,7 +58,7 @@ export function ConnectorsSheet({ agentId, conversationId }: Chat) {
     (row) => hasAccount(row) && (!wanted || `${row.name} ${row.provider.category}`.toLowerCase().includes(wanted)),
   );
   const listed = new Set(own.map(({ id }) => id));
-  const others = pages.services?.filter(({ id }) => !listed.has(id));
+  const others = pages.services?.filter(({ id, auth_type }) => !listed.has(id) && auth_type !== "device_local");
   const list = useRef<HTMLDivElement>(null);
   const isThere = others !== undefined && hasData;
   const showService = useEffectEvent((service: string) => {

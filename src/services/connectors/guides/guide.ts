@@ -91,9 +91,7 @@ export function resolveConnectorGuidePrimaryAction(
   if (target === "none" || target === "confirm_destructive") return { type: target };
   if (target === "chat_drawer") return { type: "open_chat_drawer" };
   if (target === "agent_policy") return { type: "open_agent_policy" };
-  // What lies on the device has no sign-in at the cloud.
-  const isOfDevice = provider?.auth_type === "device_local";
-  if (!provider || isOfDevice || provider.authorization_disabled || provider.unified_state === "external_blocked") {
+  if (!provider || provider.authorization_disabled || provider.unified_state === "external_blocked") {
     return { type: "manage_connectors" };
   }
   if (status === "revoked") return { type: "authorize", authorization: FRESH };
