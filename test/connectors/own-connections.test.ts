@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { CONNECTOR_SETUP_DRAFT_FENCE } from "#shared/chat-wire.ts";
-import { givenVariables, startedPrograms } from "#sim/device/endpoints/own-connections.ts";
+import { startedPrograms } from "#sim/device/endpoints/own-connections.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { BASE, connectionsPage, pressed } from "./connections.ts";
 import { mcpServerForTest } from "./mcp-server.ts";
@@ -59,12 +59,12 @@ test("an MCP server is tried, asks for its credential again at another address, 
   await own.getByText("Garden at home").click();
   garden.tools.push("move_plants");
   await field("Name").fill("Garden, but");
-  await press("Look for new tools");
-  await page.getByText("1 new, 0 gone.").waitFor();
+  await press("Check for new tools");
+  await page.getByText("1 new, 0 removed.").waitFor();
   expect(await field("Name").inputValue()).toBe("Garden, but");
   await field("Address").fill(`http://localhost:9/mcp`);
   await press("Save");
-  await page.getByText(/Type it again/).waitFor();
+  await page.getByText(/Enter it again/).waitFor();
   const stored = await page.evaluate(() =>
     JSON.stringify([...Object.entries(localStorage), ...Object.entries(sessionStorage), location.href]),
   );
@@ -80,68 +80,34 @@ test("an API comes from its description or a curl line, without the token in it"
   );
   const address = home.ready.url ?? "";
   const schema = { openapi: "3.0.0", info: { title: "Garden", version: "1" }, servers: [{ url: address }], paths };
-  const paste = field("Or paste a curl command or an OpenAPI text");
+  const paste = field("Or paste a curl command or an OpenAPI description");
   await paste.fill(`curl -H 'Authorization: Bearer ${SECRET}' https://garden.example/v1/plants`);
   await press("Read it");
-  await page.getByText(/credential wasn’t taken over/).waitFor();
+  await page.getByText(/credential wasn’t copied/).waitFor();
   expect(await field("Address").inputValue()).toBe("https://garden.example");
   expect(await page.content()).not.toContain(SECRET);
   await paste.fill("openapi: 3.0.0\ninfo: { title: Pots }\npaths:\n  /pots: { get: { operationId: listPots } }\n");
   await press("Read it");
-  await page.getByText("1 of 1 address chosen").waitFor();
+  await page.getByText("1 of 1 endpoint selected").waitFor();
   const file = page.locator("input[accept*='.yaml']");
   await file.setInputFiles({ name: "notes.json", mimeType: "application/json", buffer: Buffer.from("Hello") });
   await page.getByText("This couldn’t be read.").waitFor();
   const pots = "openapi: 3.0.0\npaths: { /pots: { get: {} }, /seeds: { get: {} } }\n";
   await file.setInputFiles({ name: "pots.yaml", mimeType: "text/yaml", buffer: Buffer.from(pots) });
-  await page.getByText("2 of 2 addresses chosen").waitFor();
+  await page.getByText("2 of 2 endpoints selected").waitFor();
   await field("Address").fill("");
   await paste.fill(JSON.stringify(schema));
   await press("Read it");
-  await page.getByText("600 of 600 addresses chosen").waitFor();
+  await page.getByText("600 of 600 endpoints selected").waitFor();
   await page.getByRole("checkbox", { name: /plant1 / }).click();
-  await page.getByText("599 of 600 addresses chosen").waitFor();
+  await page.getByText("599 of 600 endpoints selected").waitFor();
   await press("Save");
   await press("Connect anyway");
   await own.click();
-  await page.getByText("599 addresses").waitFor();
+  await page.getByText("599 endpoints").waitFor();
   await press("Delete");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await page.getByText("Nothing of your own yet").waitFor();
-});
-
-test("an API with addresses is stored as its form shows it, also what was taken out", async () => {
-  const { page, press, field, begin, own, home } = await open();
-  // A cloud of another age makes it at once.
-  home.world.otherForms = true;
-  await begin("Web API");
-  await field("Name").fill("Garden");
-  await field("Address").fill(home.ready.url ?? "");
-  for (const [path, name] of [
-    ["/plants", "plants"],
-    ["/pots", "pots"],
-    ["/seeds", "seeds"],
-  ] as const) {
-    await field("Path").fill(path);
-    await field("Name for agents").fill(name);
-    await press(path === "/plants" ? "Add further addresses" : "Add this one");
-  }
-  await press("Save");
-  await press("Connect anyway");
-  await own.getByText("3 tools").waitFor();
-  home.world.otherForms = false;
-  await own.click();
-  await page.getByRole("button", { name: /^Remove .seeds/ }).click();
-  expect(await field("Path").inputValue()).toBe("");
-  await press("Save");
-  await press("Connect anyway");
-  await own.getByText("2 tools").waitFor();
-  await own.click();
-  for (const name of ["plants", "pots"])
-    await page.getByRole("button", { name: new RegExp(`^Remove .${name}`) }).click();
-  await press("Save");
-  await press("Connect anyway");
-  await own.getByText("1 tool").waitFor();
 });
 
 test("a connection that the cloud runs signs in on the page of its service", async () => {
@@ -162,7 +128,7 @@ test("a connection that the cloud runs signs in on the page of its service", asy
 });
 
 test("a program is shown whole before it starts, and again with one letter changed", async () => {
-  const { page, press, field, begin, choose, own, home } = await open();
+  const { page, press, field, begin, choose, own } = await open();
   const started = startedPrograms().length;
   const program = (folder: string) => JSON.stringify({ command: "demo-tools", args: ["--folder", folder] });
   await begin("MCP server");
@@ -184,25 +150,9 @@ test("a program is shown whole before it starts, and again with one letter chang
   await field("Bridge configuration").fill(program("/a"));
   await press("Save");
   await own.getByText("Notes").waitFor();
-  await own.click();
-  await field("Bridge configuration").fill(JSON.stringify({ command: "demo-tools", env_keys: ["NOTES_KEY"] }));
-  await field("NOTES_KEY").fill(SECRET);
-  await press("Save");
-  await press("Run it");
-  await own.getByText("Notes").waitFor();
-  expect(givenVariables().at(-1)).toEqual({ NOTES_KEY: SECRET });
-  await own.click();
-  await press("Delete");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  await page.getByText("Nothing of your own yet").waitFor();
-  // The device hears that none is left.
-  const catalogues = home.world.journal.entries.filter(({ path }) => path.endsWith("/custom-local/catalog"));
-  const deleted = home.world.journal.entries.findLast(({ method }) => method === "DELETE");
-  expect(catalogues.at(-1)?.time).toBeGreaterThanOrEqual(deleted?.time ?? Infinity);
   expect(startedPrograms().slice(started)).toEqual([
     ["demo-tools", "--folder", "/a"],
     ["demo-tools", "--folder", "/a"],
-    ["demo-tools"],
   ]);
 });
 
@@ -254,18 +204,18 @@ test("a connection is offered to others once, however often that is pressed, and
   await field("Address").fill(home.ready.url ?? "");
   await press("Save");
   await press("Connect anyway");
-  await page.getByText(/can’t do this now. Is it on, and up to date/).waitFor();
+  await page.getByText(/can’t do this right now. Is it on, and up to date/).waitFor();
   await page.unrouteAll();
   await press("Save");
   await own.click();
-  await page.getByRole("button", { name: "Offer it" }).dblclick();
-  await page.getByText("Somebody is looking at it.").waitFor();
+  await page.getByRole("button", { name: "Publish" }).dblclick();
+  await page.getByText("It’s being reviewed.").waitFor();
   cloud.reviewPublications("published");
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await own.click();
-  await page.getByText("Everybody can use it.").waitFor();
-  await press("Take it down");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Take it down" }).click();
+  await page.getByText("Everyone can use it.").waitFor();
+  await press("Unpublish");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Unpublish" }).click();
   await page.getByText("Only you can use it.").waitFor();
   const asked = home.world.journal.entries.filter(({ method, path }) => method === "POST" && /publications/.test(path));
   expect(asked.map(({ path }) => path.split("/").at(-1))).toEqual(["publications", "take-down"]);

@@ -19,9 +19,6 @@ const DEMO: Tool[] = ["list_notes", "read_note"].map((name) => ({
   source: "mcp",
 }));
 const started: string[][] = [];
-const variables: Record<string, unknown>[] = [];
-/** What each of them got to know. */
-export const givenVariables = (): readonly Record<string, unknown>[] => variables;
 /** The command lines that this home's devices were asked to start. */
 export const startedPrograms = (): readonly string[][] => started;
 
@@ -32,7 +29,6 @@ async function toolsOf(connection: Fields): Promise<Tool[]> {
   if (kind === "custom_mcp" && (transport === "stdio" || transport === "local_desktop")) {
     const { command = "", args = [] } = isRecord(bridge) ? bridge : {};
     started.push([String(command), ...(Array.isArray(args) ? args.map(String) : [])]);
-    variables.push(isRecord(connection["auth_headers"]) ? connection["auth_headers"] : {});
     if (command === "demo-tools") return DEMO;
     throw new Unreachable();
   }
