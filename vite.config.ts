@@ -60,6 +60,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 3100,
     modulePreload: { polyfill: false },
     rolldownOptions: {
+      // How long each plug-in took is nothing that a user wants to know.
+      checks: { bundlerTimings: false },
       input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],
       output: {
         codeSplitting: { groups: screenChunks() },

@@ -9,6 +9,7 @@ import { AppDoor } from "./generated-apps/door.ts";
 import { pageRules, startHost } from "./host.ts";
 import { knowSimulatedNames } from "./life/simulated-names.ts";
 import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
+import { wholeStart } from "./life/starter.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
 import { exportedDays } from "./portable-memory/mcp/day-source.ts";
 import { serveMemory } from "./portable-memory/mcp/server.ts";
@@ -63,6 +64,15 @@ const launch = { arguments: process.argv.slice(2), folder: workingFolder() };
 const instance = await acquireInstance(folder, launch).catch(cannotStart);
 // The running application has been told and comes forward.
 if (!instance) process.exit(0);
+
+const startWhole = buildSettings.packaged
+  ? undefined
+  : wholeStart({ folder, settings, arguments: launch.arguments, log });
+if (startWhole) {
+  await instance.release();
+  startWhole();
+  process.exit(0);
+}
 
 const locale = systemLocale(settings, Intl.DateTimeFormat().resolvedOptions().locale);
 // Before the browser, which has to know where it is.

@@ -98,6 +98,8 @@ export const trayOpenRequest = either(
     agentId: sessionPartId,
     sessionId: sessionPartId,
     deviceSn: optional(filledText(64)),
+    /** The turn that is meant, where it isn't the whole conversation. */
+    turnId: optional(sessionPartId),
     notificationId: optional(filledText(512)),
   }),
   either(record({ action: constant("more") }), record({ action: constant("new-task") })),

@@ -1,3 +1,4 @@
+import { holdUnasked } from "./stores/chat/send/consent.ts";
 import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
 /** What every page has running, and its first screen does without. */
@@ -22,6 +23,11 @@ export { startMemory } from "./stores/portable-memory/index.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 
 export { startReports } from "./stores/improvement-consent/surroundings.ts";
+
+export { followRent } from "./routes/entry/later-access.ts";
+export { followFarewell } from "./stores/account-security/farewell.ts";
+
+holdUnasked();
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>

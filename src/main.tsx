@@ -113,6 +113,8 @@ later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
+void later.followFarewell();
+if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();
 later.keepDoubleClick();
 later.startReports(role === "main");

@@ -17,6 +17,9 @@ const hostEntries = () =>
 /** Anything else begins with a point, with the sign of our own rooms, or as paths do, on Windows with the letter of a disk. */
 export const isPackage = (id: string): boolean => !/^([.#/\\]|[a-z]:[\\/])/i.test(id);
 
+/** How long each plug-in took is nothing that a user wants to know. */
+const checks = { bundlerTimings: false };
+
 const parts: Part[] = [
   {
     name: "pages",
@@ -43,6 +46,7 @@ const parts: Part[] = [
       const { build } = await import("rolldown");
       await build({
         cwd: root,
+        checks,
         input: Object.fromEntries(hostEntries().map((file) => [basename(file, ".ts"), file])),
         platform: "node",
         // Packages stay where npm put them: some bring native code.
@@ -58,6 +62,7 @@ const parts: Part[] = [
       const { build } = await import("rolldown");
       await build({
         cwd: root,
+        checks,
         input: "bridge/bridge.ts",
         platform: "browser",
         output: { dir: "out/bridge", format: "iife", minify: true, name: "bridge" },

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { cloudAddresses, misnamedGateways } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
+import { STARTER_SETTING, starterOf } from "#shared/starter.ts";
 import { startHome } from "#sim/home.ts";
 import { readHomeOptions } from "#sim/home-options.ts";
 import { ensureBrowser } from "./browser.ts";
@@ -18,7 +19,7 @@ const usage = `Options of npm start and npm run web, after "--":
 
 function readOptions() {
   try {
-    return parseArgs({
+    const { values, positionals } = parseArgs({
       options: {
         web: { type: "boolean", default: false },
         headless: { type: "boolean", default: false },
@@ -26,7 +27,12 @@ function readOptions() {
         scenario: { type: "string" },
         control: { type: "boolean", default: false },
       },
-    }).values;
+      allowPositionals: true,
+    });
+    // Besides options only an address of our own may come, by which the system has started this.
+    const [stray] = positionals.filter((one) => !/^[a-z][\w+.-]*:/i.test(one));
+    if (stray !== undefined) throw new Error(`Unexpected argument '${stray}'`);
+    return { ...values, addresses: positionals };
   } catch (error) {
     process.stderr.write(`${(error as Error).message}\n\n${usage}\n`);
     process.exit(2);
@@ -60,6 +66,8 @@ async function runDesktop(
         // about each certificate, and the host would stand still for up to half a minute meanwhile.
         ...(process.platform !== "darwin" && { NODE_USE_SYSTEM_CA: "1" }),
         ...process.env,
+        // A link that opens the application finds what it needs.
+        [STARTER_SETTING]: starterOf(import.meta.filename, process.env),
         ...settings,
       },
     });
@@ -138,7 +146,11 @@ const sayReady = (more: object = {}) => {
 };
 
 if (asDesktop) {
-  const passed = [...(options.headless ? ["--headless"] : []), ...(options.control ? ["--control"] : [])];
+  const passed = [
+    ...(options.headless ? ["--headless"] : []),
+    ...(options.control ? ["--control"] : []),
+    ...options.addresses,
+  ];
   process.exitCode = await runDesktop(passed, home?.settings ?? {}, sayReady);
 } else {
   if (!options.web) say("There is no display or browser for a window here.");

@@ -75,7 +75,7 @@ test("a detached chat has only what a conversation needs of this computer", asyn
   expect(members.sort().join(" ")).toBe(
     "abortNetFetch auth authCredentials capabilities clouds crashReports deviceConnections downloadFile " +
       "files.getPathForFile " +
-      "getRendererInfo getVersion localNetworkSettingsName netFetch openExternal pageStorage peertun performanceMetrics platform taskDownloads " +
+      "getRendererInfo getVersion localNetworkSettingsName microphone netFetch openExternal pageStorage peertun performanceMetrics platform taskDownloads " +
       "window.closeCurrentDetachedChat window.openIntegrationSettings window.role window.setDetachedChatTitle",
   );
 });

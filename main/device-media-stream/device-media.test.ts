@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Serves, ShellWindow } from "#platform/shell.ts";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
+import { uniKeyOf } from "#sim/device/files/entry.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { DeviceRoutePool } from "../device/route-pool.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
@@ -110,7 +111,8 @@ test("pages reach our own scheme below their origin, playlists included", async 
     expect(url.pathname.startsWith(`${path}/`)).toBe(true);
     return answer?.(new Request(url), undefined);
   };
-  const playlistAt = servedAddress(address("/api/v1/file/play/hls"), "known");
+  const stream = `${address("/api/v1/file/play/hls")}&uni_key=${uniKeyOf("/lake.mp4")}`;
+  const playlistAt = servedAddress(stream, "known");
   const playlist = (await (await ask(playlistAt))?.text()) ?? "";
   const [segment = ""] = playlist.split("\n").filter((line) => line && !line.startsWith("#"));
   const film = await ask(new URL(segment, new URL(playlistAt, "http://app.localhost")).href);

@@ -16,6 +16,7 @@ export { explorerUploadCalls } from "./explorer-upload-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
+export { microphoneCalls } from "./microphone-calls.ts";
 export { memoryCalls } from "./memory-calls.ts";
 export { obsidianCalls } from "./obsidian-calls.ts";
 export { networkCalls } from "./network-calls.ts";

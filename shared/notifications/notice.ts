@@ -44,6 +44,7 @@ export const notificationTarget = either(
         agentId: targetId,
         sessionId: targetId,
         deviceSn: optional(targetId),
+        turnId: optional(targetId),
         notificationId: optional(targetId),
       }),
       { deviceSn: targetId, notificationId: targetId },

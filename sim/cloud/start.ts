@@ -13,6 +13,7 @@ import { billing, billingEnvelope, billingPages, billingPortal, isBilling } from
 import { isPayment, paymentEnvelope, payments } from "./billing/payments.ts";
 import { cloudApi } from "./cloud-api.ts";
 import type { StartHost } from "./cloud-hosts/cloud-hosts.ts";
+import { agreementPages, agreements } from "./agreements.ts";
 import { cloudHostApi, rentals } from "./cloud-hosts/endpoints.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
@@ -58,6 +59,8 @@ const families: Family[] = [
   security,
   secondFactor,
   cloudConsent,
+  agreements,
+  agreementPages,
   deviceBindings,
   cloudHostApi,
   remoteAssistance,

@@ -111,6 +111,8 @@ const creditBook = record({
       startsAt: count,
       endsAt: count,
       isCancelled: optional(flag),
+      /** PayPal confirms a change of the renewal only then. */
+      renewalChange: optional(record({ stops: flag, heldAt: count })),
       /** The next period is bought already. */
       hasNext: optional(flag),
       /** The provider hasn't confirmed the renewal. */
@@ -153,6 +155,8 @@ const paymentOrder = record({
   /** When the delivery succeeds or fails. */
   dueAt: optional(count),
   failsThen: optional(flag),
+  /** The keys with which its delivery was asked for again. */
+  recoveries: optional(list(text(200))),
   charges: payments,
   refunds: payments,
 });
@@ -178,6 +182,8 @@ const rentedHost = record({
   /** Its data is gone. */
   destroyedAt: optional(count),
   failed: optional(flag),
+  /** What its owner has to know of although it runs. */
+  trouble: optional(oneOf("renewal_failed", "action_required")),
   /** Warnings that were shown, by their stage and end. */
   shown: list(text(200)),
 });

@@ -6,7 +6,7 @@ import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 export const followAgentNavigation = (router: RegisteredRouter): (() => void) =>
   startAgentSessionNavigation(currentChatResourceKey, async (target) => {
     const resource = currentChatResourceKey();
-    const { showAgentSession } = await import("./show-agent-session.ts");
+    const { showAgentSession } = await import("#src/components/workspace/layout/handoffs/show-agent-session.ts");
     // Another account or device may have come meanwhile.
     if (currentChatResourceKey() === resource) await showAgentSession(router, target);
   });

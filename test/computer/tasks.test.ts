@@ -52,8 +52,8 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   const endless = await submit("while true; do date +%s%N > beat; echo beat; sleep 0.05; done");
   await agree(await question(), "Run it once");
   await expect.poll(() => existsSync(join(folder, "beat"))).toBe(true);
-  await page.getByText("A script runs on this computer").waitFor();
+  await page.getByText("A script is running on this computer").waitFor();
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();
   expect(await ended(endless["task_id"])).toMatchObject({ state: "outcome_unknown" });
-  await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+  await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
 });

@@ -78,7 +78,8 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
   const { service, root, said, windows, input, goTo, type, journal, openBank } = await memoryBesideUser();
   start("xterm", ["-T", "Prompt", "-e", "bash", "-c", "cat -; read -s secret; sleep 100"]);
   await goTo("Bank");
-  await pause(1500);
+  // What is typed within two seconds of a password field may belong to it.
+  await pause(2500);
   await type("my name");
   await input.press(["Tab"]);
   await type(SECRET);
@@ -115,7 +116,8 @@ test.skipIf(!isReady)("real programs: words are kept, passwords never", async ()
 test.skipIf(!isReady)("when programs can tell no more where the keys go, nothing is kept", async () => {
   const { input, goTo, type, journal, said } = await memoryBesideUser();
   await goTo("Bank");
-  await pause(1500);
+  // What is typed within two seconds of a password field may belong to it.
+  await pause(2500);
   await type("my name");
   const accessible = await AccessibilityBus.connect();
   process.kill((await accessible.pidOf("org.freedesktop.DBus"))!, "SIGKILL");

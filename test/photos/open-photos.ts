@@ -32,6 +32,12 @@ function lookAt(page: Page) {
   const grid = page.getByRole("group", { name: "Photos" });
   return {
     grid,
+    /** Answers when the pictures have followed: until then, those of the place before are still there, and whole. */
+    scrollTo: (top: number) =>
+      grid.evaluate(async (element, top) => {
+        element.scrollTop = top;
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      }, top),
     /** What stands under a point of the window. */
     under: (x: number, y: number) =>
       page.evaluate(

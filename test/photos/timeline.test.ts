@@ -51,7 +51,7 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
 
   await grid.focus();
   await page.keyboard.press("End");
-  await page.getByRole("heading", { name: "Without a date" }).waitFor();
+  await page.getByRole("heading", { name: "No date" }).waitFor();
   await expect.poll(() => years.getAttribute("aria-valuenow")).toBe("100");
 });
 
@@ -73,8 +73,8 @@ function isEmpty(frame: Buffer): boolean {
 }
 
 test("a picture that comes or goes elsewhere moves nothing that is looked at; view and size keep it, too", async () => {
-  const { page, grid, folder, seen, under } = await openPhotos(3000);
-  await grid.evaluate((element) => (element.scrollTop = 9000));
+  const { page, folder, scrollTo, seen, under } = await openPhotos(3000);
+  await scrollTo(9000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   const [first, ...others] = await seen();
   const pointed = others.at(-1)!;
@@ -92,14 +92,14 @@ test("a picture that comes or goes elsewhere moves nothing that is looked at; vi
     await page.getByRole("tab", { name: view }).click();
     await expect.poll(() => picture.isVisible()).toBe(true);
   }
-  for (const size of ["Larger pictures", "Larger pictures", "Smaller pictures"]) {
+  for (const size of ["Larger photos", "Larger photos", "Smaller photos"]) {
     await page.getByRole("button", { name: size }).click();
     await expect.poll(() => picture.isVisible()).toBe(true);
   }
 });
 
 test("dragging selects along the row and with a band far beyond the window; Escape gives back what was selected", async () => {
-  const { page, grid, asked, seen, under } = await openPhotos(3000);
+  const { page, grid, asked, scrollTo, seen, under } = await openPhotos(3000);
   const bar = page.getByRole("toolbar");
   const tiles = grid.locator("[data-timeline-index]");
   const middle = async (place: number) => {
@@ -114,16 +114,16 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await bar.getByText("4 selected").waitFor();
 
   // Far away, where the list is counted anew, they are still known.
-  await grid.evaluate((element) => (element.scrollTop = 30_000));
+  await scrollTo(30_000);
   await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   const counted = page.waitForResponse(/time-buckets/);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await counted;
   await page.waitForResponse(/dblist/);
-  await bar.getByRole("button", { name: "Favourite" }).click();
+  await bar.getByRole("button", { name: "Add to favourites" }).click();
   await expect.poll(() => asked("/media/favorites")).toBeGreaterThanOrEqual(5);
   await grid.evaluate((element) => (element.scrollTop = 0));
-  await expect.poll(() => grid.getByRole("button", { name: "No longer a favourite" }).count()).toBe(4);
+  await expect.poll(() => grid.getByRole("button", { name: "Remove from favourites" }).count()).toBe(4);
 
   // From the blank room beside the last row, down to the edge, where the pictures begin to move.
   const blank = await page.evaluate(() => {
@@ -151,7 +151,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   // All of them are read, also when somebody looks at some meanwhile.
   await bar.getByRole("button", { name: "Add to album" }).click();
   for (const top of [12_000, 24_000, 36_000]) {
-    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    await scrollTo(top);
     await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
   }
   await page.getByRole("dialog").getByRole("button", { name: "New album" }).waitFor();
@@ -160,13 +160,9 @@ test("dragging selects along the row and with a band far beyond the window; Esca
 });
 
 test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {
-  const { page, grid, home, seen } = await openPhotos(2000);
+  const { page, home, scrollTo, seen } = await openPhotos(2000);
   const areThere = async (top: number) => {
-    await grid.evaluate(async (element, top) => {
-      element.scrollTop = top;
-      // Until it has followed, the pictures of the place before are still there, and whole.
-      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-    }, top);
+    await scrollTo(top);
     const images = page.locator("[data-timeline-index] img");
     const isWhole = () => images.evaluateAll((all) => all.every((one) => (one as HTMLImageElement).naturalWidth > 0));
     await expect.poll(async () => (await images.count()) >= (await seen()).length && (await isWhole())).toBe(true);
@@ -203,7 +199,7 @@ test("a film plays under the pointer and lets go of its stream; a search finds w
   await expect.poll(() => grid.evaluate((element) => element.scrollTop)).toBe(0);
   expect(home.world.journal.entries.some(({ path }) => path.endsWith("/ai-search"))).toBe(true);
   await page.getByRole("textbox", { name: "Search photos" }).fill("nothing of this kind");
-  await page.getByText("Nothing looks like that").waitFor();
+  await page.getByText("No matching photos").waitFor();
   await page.getByRole("button", { name: "Clear search" }).click();
   await expect
     .poll(async () => Math.abs((await grid.evaluate((element) => element.scrollTop)) - place))

@@ -55,6 +55,11 @@ function subscriptionOf({ billing, now }: Cloud, book: CreditBook, withExpired: 
     throw new Refusal("not_found", "NO_ACTIVE_SUBSCRIPTION");
   const manual = isManual(plan);
   const windowDays = renewalDays(plan);
+  const { renewalChange: change } = plan;
+  if (change && change.heldAt <= now()) {
+    plan.isCancelled = change.stops;
+    delete plan.renewalChange;
+  }
   return {
     id: plan.id ?? plan.startsAt,
     plan_code: plan.code,
@@ -64,6 +69,7 @@ function subscriptionOf({ billing, now }: Cloud, book: CreditBook, withExpired: 
     payment_provider: plan.provider,
     current_period_end: iso(plan.endsAt),
     cancel_at_period_end: plan.isCancelled ?? false,
+    ...(plan.renewalChange && { renewal_control: { state: plan.renewalChange.stops ? "disabling" : "enabling" } }),
     ...(plan.hasNext && {
       pending_renew: {
         intent_period_start: iso(plan.endsAt),
@@ -90,6 +96,15 @@ function runningPlan({ cloud, account }: Member): Plan {
   return plan;
 }
 
+const CONFIRMED_AFTER = 8;
+
+/** PayPal takes its time to confirm it, others do it at once. */
+function changeRenewal(member: Member, stops: boolean): void {
+  const plan = runningPlan(member);
+  if (plan.provider === "paypal") plan.renewalChange = { stops, heldAt: member.cloud.now() + CONFIRMED_AFTER };
+  else plan.isCancelled = stops;
+}
+
 /** Who comes to the portal or to the cashier with which address. */
 const handoffs = new BoundedMap<string, string>(200);
 const PORTAL = "/sim/billing";
@@ -106,11 +121,11 @@ export const billing = family(signedAiBearer, billingEnvelope, (route) => [
     subscriptionOf(cloud, cloud.billing.bookOf(account.id), query.get("include_expired") === "true"),
   ),
   route("POST", `${BASE}/subscriptions/current/cancel`, noBody, (_asked, member) => {
-    runningPlan(member).isCancelled = true;
+    changeRenewal(member, true);
     return { success: true };
   }),
   route("POST", `${BASE}/subscriptions/current/resume`, noBody, (_asked, member) => {
-    delete runningPlan(member).isCancelled;
+    changeRenewal(member, false);
     return { success: true };
   }),
   route("POST", `${BASE}/subscriptions/current/renew`, renewal, ({ body }, { cloud, account }) => {

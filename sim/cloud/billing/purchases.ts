@@ -28,7 +28,8 @@ export type Wish = Partial<
 >;
 type Terms = { price: number; credit: number; amount: number };
 type Made = Pick<PaymentOrder, "way"> & Partial<Pick<PaymentOrder, "key" | "provider" | "state">>;
-export type How = "now" | "late" | "never" | "twice" | "nothing";
+/** "stuck": it is paid and can't be delivered, and nobody gives the money back. */
+export type How = "now" | "late" | "never" | "twice" | "stuck" | "nothing";
 
 export const wishOf = (order: PaymentOrder): Wish => order.request;
 const tokenOf = ({ id }: PaymentOrder) => createHash("sha256").update(`cashier ${id}`).digest("base64url");
@@ -68,8 +69,9 @@ export class Purchases {
   }
 
   /** What can still be paid, or was paid and isn't there yet. */
-  isUnfinished = ({ state, delivery }: PaymentOrder): boolean =>
-    state === "pending" || (state === "paid" && delivery === "processing");
+  isUnfinished = ({ state, delivery, refunds, charges }: PaymentOrder): boolean =>
+    state === "pending" ||
+    (state === "paid" && (delivery === "processing" || (delivery === "failed" && refunds.length < charges.length)));
 
   get currency(): string {
     return this.trouble.currency ?? (this.#region === "CN" ? "CNY" : "USD");
@@ -220,9 +222,23 @@ export class Purchases {
     // Their terms were those of the plan that is changed now.
     for (const other of this.#state.paymentOrders)
       if (other.owner === order.owner && other.state === "quoted") other.state = "canceled";
+    if (how === "stuck") {
+      order.delivery = "failed";
+      return;
+    }
     this.#deliverIn(order, how === "late" ? 60 : how === "never" ? undefined : isRent ? this.#hosts.setUpSeconds : 1);
     if (isRent && wishOf(order).intent === "create" && how !== "late")
       this.#hosts.create(order.owner, { product: wishOf(order).product_code ?? "", order, readyAt: order.dueAt ?? at });
+  }
+
+  /** Delivers once more what was paid and didn't come. The same key begins nothing new. */
+  recover(order: PaymentOrder, key: string | undefined): void {
+    this.#settle(order);
+    if (key === undefined || order.recoveries?.includes(key)) return;
+    const isOwed = order.state === "paid" && order.refunds.length < order.charges.length;
+    if (!isOwed) throw new Refusal("conflict", "recovery_unavailable");
+    order.recoveries = [...(order.recoveries ?? []), key];
+    if (order.delivery === "failed") this.#deliverIn(order, this.#hosts.setUpSeconds);
   }
 
   #deliverIn(order: PaymentOrder, seconds: number | undefined): void {

@@ -66,7 +66,7 @@ export class CloudHosts {
   }
 
   /** Its name in the public net; it starts if it doesn't run. */
-  addressOf = ({ sn, destroyedAt }: RentedHost): string | undefined => (destroyedAt ? undefined : this.#start?.(sn));
+  addressOf = (host: RentedHost): string | undefined => (this.#isGone(host) ? undefined : this.#start?.(host.sn));
 
   /** What a code has given already. It belongs to whoever was first. */
   usedCode(owner: string, code: string): RentedHost | undefined {
@@ -86,7 +86,7 @@ export class CloudHosts {
 
   mayRenew(owner: string, subscription: string): void {
     const host = this.require(owner, subscription);
-    if (host.destroyedAt) throw new Refusal("conflict", "host_destroyed");
+    if (this.#isGone(host)) throw new Refusal("conflict", "host_destroyed");
     if (host.renewedBy && host.expiresAt - this.#now() > 31 * DAY)
       throw new Refusal("conflict", "cloud_host_renewal_scheduled", { renewal_window: this.windowOf(host) });
   }
@@ -112,6 +112,7 @@ export class CloudHosts {
       host.expiresAt = Math.max(monthsLater(now, 1), now + Math.floor(left));
     } else host.expiresAt = monthsLater(Math.max(host.expiresAt, now), 1);
     host.renewedBy = order.no;
+    delete host.trouble;
     if (product) host.product = product;
   }
 
@@ -119,9 +120,13 @@ export class CloudHosts {
     this.#state.rentedHosts = this.#state.rentedHosts.filter((host) => host.orderNo !== orderNo);
   }
 
-  statusOf({ destroyedAt, failed, readyAt, expiresAt }: RentedHost): string {
+  /** What nobody has renewed in time is deleted. */
+  #isGone = (host: RentedHost): boolean => host.destroyedAt !== undefined || this.keptUntil(host) <= this.#now();
+
+  statusOf(host: RentedHost): string {
+    const { failed, readyAt, expiresAt } = host;
     const now = this.#now();
-    if (destroyedAt) return "destroyed";
+    if (this.#isGone(host)) return "destroyed";
     if (failed) return "failed";
     if (readyAt > now) return "provisioning";
     return expiresAt > now ? "ready" : "expired";

@@ -14,6 +14,8 @@ const HOSTS_API = "/v1/api/cloudhost";
 const NOTICES = "/v1/api/notifications";
 const DAY = 86_400;
 const CLAIMED_FOR = 60;
+/** So long before a device's data goes its owner is told once more. */
+const WARNED_BEFORE = 2 * DAY;
 
 const iso = (seconds: number) => new Date(seconds * 1000).toISOString();
 
@@ -58,7 +60,8 @@ const managedOf = ({ hosts, now }: Cloud, host: RentedHost) => {
     storage_gb: hostProduct(host.product)?.storageGb,
     expires_at: iso(host.expiresAt),
     grace_until: iso(hosts.keptUntil(host)),
-    can_renew: !host.destroyedAt && host.expiresAt - now() < 31 * DAY,
+    can_renew: status !== "destroyed" && host.expiresAt - now() < 31 * DAY,
+    ...(host.renewedBy && host.expiresAt - now() >= 31 * DAY && { renewal_window: hosts.windowOf(host) }),
     can_upgrade: status === "ready" && host.product !== HOSTS.at(-1)?.code,
     can_convert: false,
     auto_renew: false,
@@ -97,6 +100,22 @@ function orderOf({ hosts, purchases }: Cloud, order: PaymentOrder) {
         status: purchases.refunded(order) < order.amount ? "partial" : "full",
       },
     }),
+  };
+}
+
+function recoveryOf(cloud: Cloud, order: PaymentOrder) {
+  const { order_no, subscription_id, instance_id, fulfillment_status } = orderOf(cloud, order);
+  const attempt = order.recoveries?.length ?? 0;
+  return {
+    recovery_id: `${order_no}:${attempt}`,
+    order_no,
+    event_id: "",
+    subscription_id,
+    instance_id,
+    state: fulfillment_status,
+    reason_code: "",
+    attempt,
+    updated_at: iso(cloud.now()),
   };
 }
 
@@ -186,6 +205,19 @@ export const rentals = family(signedAiBearer, paymentEnvelope, (route) => [
   route("GET", `${BILLING}/orders/:no`, noBody, ({ params }, { cloud, account }) =>
     orderOf(cloud, cloud.purchases.find(account.id, params.no)),
   ),
+  route("GET", `${BILLING}/orders/:no/recover-provision`, noBody, ({ params }, { cloud, account }) =>
+    recoveryOf(cloud, cloud.purchases.find(account.id, params.no)),
+  ),
+  route(
+    "POST",
+    `${BILLING}/orders/:no/recover-provision`,
+    record({ idempotency_key: filledText(200) }),
+    ({ body, params }, { cloud, account }) => {
+      const order = cloud.purchases.find(account.id, params.no);
+      cloud.purchases.recover(order, body.idempotency_key);
+      return recoveryOf(cloud, order);
+    },
+  ),
   route("POST", `${BILLING}/orders/:no/cancel`, plainRecord, ({ params }, { cloud, account }) =>
     orderOf(cloud, cloud.purchases.cancel(cloud.purchases.find(account.id, params.no))),
   ),
@@ -207,13 +239,19 @@ const reachedOf = ({ hosts }: Cloud, host: RentedHost) => ({
 
 const code = record({ code: filledText(40) });
 
-/** A warning that is due, with what it is about. */
+/** What there is to say of a device now, and whether a window of its own is worth it. */
 function noticeOf({ now, hosts }: Cloud, host: RentedHost) {
   const left = host.expiresAt - now();
   const status = hosts.statusOf(host);
   const stage = left < DAY ? "expiry_day1" : left < 3 * DAY ? "expiry_day3" : undefined;
   if (status === "destroyed") return { kind: "cloud_host.cleared", stage: "cleared" };
-  if (status === "expired") return { kind: "cloud_host.expired", stage: "expired" };
+  if (status === "expired") {
+    const isLast = hosts.keptUntil(host) - now() < WARNED_BEFORE;
+    return isLast
+      ? { kind: "cloud_host.deletion_warning", stage: "deletion" }
+      : { kind: "cloud_host.expired", stage: "expired" };
+  }
+  if (host.trouble) return { kind: `cloud_host.${host.trouble}`, stage: host.trouble };
   return status === "ready" && stage ? { kind: "cloud_host.expiring_strong", stage } : undefined;
 }
 const noticeId = ({ id, expiresAt }: RentedHost, stage: string) => `${id}:${stage}:${expiresAt}`;
@@ -226,6 +264,24 @@ const dueNotice = (cloud: Cloud, owner: string) => {
   }
   return undefined;
 };
+
+/** The notice of this id among all that the account has; undefined where it is about something else. */
+export function rentNotice(cloud: Cloud, owner: string, noticeId: string): Record<string, unknown> | undefined {
+  const host = cloud.hosts.ofAccount(owner).find(({ id }) => noticeId.startsWith(id));
+  const notice = host && noticeOf(cloud, host);
+  if (!host || !notice) return undefined;
+  return {
+    id: noticeId,
+    kind: notice.kind,
+    payload: { popup: true, stage: notice.stage, source: host.source },
+    target: { params: { instance_id: host.id, subscription_id: host.subscription, order_no: host.orderNo } },
+    template_params: {
+      device_sn: host.sn,
+      expires_at: iso(host.expiresAt),
+      retention_until: iso(cloud.hosts.keptUntil(host)),
+    },
+  };
+}
 
 export const cloudHostApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) => [
   route("GET", `${HOSTS_API}/my-hosts`, noBody, (_asked, { cloud, account }) => ({
@@ -288,20 +344,36 @@ export const cloudHostApi = family(bearerOfAnyFamily, cloudApiEnvelope, (route) 
       return {};
     },
   ),
-  route("GET", `${NOTICES}/cloud-host-popup/:id`, noBody, ({ params }, { cloud, account }) => {
-    const host = cloud.hosts.ofAccount(account.id).find(({ id }) => params.id.startsWith(id));
-    const notice = host && noticeOf(cloud, host);
-    if (!host || !notice) throw new Refusal("not_found", "NOT_FOUND");
-    return {
-      id: params.id,
-      kind: notice.kind,
-      payload: { popup: true, stage: notice.stage, source: host.source },
-      target: { params: { instance_id: host.id, subscription_id: host.subscription, order_no: host.orderNo } },
-      template_params: {
-        device_sn: host.sn,
-        expires_at: iso(host.expiresAt),
-        retention_until: iso(cloud.hosts.keptUntil(host)),
-      },
-    };
+  route("GET", `${NOTICES}/cloud-host`, noBody, ({ query }, { cloud, account }) => {
+    const [limit, offset] = [Number(query.get("limit") ?? 20), Number(query.get("offset") ?? 0)];
+    const all = cloud.hosts.ofAccount(account.id).flatMap((host) => {
+      const notice = noticeOf(cloud, host);
+      if (!notice) return [];
+      const id = noticeId(host, notice.stage);
+      const isShown = host.shown.includes(id);
+      return [
+        {
+          id,
+          generation: 1,
+          active: true,
+          popup_eligible: !isShown,
+          shown_at: isShown ? iso(cloud.now()) : null,
+          read_at: null,
+          notice: {
+            event_id: id,
+            instance_id: host.id,
+            subscription_id: host.subscription,
+            order_no: host.orderNo,
+            device_sn: host.sn,
+            source: host.source,
+            kind: notice.kind,
+            stage: notice.stage,
+            expires_at: iso(host.expiresAt),
+            retention_until: iso(cloud.hosts.keptUntil(host)),
+          },
+        },
+      ];
+    });
+    return { items: all.slice(offset, offset + limit), total: all.length, limit, offset };
   }),
 ]);

@@ -1,5 +1,6 @@
 import { flag, list, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
+import { rentNotice } from "../cloud-hosts/endpoints.ts";
 import { cloudApiEnvelope, Refusal } from "../envelopes.ts";
 import { bearerOfAnyFamily, family } from "../families.ts";
 
@@ -37,7 +38,8 @@ export const notifications = family(bearerOfAnyFamily, cloudApiEnvelope, (route)
     return {};
   }),
   route("GET", `${BASE}/:id`, noBody, ({ params }, { cloud, account }) => {
-    const found = cloud.notices.of(account.id).items.find((one) => one["id"] === params.id);
+    const isIt = (one: Record<string, unknown>) => one["id"] === params.id;
+    const found = rentNotice(cloud, account.id, params.id) ?? cloud.notices.of(account.id).items.find(isIt);
     if (!found) throw new Refusal("not_found", "NOTIFICATION_NOT_FOUND");
     return found;
   }),

@@ -5,29 +5,20 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { useCreditScope } from "#src/hooks/credits/use-credit-resource.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import {
-  claimCloudHostPopup,
   type CloudHostNotice,
-  fetchCloudHostPopupNotice,
-  isCloudExpirySeen,
   markCloudExpirySeen,
+  nextCloudHostNotice,
   tellPopupShown,
 } from "#src/services/cloud-hosts/notices.ts";
-import { formatCreditDate } from "#src/utils/credits/format.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { noticeWords } from "./notice-words.ts";
 
 const LOOK_EVERY_MS = 30 * 60_000;
 
 type Shown = { notice: CloudHostNotice; claimId: string };
-
-/** A warning that is due and that the user hasn't seen on this computer. */
-async function nextNotice(owner: string, signal: AbortSignal): Promise<Shown | undefined> {
-  const claim = await claimCloudHostPopup(signal);
-  const notice = claim && (await fetchCloudHostPopupNotice(claim.id, signal));
-  if (!claim || !notice) return undefined;
-  if (!(await isCloudExpirySeen(owner, notice))) return { notice, claimId: claim.claimId };
-  await tellPopupShown(claim.claimId);
-  return undefined;
-}
 
 /** Warns of the end of a rented device. Another account or region begins anew. */
 export function CloudNotificationBridge() {
@@ -37,7 +28,7 @@ export function CloudNotificationBridge() {
 }
 
 function OwnedCloudNotifications({ owner }: { owner: string }) {
-  const { t } = useTranslation("rental");
+  const { t } = useTranslation(["rental", "common"]);
   const { openSettings } = useSettingsNav();
   const [shown, setShown] = useState<Shown>();
   const [isOpen, setOpen] = useState(false);
@@ -45,7 +36,7 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
     const stop = new AbortController();
     const look = async () => {
       if (document.hidden) return;
-      const next = await nextNotice(owner, stop.signal).catch(() => undefined);
+      const next = await nextCloudHostNotice(owner, stop.signal).catch(() => undefined);
       if (!next || stop.signal.aborted) return;
       setShown(next);
       setOpen(true);
@@ -57,44 +48,41 @@ function OwnedCloudNotifications({ owner }: { owner: string }) {
       stop.abort();
     };
   }, [owner]);
+  const binding = useRelayStore(({ devices }) => bindingOf(devices, shown?.notice.deviceSn ?? ""));
   if (!shown) return null;
   const { notice, claimId } = shown;
   const close = () => {
     setOpen(false);
-    void markCloudExpirySeen(owner, notice);
+    // Only who had it before their eyes has seen it.
+    const isSeen = document.visibilityState === "visible" && document.hasFocus();
+    if (isSeen && notice.kind === "cloud_host.expiring_strong") void markCloudExpirySeen(owner, notice);
     tellPopupShown(claimId).catch(() => {});
   };
-  const kind =
-    notice.kind === "cloud_host.cleared"
-      ? "cleared"
-      : notice.kind === "cloud_host.expiring_strong"
-        ? "expiring"
-        : "expired";
-  const end = kind === "expiring" ? notice.expiresAt : notice.retentionUntil;
+  const words = noticeWords(notice, (binding && deviceBindingName(binding)) ?? "Tolv Cloud", cloudNow());
   return (
     <Modal
       open={isOpen}
       onClose={close}
-      title={t(`notice.${kind}Title`, { device: "Tolv Cloud" })}
+      title={words.title}
       footer={
         <>
           <Button variant="ghost" onClick={close}>
-            {t("notice.later")}
+            {t(words.way ? "notice.later" : "common:close")}
           </Button>
-          {kind !== "cleared" && (
+          {words.way && (
             <Button
               onClick={() => {
                 close();
                 openSettings("devices");
               }}
             >
-              {t("notice.renew")}
+              {t(`notice.${words.way}`)}
             </Button>
           )}
         </>
       }
     >
-      {t(`notice.${kind}`, { date: end && formatCreditDate(end) })}
+      {words.text}
     </Modal>
   );
 }

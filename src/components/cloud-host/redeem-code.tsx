@@ -11,10 +11,11 @@ import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { type CloudHostSpec, redeemCloudHostCode, verifyCloudHostCode } from "#src/services/cloud-hosts/set-up.ts";
 
-type Failure = "codeWrong" | "codeUsed" | "codeYours" | "redeemFailed";
+type Failure = "codeWrong" | "codeUsed" | "codeTooOften" | "codeYours" | "redeemFailed";
 
 const failureOf = (error: unknown): Failure => {
   if (!isApiError(error) || error.status >= 500) return "redeemFailed";
+  if (error.status === 429) return "codeTooOften";
   return error.status === 409 ? "codeUsed" : "codeWrong";
 };
 
@@ -62,7 +63,7 @@ export function RedeemCode({ onRedeemed }: RedeemProps) {
       const reason = failureOf(error);
       setFailure(reason);
       // Somebody else was faster, so this code gives nothing any more.
-      if (reason !== "redeemFailed") setSpec(undefined);
+      if (reason !== "redeemFailed" && reason !== "codeTooOften") setSpec(undefined);
     }
     setBusy(false);
   };

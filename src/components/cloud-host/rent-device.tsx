@@ -5,14 +5,17 @@ import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useCreditResource } from "#src/hooks/credits/use-credit-resource.ts";
 import { usePurchaseRun } from "#src/hooks/payments/use-purchase-run.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
-import { RentalRun } from "#src/stores/cloud-hosts/rental-run.ts";
+import { type Arrival, RentalRun } from "#src/stores/cloud-hosts/rental-run.ts";
+import { UnfinishedOrders } from "../profile/credits/unfinished-orders.tsx";
 import { ProgressCard } from "./progress-card.tsx";
 import { RedeemCode } from "./redeem-code.tsx";
 import { RentedDevices } from "./rented-devices.tsx";
 import { rentPurchase } from "./rental-purchases.ts";
+import { readUnfinishedRents } from "./unfinished-rents.ts";
 
 type RentProps = {
   /** The device is there, and the page is connected to it. */
@@ -29,67 +32,70 @@ type RentProps = {
 export function RentDevice({ onConnected, isList = false, leadsOn = false, beginsWithCode = false }: RentProps) {
   const { t } = useTranslation(["rental", "common"]);
   const run = usePurchaseRun(() => new RentalRun(onConnected, leadsOn), true);
-  const { products, hosts, arrival, unbound, refunded, connected, busy, error } = useStore(run.store);
+  const { products, hosts, arrival, unbound, renewals, refunded, connected, busy, error } = useStore(run.store);
+  const unfinished = useCreditResource("unfinished-rents", readUnfinishedRents);
   const [purchase, setPurchase] = useState<Purchase>();
+  /** What was on its way when the user chose something else. */
+  const [before, setBefore] = useState<string>();
   const [hasCode, setHasCode] = useState(beginsWithCode);
-  const again = () => void run.retry();
+  const again = () => {
+    void run.retry();
+    unfinished.follow();
+  };
+  const buy = (chosen: Purchase) => {
+    setBefore(idOf(arrival));
+    setPurchase(chosen);
+  };
+  // Once a new device is paid, its steps tell more than the dialog.
+  if (purchase && arrival && idOf(arrival) !== before) setPurchase(undefined);
   useEffect(() => run.watchPayment(purchase !== undefined), [run, purchase]);
-  const dialog = (
-    <PurchaseDialog
-      // Once something is paid, the steps tell more than the dialog.
-      purchase={arrival ? undefined : purchase}
-      onDone={again}
-      onClose={() => {
-        setPurchase(undefined);
-        again();
-      }}
-    />
-  );
   if (connected) return <p className="text-small">{t("connected")}</p>;
-  if (arrival) {
-    return (
-      <section className="grid justify-items-start gap-4">
-        <div className="grid gap-1">
-          <h3 className="text-title font-semibold">{t("progress.title")}</h3>
-          <p role="status" className="text-small text-secondary">
-            {t(arrival.failed ? "progress.failed" : arrival.host ? "progress.text" : "progress.paidText")}
-          </p>
-        </div>
-        <ProgressCard step={arrival.step} failed={arrival.failed} />
-        {arrival.failed && (
-          <Button busy={busy} onClick={() => void run.again()}>
-            {t("common:retry")}
-          </Button>
-        )}
-        {dialog}
-      </section>
-    );
-  }
   if (!products || !hosts) {
-    if (isList) return null;
-    return error === undefined ? (
-      <SkeletonText />
+    if (error === undefined) return isList ? null : <SkeletonText />;
+    return isList ? (
+      <p className="text-footnote text-secondary">
+        {t("listFailed")}{" "}
+        <Button variant="link" size="auto" className="text-footnote" busy={busy} onClick={again}>
+          {t("common:retry")}
+        </Button>
+      </p>
     ) : (
       <DataUnavailableState availability="failed" message={t("failed")} onAction={again} />
     );
   }
   // Each product once; who takes the money is chosen later.
   const offers = products.filter(({ code }, at) => products.findIndex((one) => one.code === code) === at);
+  // The cloud makes one at a time.
+  const mayRent = !isList && (!arrival || arrival.failed);
   return (
     <div className="grid gap-6">
+      {arrival && <ArrivingDevice arrival={arrival} busy={busy} onAgain={() => void run.again()} />}
+      {error !== undefined && (arrival?.failed || renewals.some(({ state }) => state === "failed")) && (
+        <p role="alert" className="text-footnote text-error">
+          {t("progress.stillFailed")}
+        </p>
+      )}
       <RentedDevices
-        hosts={hosts}
+        hosts={hosts.filter((host) => host !== arrival?.host)}
         products={products}
-        onBuy={setPurchase}
+        renewals={renewals}
+        busy={busy}
+        onBuy={buy}
         unbound={unbound}
         onAdd={(host) => void run.add(host)}
+        onRecover={({ order }) => void run.recover(order)}
       />
       {refunded && (
         <p role="status" className="text-small text-warning">
           {t("refunded", { amount: paymentMoney(refunded.amount, refunded.currency) })}
         </p>
       )}
-      {!isList && (
+      <UnfinishedOrders
+        orders={unfinished.data}
+        nameOf={(code) => products.find((one) => one.code === code)?.title ?? code}
+        onGoOn={buy}
+      />
+      {mayRent && (
         <>
           <p className="text-small text-secondary">{t("intro")}</p>
           <InfoPanel>
@@ -111,7 +117,7 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
                   size="sm"
                   variant="outline"
                   aria-label={t("rentNamed", { device: product.title })}
-                  onClick={() => setPurchase(rentPurchase(product, products))}
+                  onClick={() => buy(rentPurchase(product, products))}
                 >
                   {t("rent")}
                 </Button>
@@ -127,7 +133,40 @@ export function RentDevice({ onConnected, isList = false, leadsOn = false, begin
           )}
         </>
       )}
-      {dialog}
+      <PurchaseDialog
+        purchase={purchase}
+        onDone={again}
+        onClose={() => {
+          setPurchase(undefined);
+          again();
+        }}
+      />
     </div>
+  );
+}
+
+const idOf = (arrival: Arrival | undefined) => arrival?.order?.orderNo ?? arrival?.host?.instanceId;
+
+type ArrivingProps = { arrival: Arrival; busy: boolean; onAgain: () => void };
+
+/** A device between its payment and the first connection. */
+function ArrivingDevice({ arrival, busy, onAgain }: ArrivingProps) {
+  const { t } = useTranslation(["rental", "common"]);
+  const { step, failed, host } = arrival;
+  return (
+    <section className="grid justify-items-start gap-4">
+      <div className="grid gap-1">
+        <h3 className="text-title font-semibold">{t("progress.title")}</h3>
+        <p role="status" className="text-small text-secondary">
+          {t(failed ? "progress.failed" : host ? "progress.text" : "progress.paidText")}
+        </p>
+      </div>
+      <ProgressCard step={step} failed={failed} />
+      {failed && (
+        <Button busy={busy} onClick={onAgain}>
+          {t("common:retry")}
+        </Button>
+      )}
+    </section>
   );
 }

@@ -4,12 +4,19 @@ import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
 import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { paymentMoney } from "#src/services/payments/money.ts";
+import type { Renewal } from "#src/stores/cloud-hosts/rental-run.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { changePurchase, rentPurchase } from "./rental-purchases.ts";
+import { useHostNotices } from "./use-host-notices.ts";
 import { useRentLife } from "./use-rent-life.ts";
 
 type RentedProps = {
-  hosts: ManagedCloudHost[];
+  hosts: readonly ManagedCloudHost[];
+  renewals: readonly Renewal[];
+  busy: boolean;
+  /** Asks for a month again that was paid and didn't begin. */
+  onRecover: (renewal: Renewal) => void;
   products: CloudHostProduct[];
   onBuy: (purchase: Purchase) => void;
   /** Those that the account doesn't have among its devices. */
@@ -17,10 +24,14 @@ type RentedProps = {
   onAdd: (host: ManagedCloudHost) => void;
 };
 
+/** Whether its money goes back. */
+const isBack = ({ order }: Renewal): boolean => order.refunded || order.refundPending;
+
 /** What the account rents: until when, and what can be done about it. */
-export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: RentedProps) {
-  const { t } = useTranslation("rental");
+export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy, onAdd, onRecover }: RentedProps) {
+  const { t } = useTranslation(["rental", "common"]);
   const lifeOf = useRentLife();
+  const noticeOf = useHostNotices();
   const devices = useRelayStore((state) => state.devices);
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
   if (!shown.length) return null;
@@ -30,6 +41,12 @@ export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: Rented
     const name = binding && deviceBindingName(binding);
     return name && !displayName.startsWith(name) ? name : "";
   };
+  const renewalText = (renewal: Renewal) => {
+    const { state, order } = renewal;
+    if (state !== "failed") return t(state === "restoring" ? "renewal.restoring" : "renewal.pending");
+    const amount = paymentMoney(order.amount, order.currency);
+    return isBack(renewal) ? t("renewal.refunded", { amount }) : t("renewal.failed");
+  };
   return (
     <InfoPanel title={t("yours")}>
       {shown.map((host) => {
@@ -38,6 +55,10 @@ export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: Rented
           ({ code, amount }) => code !== host.productCode && amount > (product?.amount ?? 0),
         );
         const device = host.displayName || host.deviceSn;
+        const renewal = renewals.find((one) => one.host.instanceId === host.instanceId);
+        // What was paid and didn't begin is still owed, so it isn't sold again.
+        const isOwed = renewal !== undefined && !isBack(renewal);
+        const notice = isOwed ? undefined : noticeOf(host, ownName(host) || device);
         return (
           <div
             key={host.instanceId}
@@ -47,13 +68,27 @@ export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: Rented
               <div className="text-small font-medium">{device}</div>
               {ownName(host) && <bdi className="block truncate text-footnote text-secondary">{ownName(host)}</bdi>}
               <div className="text-footnote text-secondary">{lifeOf(host)}</div>
+              {renewal && (
+                <div
+                  role="status"
+                  className={renewal.state === "failed" ? "text-footnote text-warning" : "text-footnote text-secondary"}
+                >
+                  {renewalText(renewal)}
+                </div>
+              )}
+              {notice && <div className="text-footnote text-warning">{notice}</div>}
             </div>
+            {isOwed && renewal.state === "failed" && (
+              <Button size="sm" variant="outline" busy={busy} onClick={() => onRecover(renewal)}>
+                {t("common:retry")}
+              </Button>
+            )}
             {unbound.includes(host.instanceId) && (
               <Button size="sm" variant="outline" aria-label={t("addNamed", { device })} onClick={() => onAdd(host)}>
                 {t("addAgain")}
               </Button>
             )}
-            {host.canUpgrade && larger && (
+            {host.canUpgrade && !isOwed && larger && (
               <Button
                 size="sm"
                 variant="ghost"
@@ -63,7 +98,7 @@ export function RentedDevices({ hosts, products, unbound, onBuy, onAdd }: Rented
                 {t("change")}
               </Button>
             )}
-            {host.canRenew && product && (
+            {host.canRenew && !isOwed && product && (
               <Button
                 size="sm"
                 variant="outline"

@@ -1,7 +1,7 @@
 import { useSeconds } from "#src/hooks/payments/use-seconds.ts";
 import { useTranslation } from "#src/i18n/rental.ts";
 import { isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
-import type { ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
+import { cloudHostRenewalDates, type ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { formatCreditDate } from "#src/utils/credits/format.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 
@@ -14,6 +14,9 @@ export function useRentLife(): (host: ManagedCloudHost) => string {
     if (!expiresAt) return "";
     const date = formatCreditDate(expiresAt);
     if (isRetainedCloudHost(host, now)) return t("keptUntil", { date, kept: formatCreditDate(graceUntil) });
-    return t(Date.parse(expiresAt) > now ? "until" : "ended", { date });
+    if (!(Date.parse(expiresAt) > now)) return t("ended", { date });
+    const { renewalWindow } = host;
+    if (!renewalWindow) return t("until", { date });
+    return `${t("until", { date })} ${t("renewedAlready", cloudHostRenewalDates(renewalWindow))}`;
   };
 }

@@ -1,4 +1,5 @@
 import "#src/i18n/auth.ts";
+import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
@@ -15,6 +16,7 @@ import { useCloudAcquisitionGesture } from "../cloud-host/use-acquisition-gestur
 import { Ring } from "../ui/ring.tsx";
 import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
 import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
+import { SetupSteps } from "./setup-steps.tsx";
 import { useWayIntoDevice } from "./use-way-into-device.ts";
 
 /** Somebody who sits here is just adding a device somewhere else. */
@@ -30,6 +32,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const { t } = useTranslation(["onboarding", "auth"]);
   const enter = useWayIntoDevice();
   const signOut = useSignOut();
+  const router = useRouter();
   const current = useAuthStore(({ userInfo }) => userInfo);
   const [user, setUser] = useState(current);
   // While the user is being signed out the page still names the account.
@@ -46,6 +49,8 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
     return () => clearInterval(timer);
   }, [refreshDevices]);
 
+  const openAccount = () =>
+    void router.navigate({ to: "/workspace/chat", search: (): Record<string, unknown> => ({ settings: "account" }) });
   const lookAgain = async () => {
     setFailed(undefined);
     setAsked(true);
@@ -81,6 +86,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
           <p className="mt-3 text-body wrap-anywhere text-secondary">
             {devices.length ? t("desktopSetup.textFound") : howToAdd}
           </p>
+          {devices.length === 0 && <SetupSteps />}
           {devices.length > 0 && (
             <ul className="mt-4 border-t border-line">
               {devices.map((device) => (
@@ -111,6 +117,11 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
             <Button variant="outline" busy={isAsked} onClick={() => void lookAgain()}>
               {t("desktopSetup.lookAgain")}
             </Button>
+            {!onBack && (
+              <Button variant="ghost" onClick={openAccount}>
+                {t("desktopSetup.account")}
+              </Button>
+            )}
             <Button variant="ghost" onClick={() => void signOut()}>
               {t("auth:signOut.action")}
             </Button>

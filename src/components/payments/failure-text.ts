@@ -29,6 +29,7 @@ const sentences = {
     "cloud_host.quote_changed",
     "cloud host quote changed; request a new quote",
   ],
+  timeOver: ["order_expired"],
   noWindow: ["PAYMENT_POPUP_BLOCKED"],
   unsafePage: ["INVALID_PAYMENT_URL"],
   card: ["SUBSCRIPTION_PAYMENT_METHOD_UNAVAILABLE", "payment_method_changed"],

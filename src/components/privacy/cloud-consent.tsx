@@ -1,12 +1,13 @@
 import { useEffect, useState } from "react";
 import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
 import { useOpenAgreement } from "#src/components/profile/account/agreements/agreements.ts";
+import { openProtocol, useProtocolReferences } from "#src/components/profile/account/agreements/use-protocols.ts";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/privacy.ts";
 import { type CloudAuthorizationStatus, isCloudAuthorizationUsable } from "#src/services/cloud-consent/index.ts";
-import { sendConsent } from "#src/stores/chat/send/consent.ts";
+import { reviewWith } from "#src/stores/chat/send/consent.ts";
 import {
   authorizeCloudModel,
   fetchCloudAuthorizationStatus,
@@ -22,10 +23,9 @@ export function CloudConsent() {
       if (target instanceof HTMLTextAreaElement || (target as HTMLElement).isContentEditable) prepareForMessage();
     };
     document.addEventListener("input", onInput);
-    const { review } = sendConsent;
-    sendConsent.review = reviewMessage;
+    const end = reviewWith(reviewMessage);
     return () => {
-      sendConsent.review = review;
+      end();
       document.removeEventListener("input", onInput);
       useConsentQuestion.getState().asked?.answer(false);
     };
@@ -66,6 +66,10 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
         : fetchCloudAuthorizationStatus,
     );
   const isUpdated = authorization?.authorization_status === "agreement_outdated";
+  const protocols = useProtocolReferences();
+  const updated = isUpdated
+    ? protocols.find(({ version }) => version === authorization.current_agreement_version)
+    : undefined;
   return (
     <Modal
       open
@@ -90,7 +94,20 @@ function Question({ authorization: first, onAnswer }: QuestionProps) {
         {authorization ? (
           <>
             <p className="text-small text-secondary">{t("cloud.text")}</p>
+            {isUpdated && (
+              <p className="text-small text-secondary">
+                {t("cloud.versions", {
+                  before: authorization.agreement_version,
+                  now: authorization.current_agreement_version,
+                })}
+              </p>
+            )}
             <p className="flex flex-wrap gap-x-4 gap-y-1">
+              {updated && (
+                <Button variant="link" size="auto" onClick={() => openProtocol(updated)}>
+                  {updated.title}
+                </Button>
+              )}
               <Button variant="link" size="auto" onClick={() => openAgreement("ai-feature-notice")}>
                 {t("agreements.ai-feature-notice")}
               </Button>

@@ -30,7 +30,8 @@ export function reviewCloudConsent(model: ChatModel | undefined): true | Promise
   return (model !== undefined && isModelAtHome(model)) || mayUseCloudModels() || review();
 }
 
-async function review(): Promise<boolean> {
+/** Asks the cloud and, without a yes that holds, the user. */
+export async function review(): Promise<boolean> {
   let authorization: CloudAuthorizationStatus | undefined;
   try {
     authorization = await fetchCloudAuthorizationStatus();

@@ -52,6 +52,12 @@ test.each<[string, string, Partial<EntryServices>, string]>([
   ["signed in, a deep link stays", "/workspace/files?path=%2Fa", {}, "/workspace/files?path=%2Fa"],
   ["signed in at the start", "/", {}, "/workspace/chat"],
   ["without a device", "/workspace/files?path=%2Fa", toSetUp, "/onboarding/setup"],
+  [
+    "without a device the account's settings are there",
+    "/workspace/chat?settings=account",
+    toSetUp,
+    "/workspace/chat?settings=account",
+  ],
   ["signed out while there was no device", "/onboarding/setup", signedOut, "/onboarding/welcome"],
   ["an address that leads nowhere", "/nowhere", {}, "/workspace/chat"],
   ["the main window signs in on the welcome page", "/workspace/files", inMainWindow, "/onboarding/welcome"],

@@ -41,7 +41,9 @@ export async function guardWorkspace({ context, location, cause, abortController
       if (!decision.signedIn) return toSignIn(false);
       const isClean = location.pathname === decision.to && !location.searchStr && !location.hash;
       const dropsDeepLink = !decision.keepDestination || cause === "stay";
-      if (decision.to === "/onboarding/setup" || (dropsDeepLink && !isClean))
+      // The account's own settings are there without a device, too: its plan, its data, its end.
+      const isForSettings = "settings" in location.search;
+      if ((decision.to === "/onboarding/setup" && !isForSettings) || (dropsDeepLink && !isClean))
         throw redirect({ to: decision.to, replace: true });
     },
     entry,

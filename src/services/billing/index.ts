@@ -14,6 +14,7 @@ export {
   cancelCurrentSubscription,
   fetchCurrentSubscription,
   fetchCurrentSubscriptionOptional,
+  subscriptionRenewalPending,
   resumeCurrentSubscription,
 } from "./subscription.ts";
 export type { CreditSubscription } from "./subscription.ts";

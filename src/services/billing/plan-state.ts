@@ -5,7 +5,7 @@ import {
   withinSubscriptionRenewalWindow,
 } from "./lifecycle.ts";
 import { subscriptionPlanName } from "./plans.ts";
-import type { CreditSubscription } from "./subscription.ts";
+import { type CreditSubscription, subscriptionRenewalPending } from "./subscription.ts";
 
 /** The one thing that can be done about a plan in its state. */
 export type PlanAction = "cancel" | "resume" | "renew" | "choose" | "look";
@@ -21,13 +21,15 @@ export type PlanState = {
     | "expiredToday"
     | "expiredDays"
     | "waits"
+    | "stopping"
+    | "resuming"
     | "unknown";
   plan: string;
   date: string;
   days: number;
   action: PlanAction | undefined;
   /** Why nothing can be bought. */
-  blocked: "paymentPending" | "mustConfirm" | undefined;
+  blocked: "paymentPending" | "mustConfirm" | "appStore" | undefined;
 };
 
 /** What there is to say of a plan at this moment. */
@@ -35,17 +37,21 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
   const view = subscriptionLifecycle(subscription, now);
   const isWaiting = view.state === "renewal_pending";
   const isBlocked = view.blockedReason !== undefined || (view.historical && !view.canResubscribe);
+  // Only the store that has sold the plan can change it.
+  const isOfStore = subscription.payment_provider === "apple" && !view.historical;
   const text = sentenceOf();
   return {
     text,
     plan: subscriptionPlanName(subscription.plan_code, subscription.plan_name),
     date: formatSubscriptionDeadline(view, locale) ?? "",
     days: view.days,
-    action: isBlocked ? "look" : actions[text],
-    blocked: !isBlocked || (isWaiting && view.blockedReason !== "payment_pending") ? undefined : reason(),
+    action: isBlocked ? "look" : isOfStore ? undefined : actions[text],
+    blocked: blockedBy(),
   };
 
-  function reason() {
+  function blockedBy() {
+    if (isOfStore) return "appStore";
+    if (!isBlocked || (isWaiting && view.blockedReason !== "payment_pending")) return undefined;
     return view.blockedReason === "payment_pending" ? "paymentPending" : "mustConfirm";
   }
   function sentenceOf(): PlanState["text"] {
@@ -54,14 +60,19 @@ export function planStateOf(subscription: CreditSubscription, now: number, local
     if (view.state === "ended") return "ended";
     if (!Number.isFinite(view.deadline)) return "unknown";
     if (subscription.pending_renew) return "nextBought";
+    if (subscriptionRenewalPending(subscription))
+      return subscription.renewal_control?.state === "disabling" ? "stopping" : "resuming";
     if (!isManualSubscription(subscription)) return subscription.cancel_at_period_end ? "stops" : "renews";
     return withinSubscriptionRenewalWindow(subscription, view.clock) ? "endsSoon" : "runs";
   }
 }
 
+/** What waits for PayPal can only be looked at again. */
 const actions: Partial<Record<PlanState["text"], PlanAction>> = {
   renews: "cancel",
   stops: "resume",
+  stopping: "look",
+  resuming: "look",
   endsSoon: "renew",
   ended: "choose",
   expiredToday: "choose",

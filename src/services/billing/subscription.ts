@@ -18,6 +18,8 @@ const creditSubscription = openRecord({
   /** The next period, already bought. */
   pending_renew: optional(record({ intent_period_start: optional(text(100)), intent_period_end: optional(text(100)) })),
   renewal_window: optional(record({ window_days: optional(finite), opens_at: optional(text(100)) })),
+  /** A change of PayPal's automatic renewal that is still being confirmed. */
+  renewal_control: optional(record({ state: optional(text(100)) })),
   /** How the cloud sees it, by its own clock. */
   lifecycle: optional(
     record({
@@ -33,6 +35,12 @@ export type CreditSubscription = ReadBy<typeof creditSubscription> & {
   /** This computer's time when the answer came, in milliseconds. */
   lifecycle_received_at?: number;
 };
+
+/** PayPal hasn't confirmed yet that the plan renews itself, or doesn't any more. */
+export const subscriptionRenewalPending = ({
+  payment_provider: provider,
+  renewal_control: control,
+}: CreditSubscription) => provider === "paypal" && (control?.state === "disabling" || control?.state === "enabling");
 
 /** The account's plan; null when it has none. One that is over counts only where it is asked for. */
 export async function fetchCurrentSubscriptionWithToken(

@@ -1,10 +1,11 @@
-import { isRecord } from "#shared/readers.ts";
+import { isRecord, text } from "#shared/readers.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { cloudPaymentRequest } from "../payments/request.ts";
 import {
   type CloudChangeQuote,
   type CloudHostOrder,
   type CloudHostProduct,
+  isCloudHostOrder,
   type ManagedCloudHost,
   parseChangeQuote,
   parseCloudHostOrder,
@@ -17,27 +18,38 @@ const PAGE = 20;
 const MOST_PAGES = 50;
 const segment = encodeURIComponent;
 
-async function page<T>(path: string, at: number, read: (item: unknown) => T, signal?: AbortSignal) {
+type Page = { items: unknown[] | undefined; hasMore: unknown };
+
+async function readPage(path: string, at: number, signal?: AbortSignal): Promise<Page> {
   const answer = await cloudPaymentRequest(`${path}?page=${Math.max(1, Math.trunc(at))}&limit=${PAGE}`, { signal });
   const { items, has_more: hasMore } = isRecord(answer) ? answer : {};
-  if (!Array.isArray(items) || typeof hasMore !== "boolean") throw new Error("CLOUD_ACCESS_INVENTORY_INVALID");
-  return { items: items.slice(0, PAGE).map(read), hasMore };
+  return { items: Array.isArray(items) ? items.slice(0, PAGE) : undefined, hasMore };
 }
 
 /** All of them, by their own ids, for pages may move while they are read. */
-async function whole<T>(path: string, read: (item: unknown) => T, idOf: (item: T) => string, signal?: AbortSignal) {
+async function whole<T>(
+  path: string,
+  { read, idOf, signal }: { read: (page: Page) => T[]; idOf: (item: T) => string; signal?: AbortSignal | undefined },
+): Promise<T[]> {
   const found = new Map<string, T>();
   for (let at = 1; at <= MOST_PAGES; at++) {
-    const { items, hasMore } = await page(path, at, read, signal);
-    for (const item of items) found.set(idOf(item), item);
-    if (!hasMore) return [...found.values()];
+    const answer = await readPage(path, at, signal);
+    for (const item of read(answer)) found.set(idOf(item), item);
+    if (answer.hasMore !== true) return [...found.values()];
   }
   throw new Error("CLOUD_ACCESS_INVENTORY_INCOMPLETE");
 }
 
-/** Every device that the account rents or has rented. */
+/** Every device that the account rents or has rented. Who may work with what depends on it, so it is whole or fails. */
 export const managedInventory = (signal?: AbortSignal): Promise<ManagedCloudHost[]> =>
-  whole("cloud-host/managed-hosts", parseManagedCloudHost, ({ instanceId }) => instanceId, signal);
+  whole("cloud-host/managed-hosts", {
+    read: ({ items, hasMore }) => {
+      if (!items || typeof hasMore !== "boolean") throw new Error("CLOUD_ACCESS_INVENTORY_INVALID");
+      return items.map(parseManagedCloudHost);
+    },
+    idOf: ({ instanceId }) => instanceId,
+    signal,
+  });
 
 export const fetchManagedCloudHost = async (instance: string, signal?: AbortSignal): Promise<ManagedCloudHost> =>
   parseManagedCloudHost(await cloudPaymentRequest(`cloud-host/managed-hosts/${segment(instance)}`, { signal }));
@@ -86,12 +98,33 @@ export async function fetchCloudChangeQuote(
   return quote;
 }
 
-/** The newest first. */
-export const fetchCloudHostOrders = async (signal?: AbortSignal): Promise<CloudHostOrder[]> =>
-  whole("cloud-host/orders", parseCloudHostOrder, ({ orderNo }) => orderNo, signal);
+/** The newest first. One that can't be read is left out and hides none of the others. */
+export const fetchCloudHostOrders = (signal?: AbortSignal): Promise<CloudHostOrder[]> =>
+  whole("cloud-host/orders", {
+    read: ({ items }) => {
+      if (!items) throw new Error("INVALID_CLOUD_ORDERS");
+      return items.filter(isCloudHostOrder).map(parseCloudHostOrder);
+    },
+    idOf: ({ orderNo }) => orderNo,
+    signal,
+  });
 
 export const fetchCloudHostOrder = async (orderNo: string, signal?: AbortSignal): Promise<CloudHostOrder> => {
   const order = parseCloudHostOrder(await cloudPaymentRequest(`cloud-host/orders/${segment(orderNo)}`, { signal }));
   if (order.orderNo !== orderNo) throw new Error("INVALID_CLOUD_ORDER");
   return order;
 };
+
+/**
+ * Asks the cloud to make a device again that was paid and didn't come. The same key gives the same attempt. Answers how
+ * far that is.
+ */
+export async function recoverCloudProvision(orderNo: string, key: string, signal?: AbortSignal): Promise<string> {
+  const path = `cloud-host/orders/${segment(orderNo)}/recover-provision`;
+  const asked = key ? { method: "POST" as const, body: { idempotency_key: key }, repeatable: true } : {};
+  const answer = await cloudPaymentRequest(path, { ...asked, signal });
+  const { order_no: no, state } = isRecord(answer) ? answer : {};
+  const said = text(100)(state);
+  if (no !== orderNo || !said) throw new Error("INVALID_CLOUD_RECOVERY");
+  return said;
+}

@@ -2,12 +2,15 @@ import { expect, test } from "vitest";
 import { eachCut } from "#test/support/each-cut.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { noticeWords } from "#src/components/cloud-host/notice-words.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import { registerOnboardingCloudHost } from "#src/stores/cloud-hosts/register.ts";
 import { until } from "#test/support/until.ts";
 import type { DeviceBinding } from "../devices/binding.ts";
 import { listBindings } from "../devices/index.ts";
 import { confirmPaidCloudHostAccess, evaluateCloudHostAccess, resolveCloudHostAccessWithinBudget } from "./access.ts";
 import { fetchCloudHostOrders, managedInventory } from "./calls.ts";
+import { cloudNoticeCopyKey, markCloudExpirySeen, nextCloudHostNotice, tellPopupShown } from "./notices.ts";
 import { cloudHostDesk } from "./order-desk.ts";
 import { parseOwnedCloudHost } from "./owned-hosts.ts";
 import { cloudRenewalState, orderTask } from "./progress.ts";
@@ -100,6 +103,34 @@ test("60 rented devices come in three pages, each once", async () => {
   expect(await managedInventory()).toHaveLength(60);
   const asked = home.world.journal.entries.filter(({ path }) => path.endsWith("/managed-hosts"));
   expect(asked).toHaveLength(3);
+});
+
+test("through the last month of a rent each thing is told once, as it is, and with a way on", async () => {
+  const { home, cloud, owner, signIn } = await payingPage("Global");
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  const told: string[] = [];
+  for (let day = 0; day <= 40; day++) {
+    if (day === 10) rented.trouble = "renewal_failed";
+    if (day === 11) delete rented.trouble;
+    // Nobody stays signed in for a month without a look.
+    signIn();
+    for (let next = await nextCloudHostNotice("me"); next; next = await nextCloudHostNotice("me")) {
+      const { notice, claimId } = next;
+      const { way } = noticeWords(notice, "Study", cloudNow());
+      told.push(`${day} ${cloudNoticeCopyKey(notice)} ${way ?? ""}`);
+      await markCloudExpirySeen("me", notice);
+      await tellPopupShown(claimId);
+    }
+    await home.world.putForward(DAY);
+  }
+  expect(told).toEqual([
+    "10 renewalFailed renew",
+    "28 trial renew",
+    "30 trial renew",
+    "31 retained renew",
+    "36 deletionWarning renew",
+    "38 cleared ",
+  ]);
 });
 
 test("whoever asks at once gets one decision, and only a proven renewal lifts a known restriction", async () => {

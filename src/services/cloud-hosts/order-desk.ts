@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { cloudNow } from "#src/utils/qcap/index.ts";
 import type { OrderDesk, ProviderOrder } from "../payments/provider-order.ts";
 import { isProvider } from "../payments/provider-pages.ts";
 import { CloudPaymentError, cloudPaymentRequest } from "../payments/request.ts";
@@ -14,6 +15,12 @@ export type InternationalCloudOrderRequest = {
   quoteId?: string;
 };
 
+/** Whether the order's page still takes money, by the cloud's clock. */
+const isPayable = ({ status, expiresAt, providerSessionStatus }: CloudHostOrder): boolean =>
+  status === "pending" &&
+  !["complete", "expired", "closed"].includes(providerSessionStatus) &&
+  Date.parse(expiresAt) > cloudNow();
+
 type CloudProviderOrder = ProviderOrder & { cloud: CloudHostOrder };
 
 const PENDING = ["pending", "processing", "submitted"];
@@ -22,8 +29,9 @@ const FAILED = ["failed", "permanent_failed", "needs_review"];
 /** Providers' orders count as paid once what was ordered is there. */
 function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
   const { orderNo, provider, status, fulfillmentStatus, refunded, refundPending } = cloud;
-  const isFailed = refunded || refundPending || FAILED.includes(fulfillmentStatus);
-  const isUnderWay = status === "paid" && PENDING.includes(fulfillmentStatus);
+  const isFailed = refunded || refundPending;
+  // What was paid and didn't come is still owed; nobody has to pay again.
+  const isUnderWay = status === "paid" && [...PENDING, ...FAILED].includes(fulfillmentStatus);
   return {
     id: orderNo,
     provider: isProvider(provider) ? provider : "stripe",
@@ -31,7 +39,7 @@ function providerOrder(cloud: CloudHostOrder): CloudProviderOrder {
     amount: cloud.amount,
     currency: cloud.currency,
     expiresAt: cloud.expiresAt,
-    paymentUrl: cloud.paymentUrl,
+    paymentUrl: isPayable(cloud) ? cloud.paymentUrl : "",
     canRecheck: false,
     confirming: (isUnderWay && !isFailed) || (status === "pending" && cloud.providerSessionStatus === "complete"),
     cloud,
@@ -90,7 +98,11 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
       return read(orderNo, signal);
     },
     read: ({ id }, _recheck, signal) => read(id, signal),
-    resume: ({ id }, signal) => read(id, signal),
+    resume: async ({ id }, signal) => {
+      const order = await read(id, signal);
+      if (order.state === "pending" && !isPayable(order.cloud)) throw new CloudPaymentError("order_expired");
+      return order;
+    },
     cancel: async ({ id }, signal) => {
       const path = `cloud-host/orders/${encodeURIComponent(id)}/cancel`;
       await cloudPaymentRequest(path, { method: "POST", body: {}, signal, repeatable: true }).catch(() =>
@@ -100,3 +112,21 @@ export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: bo
     },
   };
 }
+
+/** The very order that the user has chosen among those that aren't paid yet. */
+export function cloudOrderDesk(order: CloudHostOrder): OrderDesk<CloudProviderOrder> {
+  const { orderNo, productCode, operation, subscriptionId, quoteId } = order;
+  const wanted = {
+    productCode,
+    operation: operation as InternationalCloudOrderRequest["operation"],
+    subscriptionId,
+    quoteId,
+  };
+  return {
+    ...cloudHostDesk(wanted, order.provider === "paypal"),
+    find: async (signal) => providerOrder(await fetchCloudHostOrder(orderNo, signal)),
+    fits: ({ id }) => id === orderNo,
+  };
+}
+
+export const isOpenCloudOrder = (order: CloudHostOrder): boolean => isPayable(order) && isProvider(order.provider);

@@ -96,6 +96,8 @@ export function parseProduct(value: unknown): CloudHostProduct | undefined {
   };
 }
 
+export const isCloudHostOrder = (value: unknown): boolean => isRecord(value) && said(value, "order_no") !== "";
+
 export type CloudHostOrder = ReturnType<typeof parseCloudHostOrder>;
 
 export function parseCloudHostOrder(value: unknown) {

@@ -1,6 +1,7 @@
 import { AuthProxyError, isAccountRefused, vornAuthedQcapJSONWithStatus } from "#src/services/account/index.ts";
 import { deregisterCalls, deregisterConfirm } from "#src/services/account/security/index.ts";
 import { useAuthStore } from "../auth/index.ts";
+import { rememberFarewell } from "./farewell.ts";
 import { ProvenChange } from "./proven-change.ts";
 
 /** The end of the account. After it nobody is signed in to it any more, here or elsewhere. */
@@ -21,6 +22,7 @@ export class AccountDeletion extends ProvenChange {
         throw error;
       }
       show({ step: "done" });
+      rememberFarewell();
       await useAuthStore.getState().logout();
     });
 

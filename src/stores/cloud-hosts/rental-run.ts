@@ -2,8 +2,13 @@ import { snMatches } from "#shared/device-serial.ts";
 import { filledText, list } from "#shared/readers.ts";
 import type { Scope } from "#shared/scope.ts";
 import { confirmPaidCloudHostAccess, isRetainedCloudHost } from "#src/services/cloud-hosts/access.ts";
-import { fetchCloudHostOrders, fetchCloudHostProducts, managedInventory } from "#src/services/cloud-hosts/calls.ts";
-import { cloudRenewalState, orderTask } from "#src/services/cloud-hosts/progress.ts";
+import {
+  fetchCloudHostOrders,
+  fetchCloudHostProducts,
+  managedInventory,
+  recoverCloudProvision,
+} from "#src/services/cloud-hosts/calls.ts";
+import { type CloudRenewalState, cloudRenewalState, orderTask } from "#src/services/cloud-hosts/progress.ts";
 import type { CloudHostOrder, CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { fetchOnboardingCloudHost, retryCloudHost } from "#src/services/cloud-hosts/set-up.ts";
 import { listBindings } from "#src/services/devices/index.ts";
@@ -26,6 +31,9 @@ export type Arrival = {
   failed: boolean;
 };
 
+/** A month that was paid for a device that the account has. */
+export type Renewal = { host: ManagedCloudHost; order: CloudHostOrder; state: CloudRenewalState };
+
 export type RentalState = {
   products: CloudHostProduct[] | undefined;
   /** Everything that the account rents or has rented. */
@@ -35,8 +43,8 @@ export type RentalState = {
   unbound: string[];
   /** The last order for a device, when its money went back. */
   refunded: CloudHostOrder | undefined;
-  /** A renewal is paid, and the device isn't back yet. */
-  isRestoring: boolean;
+  /** What has become of the last renewal of each device, as long as there is something to say of it. */
+  renewals: Renewal[];
   /** The device with which the user can work now. */
   connected: string | undefined;
 };
@@ -54,12 +62,15 @@ const NEW_FOR_MS = 86_400_000;
 const seen = list(filledText(200), 1000);
 /** So long the user hears that money went back. */
 const TOLD_FOR_MS = 7 * 86_400_000;
+/** So long the cloud's lists may lag behind what it has delivered. */
+const LISTED_WITHIN_MS = 86_400_000;
 const COMING = ["provisioning", "starting", "ready", "failed"];
 
 async function readRented(signal: AbortSignal) {
   const [hosts, orders, bindings] = await Promise.all([
     managedInventory(signal),
-    fetchCloudHostOrders(signal),
+    // What is rented shows without them, too.
+    fetchCloudHostOrders(signal).catch(() => undefined),
     listBindings(),
   ]);
   return { hosts, orders, bindings };
@@ -77,6 +88,11 @@ export class RentalRun extends PurchaseRun<RentalState> {
   readonly #leadsOn: boolean;
   /** How often each device was registered without success. */
   readonly #failed = new Map<string, number>();
+  /** Renewals that were over before this page was opened, so nobody waits for them here. */
+  #settled: ReadonlySet<string> | undefined;
+  #orders: CloudHostOrder[] | undefined;
+  /** The attempt to get a device that was paid, by its order, until the cloud has heard of it. */
+  readonly #recoveries = new Map<string, string>();
 
   /** With `leadsOn` the page goes on to the workspace, with the new device or the one that was renewed. */
   constructor(onConnected: (deviceSn: string) => void, leadsOn = false) {
@@ -86,7 +102,7 @@ export class RentalRun extends PurchaseRun<RentalState> {
       arrival: undefined,
       unbound: [],
       refunded: undefined,
-      isRestoring: false,
+      renewals: [],
       connected: undefined,
     });
     this.#onConnected = onConnected;
@@ -97,8 +113,9 @@ export class RentalRun extends PurchaseRun<RentalState> {
     void this.retry();
     followWhileVisible(life, {
       look: async () => {
-        const { busy, arrival, isRestoring, connected } = this.now;
-        if (busy || !(arrival || isRestoring || this.#isBuying) || connected) return true;
+        const { busy, arrival, renewals, connected } = this.now;
+        const isAwaited = arrival !== undefined || renewals.some(isUnderWay);
+        if (busy || !(isAwaited || this.#isBuying) || connected) return true;
         return this.look(
           (signal) => readRented(signal),
           (read) => this.#take(read),
@@ -123,7 +140,9 @@ export class RentalRun extends PurchaseRun<RentalState> {
       this.#take(read);
     });
 
-  #take({ hosts, orders, bindings }: Rented): void {
+  #take({ hosts, orders: read, bindings }: Rented): void {
+    this.#orders = read ?? this.#orders;
+    const orders = this.#orders ?? [];
     const now = cloudNow();
     const isBound = ({ deviceSn }: ManagedCloudHost) => bindings.some(({ device_sn: sn }) => snMatches(sn, deviceSn));
     const before = seen(readOwnedRecord(STORAGE_KEYS.rentalsSeen)) ?? [];
@@ -139,23 +158,28 @@ export class RentalRun extends PurchaseRun<RentalState> {
     const coming = apart.find((host) => host.resourceStatus !== "ready" || isNew(host));
     const isMade = ({ orderNo, instanceId }: CloudHostOrder) =>
       hosts.some((host) => host.orderNo === orderNo || host.instanceId === instanceId);
-    const paid = orders.find((order) => orderTask(order) && !isMade(order));
+    const paid = orders.find((order) => orderTask(order) && !isMade(order) && !isOver(order, now));
     const [latest] = orders.filter(({ operation }) => operation === "create");
     const isRecent = now - Date.parse(latest?.expiresAt ?? "") < TOLD_FOR_MS;
     const isRefunded = latest && isRecent && !isMade(latest) && (latest.refunded || latest.refundPending);
     const order = coming ? orders.find(({ orderNo }) => orderNo === coming.orderNo) : paid;
-    const arrival = coming || paid ? arrivalOf(coming, order) : undefined;
-    const renewals = orders
-      .filter(({ operation, status }) => operation === "renew" && status === "paid")
-      .map((renewal) => {
-        const host = hosts.find(({ subscriptionId }) => subscriptionId === renewal.subscriptionId);
-        return { renewal, host, state: cloudRenewalState(renewal, host, now) };
-      });
-    const isRestoring = renewals.some(({ state }) => state === "pending" || state === "restoring");
+    const arrival = coming || paid ? arrivalOf(coming, order, now) : undefined;
+    const renewals = renewalsOf(hosts, orders, now);
     const unbound = apart.filter((host) => host !== coming).map(({ instanceId }) => instanceId);
-    this.set({ hosts, arrival, unbound, isRestoring, refunded: isRefunded ? latest : undefined, error: undefined });
-    const back = renewals.find(({ host, state }) => state === "succeeded" && host && isBound(host));
-    if (this.#leadsOn && back?.host) setTimeout(() => void this.#reopen(back.renewal, back.host!.deviceSn));
+    this.set({
+      hosts,
+      arrival,
+      unbound,
+      renewals: renewals.filter((renewal) => isWorthTelling(renewal, now)),
+      refunded: isRefunded ? latest : undefined,
+      error: undefined,
+    });
+    const succeeded = renewals.filter(({ state }) => state === "succeeded");
+    if (this.#orders) this.#settled ??= new Set(succeeded.map((renewal) => renewal.order.orderNo));
+    const back = succeeded.find(
+      (renewal) => this.#settled?.has(renewal.order.orderNo) === false && isBound(renewal.host),
+    );
+    if (this.#leadsOn && back) setTimeout(() => void this.#reopen(back.order, back.host.deviceSn));
     const tried = this.#failed.get(coming?.instanceId ?? "") ?? 0;
     // What is made begins by itself, as soon as this look has ended.
     if (coming?.resourceStatus === "ready" && tried < MOST_TRIES) setTimeout(() => void this.finish());
@@ -209,15 +233,55 @@ export class RentalRun extends PurchaseRun<RentalState> {
 
   /** After something has failed on the way. */
   again = async (): Promise<void> => {
-    const host = this.now.arrival?.host;
+    const { host, order } = this.now.arrival ?? {};
     if (host?.resourceStatus === "failed") await this.alone((signal) => retryCloudHost(host.instanceId, signal));
     if (host?.resourceStatus === "ready") await this.finish();
+    else if (!host && order) await this.recover(order);
     else await this.retry();
+  };
+
+  /** Has the cloud deliver what was paid and didn't come. */
+  recover = async ({ orderNo }: CloudHostOrder): Promise<void> => {
+    await this.alone(async (signal) => {
+      const key = this.#recoveries.get(orderNo) ?? crypto.randomUUID();
+      this.#recoveries.set(orderNo, key);
+      await recoverCloudProvision(orderNo, key, signal);
+      this.#recoveries.delete(orderNo);
+    });
+    if (this.now.error === undefined) await this.retry();
   };
 }
 
-function arrivalOf(host: ManagedCloudHost | undefined, order: CloudHostOrder | undefined): Arrival {
-  const failed = host?.resourceStatus === "failed" || (!host && order ? orderTask(order)?.status === "failed" : false);
+/** Delivered long ago, and not in the list any more: nobody waits for it. */
+const isOver = ({ fulfillmentStatus, expiresAt }: CloudHostOrder, now: number): boolean =>
+  fulfillmentStatus === "succeeded" && !(now - Date.parse(expiresAt) < LISTED_WITHIN_MS);
+
+/** The last renewal of each device. One that was delivered long ago says nothing about a rent that has ended since. */
+function renewalsOf(hosts: readonly ManagedCloudHost[], orders: readonly CloudHostOrder[], now: number): Renewal[] {
+  return hosts.flatMap((host) => {
+    const order = orders.find(
+      ({ operation, status, subscriptionId }) =>
+        operation === "renew" && status === "paid" && subscriptionId === host.subscriptionId,
+    );
+    if (!order) return [];
+    const state = cloudRenewalState(order, host, now);
+    return state !== "succeeded" && isOver(order, now) ? [] : [{ host, order, state }];
+  });
+}
+
+const isUnderWay = ({ state }: Renewal): boolean => state === "pending" || state === "restoring";
+
+function isWorthTelling(renewal: Renewal, now: number): boolean {
+  const { state, order } = renewal;
+  const isBack = order.refunded || order.refundPending;
+  return isUnderWay(renewal) || (state === "failed" && (!isBack || now - Date.parse(order.expiresAt) < TOLD_FOR_MS));
+}
+
+function arrivalOf(host: ManagedCloudHost | undefined, order: CloudHostOrder | undefined, now: number): Arrival {
+  const task = !host && order ? orderTask(order) : undefined;
+  // What nobody understands may still come; the user needn't wait for that alone.
+  const isStuck = task?.status === "unknown" && Date.parse(order?.expiresAt ?? "") < now;
+  const failed = host?.resourceStatus === "failed" || task?.status === "failed" || isStuck;
   const step = host?.resourceStatus === "ready" ? "register" : (steps[host?.provisionStep ?? ""] ?? "deviceInfo");
   return { host, order, step, failed };
 }

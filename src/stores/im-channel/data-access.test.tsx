@@ -153,7 +153,7 @@ test("WhatsApp is connected with keys, a public address and a first message", as
   const view = () => setup.view.getState();
   const keys = { phone_number_id: "1029384756", access_token: "EAA-marked", app_secret: "marked-secret" };
   await setup.save({ ...keys, access_token: "EAA-marked-revoked" });
-  expect(view()).toMatchObject({ step: "keys", failure: expect.stringContaining("doesn’t take") });
+  expect(view()).toMatchObject({ step: "keys", failure: expect.stringContaining("doesn’t accept") });
   await Promise.all([setup.save(keys), setup.save(keys)]);
   expect(view()).toMatchObject({ step: "console", failure: undefined, status: { tunnel_ready: true } });
   expect(view().status?.callback_url).toMatch(/^https:\/\/.+\/whatsapp-cloud\/webhook\/\d+$/);

@@ -5,6 +5,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getRegion, readOwnedRecord, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { windowChannel } from "#src/utils/window-channel.ts";
 import { useAuthStore } from "../auth/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { useRelayStore } from "../relay/index.ts";
@@ -19,6 +20,9 @@ type State = {
   /** Only the newest reading or writing counts. */
   request: number;
 };
+/** An answer that was given in one window holds in all of them. */
+const otherWindows = windowChannel<"changed">("morvane:improvement-consent");
+
 const nothing = { enabled: false, ready: false, writing: false, writeFailed: false };
 
 /** Whether the user lets failures be reported: an answer for each account and device. */
@@ -63,6 +67,7 @@ export async function updateImprovementConsent(client: LocalServerClient, enable
     throw error;
   } finally {
     if (isCurrent()) useImprovementConsentStore.setState({ writing: false });
+    otherWindows.tell("changed");
   }
 }
 
@@ -91,12 +96,16 @@ function reporterOf(): Reporter | null {
   return accountId && ACCOUNT.test(accountId) ? { accountId, edition: region, accountRegion: region } : null;
 }
 
-/** Keeps the host's answer the same as the user's on this device. For the main window alone; a plain browser has it while its switch is on show. */
-export function startCrashConsentSync(): () => void {
+/**
+ * Keeps this window's answer the same as the user's on this device, and the main window also the host's. Another window
+ * has it while its switch is on show.
+ */
+export function startCrashConsentSync(isMain = true): () => void {
   let published: string | undefined;
   let seen: string | undefined;
   let asked: LocalServerClient | undefined;
   const publish = () => {
+    if (!isMain) return;
     const { ready, enabled, scope } = useImprovementConsentStore.getState();
     const isAllowed = ready && enabled && scope !== null && scope === currentScope();
     const reporter = isAllowed ? reporterOf() : null;
@@ -124,8 +133,13 @@ export function startCrashConsentSync(): () => void {
     }
     publish();
   };
+  const readAgain = () => {
+    const client = useConnectionStore.getState().result?.client;
+    if (client) void refreshImprovementConsent(client);
+  };
   const ends = [
     useImprovementConsentStore.subscribe(publish),
+    otherWindows.hear(readAgain),
     useAuthStore.subscribe(sync),
     useConnectionStore.subscribe(sync),
   ];

@@ -44,7 +44,16 @@ export async function notifyDesktopAgentTurn(turn: AgentTurnNotice): Promise<boo
         kind,
         severity: severities[outcome],
         ...turnCopy(turn),
-        ...(deviceSn && { target: { type: "agent.session", agentId, sessionId, deviceSn } }),
+        ...(deviceSn && {
+          target: {
+            type: "agent.session",
+            agentId,
+            sessionId,
+            deviceSn,
+            // A scheduled task is known by its message, not by a turn.
+            ...(kind === "agent.task.done" && { turnId: sourceId }),
+          },
+        }),
         preference: { category: "agent", channel: "push", kind },
       },
       epoch,

@@ -4,7 +4,7 @@ import { i18n } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getSessionEpoch, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { useAuthStore } from "../auth/index.ts";
-import { loadWishes, useWishes } from "./wishes.ts";
+import { followOtherWishes, loadWishes, useWishes } from "./wishes.ts";
 
 /** They may be changed on another computer. */
 const READ_AGAIN_MS = 15 * 60_000;
@@ -49,6 +49,7 @@ export function startNoticePreferences(): () => void {
   // The host forgets them with each change of the session, of which it has heard before.
   life.add(useAuthStore.subscribe(changed));
   life.add(useWishes.subscribe(changed));
+  life.add(followOtherWishes());
   life.add(
     subscribeSessionEpochBoundary(() => {
       changed();

@@ -12,6 +12,7 @@ import {
   subscribeSessionEpochBoundary,
   writeOwnedRecord,
 } from "#src/utils/session/index.ts";
+import { windowChannel } from "#src/utils/window-channel.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 export type Wishes = readonly DesktopNotificationPreference[];
@@ -28,6 +29,8 @@ subscribeSessionEpochBoundary(() => useWishes.setState({ items: kept(), hasFaile
 
 /** A load that ends after a later one, or after a change, has an older answer. */
 let generation = 0;
+
+const otherWindows = windowChannel<"changed">("morvane:notification-wishes");
 
 function become(items: Wishes): void {
   writeOwnedRecord(STORAGE_KEYS.notificationPreferences, items);
@@ -51,4 +54,12 @@ export async function changeWishes(rows: Wishes): Promise<void> {
   requireSameSession(epoch);
   generation += 1;
   become(saved);
+  otherWindows.tell("changed");
 }
+
+/** What is switched in another window holds here at once. */
+export const followOtherWishes = (): (() => void) =>
+  otherWindows.hear(() => {
+    generation += 1;
+    useWishes.setState({ items: kept(), hasFailed: false });
+  });

@@ -5,7 +5,7 @@ import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { boosterPurchase, planPurchase } from "#src/components/profile/credits/wishes.ts";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { fetchCurrentSubscription, fetchSubscriptionPlans, planChoice } from "#src/services/billing/index.ts";
-import { fetchCloudHostProducts } from "#src/services/cloud-hosts/calls.ts";
+import { fetchCloudHostProducts, recoverCloudProvision } from "#src/services/cloud-hosts/calls.ts";
 import { fetchCreditBoosters } from "#src/services/payments/boosters.ts";
 import { checkoutCompleted, isCheckoutOver } from "#src/services/payments/checkout.ts";
 import { isQuoteOver } from "#src/services/payments/subscription-upgrades.ts";
@@ -151,13 +151,14 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     here.dialog = dialogOf(here.purchase, here.terms);
     await settled();
   };
-  const pay = (how: "now" | "late" | "twice" | "never") => {
+  const pay = (how: "now" | "late" | "twice" | "never" | "stuck") => {
     const id = here.dialog?.show().order;
     const order = orders().find((one) => one.id === id || one.no === id);
     // A phone says so when there is nothing to pay any more.
     if (order?.state === "pending") cloud.purchases.pay(order, how);
   };
 
+  const hows = ["now", "late", "twice", "never"] as const;
   const steps = {
     press: async () => {
       const { press } = here.dialog?.show() ?? {};
@@ -166,7 +167,12 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
       else if (here.dialog) steps.close();
       else if (!isThere()) await begin();
     },
-    pay: () => pay(pick(["now", "late", "twice", "never"] as const)),
+    pay: () => pay(pick(wish === "rent" ? [...hows, "stuck" as const] : hows)),
+    /** The user asks for the device that was paid and didn't come. */
+    recover: async () => {
+      const owed = orders().find(({ state, delivery }) => state === "paid" && delivery === "failed");
+      if (owed && wish === "rent") await recoverCloudProvision(owed.no, pick(["first", "second"])).catch(() => {});
+    },
     cancel: () => here.dialog?.show().cancel?.(),
     reload: async () => {
       const { dialog, purchase, terms } = here;
@@ -232,6 +238,7 @@ test.each(seeds)("whatever goes wrong, one wish is paid once and delivered once:
     await steps.press();
     await settled();
     pay("now");
+    await steps.recover();
     await home.world.putForward(61_000);
     tell(`end: ${here.dialog?.show().says ?? "closed"}`);
     if (here.dialog?.show().says === "trouble" && more % 5 === 4) steps.close();

@@ -1,9 +1,12 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { uiLocale } from "#src/i18n/index.ts";
 
-/** Exact to the thousandth, and no longer than it has to be. */
+/** Three digits behind the mark would read as thousands, so only what is less than one has them. */
 export const formatCredits = (amount: number): string =>
-  new Intl.NumberFormat(uiLocale(), { maximumFractionDigits: 3 }).format(amount);
+  new Intl.NumberFormat(uiLocale(), {
+    maximumFractionDigits: Math.abs(amount) < 1 ? 3 : 2,
+    roundingMode: "trunc",
+  }).format(amount);
 
 /** "14 January", with the year only where it is another one. */
 export function formatCreditDate(time: string | number, now = Date.now()): string {

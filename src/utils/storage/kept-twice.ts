@@ -57,6 +57,7 @@ const inHost = () => desktop()?.pageStorage?.keep;
 
 const changed = new Set<string>();
 let last: Promise<void> = Promise.resolve();
+let lastHost: ReturnType<typeof inHost>;
 /** A copy that hasn't looked at the entries yet. */
 let next: Promise<void> | undefined;
 let lastLength = 0;
@@ -88,7 +89,14 @@ async function copy(): Promise<void> {
  * must know is stored first; then this is awaited, and only then the request leaves.
  */
 export function onDisk(): Promise<void> {
-  if (!inHost() && !inDatabase) return Promise.resolve();
+  const host = inHost();
+  if (!host && !inDatabase) return Promise.resolve();
+  // One that is gone never answers, and nobody may wait for it.
+  if (host !== lastHost) {
+    lastHost = host;
+    last = Promise.resolve();
+    next = undefined;
+  }
   next ??= last = last.catch(() => {}).then(copy);
   return next;
 }

@@ -1,8 +1,23 @@
-import { useId } from "react";
+import { type ReactNode, useId, useState } from "react";
 import "#src/i18n/onboarding.ts";
 import { Trans } from "#src/i18n/trans.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
+import { AgreementListModal } from "#src/components/profile/account/agreements/agreement-list-modal.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
+
+/** Leads to the list of all documents. */
+const AllAgreements = ({ onOpen, children }: { onOpen: () => void; children?: ReactNode }) => (
+  <button
+    type="button"
+    className="cursor-pointer text-primary underline decoration-line-strong underline-offset-3 hover:decoration-current"
+    onClick={(event) => {
+      event.preventDefault();
+      onOpen();
+    }}
+  >
+    {children}
+  </button>
+);
 
 type DesktopLoginConsentProps = {
   checked: boolean;
@@ -13,6 +28,9 @@ type DesktopLoginConsentProps = {
 /** What signing in agrees to. */
 export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentProps) {
   const id = useId();
+  const [isListOpen, setListOpen] = useState(false);
+  // Not within the sentence: a click in the list must never agree to anything.
+  const list = <AgreementListModal open={isListOpen} onClose={() => setListOpen(false)} />;
   const sentence = (
     <span id={id}>
       <Trans
@@ -21,11 +39,19 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
         components={{
           terms: <AgreementInlineLink kind="terms-of-service" />,
           privacy: <AgreementInlineLink kind="privacy-policy" />,
+          ai: <AgreementInlineLink kind="ai-feature-notice" />,
+          all: <AllAgreements onOpen={() => setListOpen(true)} />,
         }}
       />
     </span>
   );
-  if (!onChange) return <p className="text-center text-footnote text-secondary">{sentence}</p>;
+  if (!onChange)
+    return (
+      <>
+        <p className="text-center text-footnote text-secondary">{sentence}</p>
+        {list}
+      </>
+    );
   return (
     <div className="flex gap-2.5 text-footnote text-secondary">
       <Checkbox
@@ -43,6 +69,7 @@ export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentPr
       >
         {sentence}
       </span>
+      {list}
     </div>
   );
 }

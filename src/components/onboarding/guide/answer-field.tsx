@@ -7,6 +7,7 @@ import type { GuideVoice } from "#src/stores/guide/voice.ts";
 import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
 import { setComposerText, useComposerText } from "../../workspace/chat/composer/composer-text.ts";
+import { microphoneSettings } from "#src/services/page/microphone-settings.ts";
 import { GuideMicrophone, type HoldGesture } from "./microphone.tsx";
 import { GuideVoiceWaveform } from "./waveform.tsx";
 
@@ -24,6 +25,7 @@ export function AnswerField({ voice, isWaiting, onSend }: AnswerFieldProps) {
   const { t } = useTranslation(["onboarding", "common"]);
   const draft = useComposerText(GUIDE_DRAFT);
   const { status, heard, trouble } = useStore(voice.store);
+  const settings = microphoneSettings();
   const [hold, setHold] = useState<HoldGesture>();
   const [isCancelled, setCancelled] = useState(false);
   const field = useRef<HTMLInputElement>(null);
@@ -97,6 +99,11 @@ export function AnswerField({ voice, isWaiting, onSend }: AnswerFieldProps) {
       {trouble && (
         <p role="alert" className="mt-3 flex flex-wrap items-center gap-3 text-small text-dusk-text">
           {t(`conversation.voice.${trouble}`)}
+          {trouble === "denied" && settings && (
+            <Button variant="outline" size="sm" onClick={settings.onClick}>
+              {settings.label}
+            </Button>
+          )}
           {trouble === "notWritten" && (
             <Button variant="outline" size="sm" onClick={() => voice.retry()}>
               {t("common:retry")}

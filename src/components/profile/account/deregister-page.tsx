@@ -1,12 +1,44 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useCreditPlan } from "#src/hooks/credits/use-credit-plan.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
+import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
 import { accountDeletion } from "#src/stores/account-security/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { Proof } from "./change/proof.tsx";
 import { Step, StepProblem } from "./change/step.tsx";
 import { useChange } from "./change/use-change.ts";
+
+/** What the cloud would refuse the deletion for, before the user has proven anything. */
+function InTheWay() {
+  const { t } = useTranslation("profile");
+  const { gotoSection } = useSettingsNav();
+  const hasDevices = useRelayStore(({ devices }) => devices.length > 0);
+  const plan = useCreditPlan().data;
+  const hasPlan = plan !== undefined && plan !== null && !subscriptionLifecycle(plan).historical;
+  if (!hasDevices && !hasPlan) return null;
+  return (
+    <InfoPanel title={t("account.deregister.inTheWay")}>
+      {hasDevices && (
+        <ProfileSettingRow
+          label={t("identifier.errors.blockedByDevices")}
+          actionLabel={t("account.deregister.devices")}
+          onAction={() => gotoSection("devices")}
+        />
+      )}
+      {hasPlan && (
+        <ProfileSettingRow
+          label={t("identifier.errors.blockedByPlan")}
+          actionLabel={t("account.deregister.credits")}
+          onAction={() => gotoSection("credits", { creditsView: "manage" })}
+        />
+      )}
+    </InfoPanel>
+  );
+}
 
 /** Leaves for good. */
 export function AccountDeregisterPage() {
@@ -31,6 +63,7 @@ export function AccountDeregisterPage() {
   return (
     <SubViewLayout>
       <p className="text-small text-secondary">{t("account.deregister.text")}</p>
+      <InTheWay />
       {isReady ? (
         <Step
           title={t("account.deregister.ready")}

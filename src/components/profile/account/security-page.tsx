@@ -3,6 +3,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { useRecoveryEmail, recoveryEmailRowValue } from "./recovery-email-page.tsx";
+import { SignedInDevices } from "./sign-ins/login-devices-page.tsx";
 import { useMfaStatus } from "./second-factor/two-factor-page.tsx";
 
 /** What guards the account beside its password. */
@@ -13,8 +14,8 @@ export function SecurityCenterPage() {
   const recovery = recoveryEmailRowValue(useRecoveryEmail().value);
   return (
     <SubViewLayout>
+      <SignedInDevices title={t("security.loginDevices")} />
       <InfoPanel>
-        <SettingsNavigationRow label={t("security.loginDevices")} onClick={() => gotoSection("login-devices")} />
         <SettingsNavigationRow label={t("security.loginHistory")} onClick={() => gotoSection("login-history")} />
         <SettingsNavigationRow
           label={t("twoFactor.title")}

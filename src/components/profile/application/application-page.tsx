@@ -3,7 +3,7 @@ import { isWhole } from "#shared/languages.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
-import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { InfoPanel, InfoRow, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import {
@@ -11,6 +11,7 @@ import {
   setAgentOfficeEnabled,
   useAgentOfficeEnabled,
 } from "#src/components/workspace/community/agent-office/preferences.ts";
+import { useDesktopUpdateSnapshot } from "#src/components/workspace/layout/account/desktop-update.ts";
 import { changeLanguage, useTranslation } from "#src/i18n/profile.ts";
 import {
   getStoredLanguagePreference,
@@ -18,7 +19,7 @@ import {
   languages,
   onLanguageFromElsewhere,
 } from "#src/i18n/languages.ts";
-import { isDetachedChat } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { hasNotificationCentre } from "#src/utils/notification-centre.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
@@ -34,6 +35,7 @@ export function ApplicationPage() {
   const isOfficeEnabled = useAgentOfficeEnabled();
   // Such a window goes with the sign-out, before everything is forgotten.
   const canReset = !isDetachedChat();
+  const isBuiltHere = useDesktopUpdateSnapshot().app.phase === "unsupported" && desktop() !== undefined;
   return (
     <SubViewLayout>
       <InfoPanel title={t("appSettings.look")}>
@@ -77,6 +79,7 @@ export function ApplicationPage() {
         )}
         <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />
         <SettingsNavigationRow label={t("featureIntro.title")} onClick={() => gotoSection("feature-intro")} />
+        {isBuiltHere && <InfoRow label={t("appSettings.updates.label")} value={t("appSettings.updates.built")} />}
         {canReset && (
           <ProfileSettingRow
             label={t("appSettings.reset.label")}

@@ -3,7 +3,7 @@ import type { FoundAgent } from "#shared/agent-bundles.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { dropBundle, findAgents, packAgent, sendAgent, useAgentBundles } from "#src/stores/agent-bundles/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";

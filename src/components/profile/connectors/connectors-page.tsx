@@ -9,7 +9,7 @@ import { InfoPanel, SettingsNavigationRow } from "#src/components/ui/settings/ro
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Tabs } from "#src/components/ui/tabs.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import "#src/i18n/profile.ts";
 import type { CustomKind } from "#src/services/connectors/custom/records.ts";

@@ -23,9 +23,10 @@ export function MoreCredits({ onBuy }: { onBuy: (purchase: Purchase) => void }) 
       <SkeletonText />
     );
   }
+  const hasEnds = data.packs.some(({ expire_days: days }) => days > 0);
   return (
     <div className="grid gap-4">
-      <p className="text-small text-secondary">{t("booster.text")}</p>
+      <p className="text-small text-secondary">{t(hasEnds ? "booster.added" : "booster.text")}</p>
       <InfoPanel>
         {data.packs.map((pack) => {
           const amount = formatCredits(pack.credit_amount);

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useSubscriptionClock } from "#src/hooks/credits/use-subscription-clock.ts";
@@ -7,8 +7,11 @@ import {
   cancelCurrentSubscription,
   type CreditSubscription,
   resumeCurrentSubscription,
+  subscriptionRenewalPending,
 } from "#src/services/billing/index.ts";
 import { planStateOf, type PlanAction } from "#src/services/billing/plan-state.ts";
+
+const LOOK_EVERY_MS = 5000;
 
 type PlanStateProps = {
   subscription: CreditSubscription;
@@ -28,6 +31,13 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onRe
   const now = useSubscriptionClock(subscription, onEnd);
   const { text, plan, date, days, action, blocked } = planStateOf(subscription, now, uiLocale());
   const { change, renew, isBusy, failure } = useRenewalChange(refresh);
+  const isAwaited = subscriptionRenewalPending(subscription);
+  const look = useEffectEvent(() => document.hidden || void refresh());
+  useEffect(() => {
+    if (!isAwaited) return;
+    const timer = setInterval(() => look(), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [isAwaited]);
   const cancel = async () => {
     const isSure = await confirm({
       title: t("plan.cancelTitle", { plan }),
@@ -90,6 +100,8 @@ function useRenewalChange(refresh: PlanStateProps["refresh"]) {
       }
       const held = await refresh();
       if (!held) setFailure("unclear");
+      // PayPal takes a while to confirm it.
+      else if (subscriptionRenewalPending(held)) return;
       else if ((held.cancel_at_period_end ?? false) !== stops) setFailure("notChanged");
     });
   const renew = (open: () => Promise<void>) =>

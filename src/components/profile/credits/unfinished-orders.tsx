@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
@@ -16,22 +15,20 @@ import { checkoutAgain, paymentAgain } from "./wishes.ts";
 
 const LOOK_EVERY_MS = 5000;
 
-type Row = {
+export type UnfinishedOrder = {
   id: string;
-  title: string;
   money: string;
   isPaid: boolean;
   again: (nameOf: (code: string) => string) => Purchase;
 };
 
-async function readUnfinished(): Promise<Row[]> {
+async function readUnfinished(): Promise<UnfinishedOrder[]> {
   if (getRegion() === "CN") {
     const checkouts = await fetchPendingCheckouts();
     return checkouts
       .filter(({ product_type: type }) => type !== "cloud_host")
       .map((checkout) => ({
         id: checkout.checkout_id,
-        title: checkoutTitle(checkout),
         money: paymentMoney(checkout.amount_minor, checkout.currency),
         isPaid: isCheckoutPaid(checkout),
         again: () => checkoutAgain(checkout),
@@ -40,7 +37,6 @@ async function readUnfinished(): Promise<Row[]> {
   const [plan, boosters] = await Promise.all([pendingSubscriptionPayment(), pendingBoosters()]);
   return [...(plan ? [plan] : []), ...boosters].map((order) => ({
     id: order.id,
-    title: paymentAgain(order, (code) => code).title,
     money: paymentMoney(order.amount, order.currency),
     isPaid: order.confirming,
     again: (nameOf) => paymentAgain(order, nameOf),
@@ -48,7 +44,7 @@ async function readUnfinished(): Promise<Row[]> {
 }
 
 /** While something that was paid isn't there yet, the page looks for it, also when nobody touches it. */
-export function useUnfinishedOrders(): CreditResource<Row[]> {
+export function useUnfinishedOrders(): CreditResource<UnfinishedOrder[]> {
   const orders = useCreditResource("unfinished-orders", readUnfinished);
   const isAwaited = orders.data?.some(({ isPaid }) => isPaid) ?? false;
   useEffect(() => {
@@ -65,13 +61,13 @@ export function useUnfinishedOrders(): CreditResource<Row[]> {
 }
 
 type OrdersProps = {
-  orders: Row[] | undefined;
-  nameOf: (code: string) => string;
+  orders: UnfinishedOrder[] | undefined;
+  nameOf?: (code: string) => string;
   onGoOn: (purchase: Purchase) => void;
 };
 
 /** What was ordered and isn't paid, or is paid and isn't there yet. */
-export function UnfinishedOrders({ orders = [], nameOf, onGoOn }: OrdersProps) {
+export function UnfinishedOrders({ orders = [], nameOf = (code) => code, onGoOn }: OrdersProps) {
   const { t } = useTranslation("payments");
   if (!orders.length) return null;
   return (

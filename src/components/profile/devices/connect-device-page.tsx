@@ -2,6 +2,7 @@ import { Cloud } from "lucide-react";
 import { useEffect, useState } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { RentDevice } from "#src/components/cloud-host/rent-device.tsx";
+import { SetupSteps } from "#src/components/onboarding/setup-steps.tsx";
 import { AnimatedEllipsis } from "#src/components/ui/animated-ellipsis.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
@@ -65,6 +66,7 @@ function DeviceAtHome() {
       <p className="text-small wrap-anywhere text-secondary">
         {account ? t("desktopSetup.text", { account }) : t("desktopSetup.textUnnamed")}
       </p>
+      <SetupSteps />
       <InfoPanel>
         {added.map((device) => {
           const name = deviceBindingName(device) ?? device.device_sn;

@@ -1,15 +1,21 @@
+import { Check, Copy } from "lucide-react";
+import { useEffect } from "react";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { text } from "#shared/readers.ts";
 import { RentRow } from "#src/components/cloud-host/rent-row.tsx";
+import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel, InfoRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import "#src/i18n/profile.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
-import { useRelayStore } from "#src/stores/relay/index.ts";
+import { useDeviceTelemetryStore, useRelayStore } from "#src/stores/relay/index.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
 import { useDeviceStatus } from "./device-status.ts";
@@ -27,7 +33,7 @@ const GROUPS = [
 export function DevicePage() {
   const { t } = useTranslation(["deviceSettings", "profile"]);
   const { gotoSection, back } = useSettingsNav();
-  const { deviceSn, name } = useDeviceOfPage();
+  const { deviceSn, name, client } = useDeviceOfPage();
   const binding = useRelayStore(({ devices }) => bindingOf(devices, deviceSn));
   const status = useDeviceStatus()(deviceSn);
   // Of the device that is being connected, each stage shows.
@@ -36,6 +42,18 @@ export function DevicePage() {
   );
   const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
   const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
+  const told = useDeviceTelemetryStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]);
+  const refresh = useDeviceTelemetryStore((state) => state.refresh);
+  useEffect(() => {
+    if (client) void refresh(client);
+  }, [client, refresh]);
+  const model = binding?.device_model ?? binding?.basic_snapshot?.model_name;
+  const values: Partial<Record<string, string | undefined>> = {
+    "device-firmware": text(64)(told?.overview?.["firmware_version"]),
+    "device-timezone": told?.timeSettings?.timezone,
+  };
+  const { isCopied, sayCopied } = useCopied();
+  const copy = async () => (await copyTextToClipboard(deviceSn)) && sayCopied();
   useSettingsPageHeader(name, () => back("devices"));
   return (
     <SubViewLayout>
@@ -47,7 +65,25 @@ export function DevicePage() {
         />
         <InfoRow label={t("page.status")} value={<span role="status">{stage}</span>} />
         {binding && isCloudHostDeviceBinding(binding) && <RentRow deviceSn={deviceSn} />}
-        <InfoRow label={t("page.serial")} value={deviceSn} last />
+        {model && <InfoRow label={t("page.model")} value={model} />}
+        <InfoRow
+          label={t("page.serial")}
+          value={
+            <span className="inline-flex items-center gap-1">
+              <span className="select-all">{deviceSn}</span>
+              <Button
+                variant="ghost"
+                size="icon-sm"
+                className="-my-1 -mr-2"
+                aria-label={t(isCopied ? "remoteAssistance.copied" : "page.copySerial")}
+                onClick={() => void copy()}
+              >
+                {isCopied ? <Check /> : <Copy />}
+              </Button>
+            </span>
+          }
+          last
+        />
       </InfoPanel>
       <DeviceConnecting key={`way ${deviceSn}`} />
       {GROUPS.map((sections) => (
@@ -65,6 +101,7 @@ export function DevicePage() {
                   t(`page.links.${section}`)
                 )
               }
+              value={values[section]}
               onClick={() => gotoSection(section, { deviceId: deviceSn })}
             />
           ))}

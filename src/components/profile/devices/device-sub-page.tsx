@@ -1,13 +1,15 @@
-import { Fragment, type ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { selectIsConnected, useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useSettingsSearch } from "../settings/use-settings-nav.ts";
+
+const BREAK_MS = 3000;
 
 /** The device that a page of the settings is about; without a name in the address the one that is in use. */
 export function useDeviceOfPage() {
@@ -43,9 +45,27 @@ export function DeviceOfflineHint() {
 /** A page that needs an answering device. Another device begins with nothing of this one. */
 export function DeviceSubPage({ children }: { children: (client: LocalServerClient) => ReactNode }) {
   const { client } = useDeviceOfPage();
+  const isAway = useAway();
   return (
     <SubViewLayout>
-      {client ? <Fragment key={client.deviceSn}>{children(client)}</Fragment> : <DeviceOfflineHint />}
+      {(!client || isAway) && <DeviceOfflineHint />}
+      {client && (
+        // What was begun on the page is still there when its device is back.
+        <div key={client.deviceSn} className={isAway ? "hidden" : "contents"}>
+          {children(client)}
+        </div>
+      )}
     </SubViewLayout>
   );
+}
+
+/** A short break of the connection shows nowhere. */
+function useAway(): boolean {
+  const isConnected = useConnectionStore(selectIsConnected);
+  const [isAway, setAway] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setAway(!isConnected), isConnected ? 0 : BREAK_MS);
+    return () => clearTimeout(timer);
+  }, [isConnected]);
+  return isAway;
 }

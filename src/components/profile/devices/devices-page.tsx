@@ -60,7 +60,8 @@ export function DevicesPage() {
       ) : (
         <SkeletonText />
       )}
-      <Rentals />
+      {/* Nor would the cloud say what is rented there. */}
+      {(devices.length > 0 || !hasFailed) && <Rentals />}
     </SubViewLayout>
   );
 }

@@ -1,5 +1,6 @@
 import { Send } from "lucide-react";
 import { useContext, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { FeedbackForm, type FormState } from "#src/components/feedback/feedback-form.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
@@ -26,7 +27,8 @@ export function HelpFeedbackSubmitPage() {
         onState={setState}
         onSent={() => {
           notify.success(t("help.form.sent"), { id: "feedback" });
-          report?.({ dirty: false, locked: false });
+          // Only then does the way out let go.
+          flushSync(() => report?.({ dirty: false, locked: false }));
           gotoSection("help");
         }}
       />

@@ -11,7 +11,8 @@ import {
 } from "#src/stores/cloud-consent/index.ts";
 import { startAccountDataExport, useAccountDataExportStore } from "#src/stores/data-export/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
-import { type AgreementKind, useOpenAgreement } from "../account/agreements/agreements.ts";
+import { AGREEMENT_KINDS, useOpenAgreement } from "../account/agreements/agreements.ts";
+import { openProtocol, useProtocolReferences } from "../account/agreements/use-protocols.ts";
 
 /** Whether messages may leave the device for a model in the cloud. */
 export function CloudModels() {
@@ -93,22 +94,22 @@ export function YourData() {
   );
 }
 
-const kinds: AgreementKind[] = [
-  "terms-of-service",
-  "privacy-policy",
-  "ai-feature-notice",
-  "personal-information-collection",
-  "iot-device-privacy",
-  "third-party-information-sharing",
-];
-
 export function Agreements() {
   const { t } = useTranslation("privacy");
   const openAgreement = useOpenAgreement();
+  const protocols = useProtocolReferences();
   return (
     <InfoPanel title={t("agreements.title")}>
-      {kinds.map((kind) => (
+      {AGREEMENT_KINDS.map((kind) => (
         <SettingsNavigationRow key={kind} label={t(`agreements.${kind}`)} onClick={() => openAgreement(kind)} />
+      ))}
+      {protocols.map((protocol) => (
+        <SettingsNavigationRow
+          key={protocol.address}
+          label={protocol.title}
+          value={protocol.version}
+          onClick={() => openProtocol(protocol)}
+        />
       ))}
     </InfoPanel>
   );

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {
@@ -21,8 +21,8 @@ export function PrivacyPage() {
   const { enabled, ready, writing, writeFailed } = useImprovementConsentStore();
   const client = useConnectionStore(({ result }) => result?.client);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
-  // Elsewhere the main window follows the answer all the time.
-  useEffect(() => (desktop() ? undefined : startCrashConsentSync()), []);
+  // The main window follows the answer all the time.
+  useEffect(() => (desktop()?.window?.role === "main" ? undefined : startCrashConsentSync(false)), []);
   const change = (wanted: boolean) => {
     // The switch says so when the device hasn't taken it.
     if (client) void updateImprovementConsent(client, wanted).catch(() => {});

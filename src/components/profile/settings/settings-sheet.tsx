@@ -2,6 +2,7 @@ import { CatchBoundary, type ErrorComponentProps } from "@tanstack/react-router"
 import { ArrowLeft, X } from "lucide-react";
 import { memo, type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { captureRouteCrash, RouteCrashView } from "#src/components/app-crash-boundary/route-crash-view.tsx";
+import { useCloudAcquisitionGesture } from "#src/components/cloud-host/use-acquisition-gesture.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
@@ -14,6 +15,7 @@ import {
 } from "#src/components/ui/settings/page-header.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { settingsScrollKey } from "#src/utils/settings/scroll-key.ts";
 import type { WorkspaceSearch } from "#src/utils/settings/search.ts";
 import { getSecondaryHeader, type ParentSection, type SettingsSection } from "#src/utils/settings/sections.ts";
@@ -73,7 +75,15 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
             <ArrowLeft />
           </Button>
         )}
-        <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-2")}>{title}</h2>
+        <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-2")}>
+          {section === "devices" || section === "device" ? (
+            <DeviceSettingsTitle onOpenCloudPurchase={() => gotoSection("connect-device", { deviceSetup: "cloud" })}>
+              {title}
+            </DeviceSettingsTitle>
+          ) : (
+            title
+          )}
+        </h2>
         <div ref={setRoom} className="contents" />
       </header>
       <Button
@@ -99,6 +109,24 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>
+  );
+}
+
+type DeviceTitleProps = { children: ReactNode; onOpenCloudPurchase: () => void };
+
+/** In China it has five clicks that lead to renting. Elsewhere it is a title. */
+function DeviceSettingsTitle({ children, onOpenCloudPurchase }: DeviceTitleProps) {
+  const onClick = useCloudAcquisitionGesture(onOpenCloudPurchase);
+  if (getRegion() !== "CN") return children;
+  return (
+    <button
+      type="button"
+      data-titlebar-control=""
+      className="max-w-full cursor-default truncate text-left select-none"
+      onClick={onClick}
+    >
+      {children}
+    </button>
   );
 }
 

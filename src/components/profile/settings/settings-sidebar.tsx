@@ -4,6 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
 import { leavesCornerToButtons } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
 import { useAccountDisplay } from "../account/account-display.ts";
@@ -20,6 +21,7 @@ type SettingsSidebarProps = {
 
 export function SettingsSidebar({ page, expanded, current, locked, onOpen }: SettingsSidebarProps) {
   const { t } = useTranslation("profile");
+  const hasNews = useDeviceOtaStore(({ bySn }) => Object.values(bySn).some(({ latest }) => latest));
   return (
     <nav
       aria-label={t("quickMenu.settings")}
@@ -39,6 +41,10 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
             label={t(`nav.${section}`)}
             expanded={expanded}
             active={section === current}
+            trailing={
+              section === "devices" &&
+              hasNews && <span aria-hidden data-attention="" className="size-1.5 shrink-0 rounded-full bg-error" />
+            }
             disabled={locked}
             className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
             onClick={() => onOpen(section)}

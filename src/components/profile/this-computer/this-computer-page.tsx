@@ -3,7 +3,7 @@ import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/se
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/computer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import {

@@ -13,7 +13,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
   type ConnectorAuthorizationIntent,

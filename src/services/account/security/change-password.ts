@@ -27,7 +27,7 @@ const sent = or(record({ cooldown: or(finite, 0), expiresIn: from("expires_in", 
   cooldown: 0,
   expiresIn: 0,
 });
-const verified = record({ flowId: from("flow_id", filledText(200)), expiresIn: from("expires_in", or(finite, 0)) });
+const verified = record({ flowId: from("flow_id", or(text(200), "")), expiresIn: from("expires_in", or(finite, 0)) });
 const confirmed = record({ ok: flag });
 
 /** A change that has begun, and the ways to prove whose account it is. */
@@ -114,8 +114,11 @@ const freshPrefetch = ({ prefetched }: Begun) =>
 export const sendChangePasswordCode = (flowId: string, channelId: string): Promise<ReadBy<typeof sent>> =>
   post("send-code", { flow_id: flowId, channel_id: channelId }, sent);
 
-export const verifyChangePassword = (flowId: string, code: string): Promise<VerifiedChange> =>
-  post("verify", { flow_id: flowId, code }, verified);
+/** The change goes on as it was begun, also where the answer doesn't name it. */
+export async function verifyChangePassword(flowId: string, code: string): Promise<VerifiedChange> {
+  const answer = await post("verify", { flow_id: flowId, code }, verified);
+  return { ...answer, flowId: answer.flowId || flowId };
+}
 
 export async function applyChangedPassword(flowId: string, newPassword: string): Promise<void> {
   const answer = await vornAuthedQcapJSON("POST", `${PATH}/apply`, {

@@ -60,8 +60,8 @@ test.each(Object.keys(KEYS) as Kind[])("%s is connected with typed keys, which a
 
 test.each([
   ["revoked", "doesn’t know this key"],
-  ["limited", "wants a pause"],
-  ["scope", "may do too little"],
+  ["limited", "too many requests"],
+  ["scope", "doesn’t have enough permissions"],
   ["away", "can’t reach Telegram"],
 ])("a key that is %s says so, and can be corrected", async (ending, sentence) => {
   const { begin, messengers } = await keysPage();

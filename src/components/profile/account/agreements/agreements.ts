@@ -1,13 +1,15 @@
 import { create } from "zustand";
 import type { Region } from "#shared/cloud-protocol.ts";
 
-export type AgreementKind =
-  | "terms-of-service"
-  | "privacy-policy"
-  | "ai-feature-notice"
-  | "personal-information-collection"
-  | "iot-device-privacy"
-  | "third-party-information-sharing";
+export const AGREEMENT_KINDS = [
+  "terms-of-service",
+  "privacy-policy",
+  "ai-feature-notice",
+  "personal-information-collection",
+  "iot-device-privacy",
+  "third-party-information-sharing",
+] as const;
+export type AgreementKind = (typeof AGREEMENT_KINDS)[number];
 
 export type AgreementDocuments = Record<AgreementKind, { title: string; paragraphs: string[] }>;
 

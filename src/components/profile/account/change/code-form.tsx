@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { CodeField } from "#src/components/auth/sign-in/code-field.tsx";
 import { DemoCodeHint } from "#src/components/auth/sign-in/demo-hint.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -7,6 +7,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useCooldown } from "#src/stores/account-security/index.ts";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { Step } from "./step.tsx";
+import { useSelectedOnProblem } from "./use-selected-on-problem.ts";
 
 type CodeFormProps = {
   /** Where the code went, as the cloud shows it. */
@@ -25,14 +26,10 @@ type CodeFormProps = {
 export function CodeForm({ target, address, busy, problem, onCode, onResend, other }: CodeFormProps) {
   const { t } = useTranslation("profile");
   const [code, setCode] = useState("");
-  const field = useRef<HTMLInputElement>(null);
+  const field = useSelectedOnProblem(problem);
   const cooldown = useCooldown(address);
   const user = useAuthStore(({ userInfo }) => userInfo);
   const problemId = useId();
-  useEffect(() => {
-    // The next try replaces the wrong one.
-    if (problem) field.current?.select();
-  }, [problem]);
   const resend = () => {
     // A countdown takes the place of the button.
     field.current?.focus();

@@ -18,6 +18,7 @@ import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { CodeForm } from "../change/code-form.tsx";
 import { PasswordForm } from "../change/proof.tsx";
 import { DoneView, Step, StepProblem } from "../change/step.tsx";
+import { useSelectedOnProblem } from "../change/use-selected-on-problem.ts";
 import { OWNER_CODE, useSecondFactor } from "./use-second-factor.ts";
 
 export const useMfaStatus = () => useLoaded("second-factor", getAccountMfaStatus);
@@ -139,6 +140,7 @@ function Owner({ flow, action, sentTo }: { flow: Flow; action: "enable" | "disab
 
 function Scan({ flow, change }: { flow: Flow; change: TotpChange }) {
   const { t } = useTranslation("profile");
+  const field = useSelectedOnProblem(flow.problem);
   const [code, setCode] = useState("");
   const { isCopied, sayCopied } = useCopied();
   const { secret = "", otpauthUrl } = change;
@@ -182,6 +184,7 @@ function Scan({ flow, change }: { flow: Flow; change: TotpChange }) {
       <div className="grid gap-1.5">
         <p className="text-footnote font-medium">{t("twoFactor.confirmCode")}</p>
         <CodeField
+          ref={field}
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
           autoFocus
           aria-label={t("twoFactor.confirmCode")}
@@ -199,6 +202,7 @@ function Scan({ flow, change }: { flow: Flow; change: TotpChange }) {
 
 function Disable({ flow, change }: { flow: Flow; change: TotpChange }) {
   const { t } = useTranslation("profile");
+  const field = useSelectedOnProblem(flow.problem);
   const [code, setCode] = useState("");
   return (
     <Step
@@ -220,6 +224,7 @@ function Disable({ flow, change }: { flow: Flow; change: TotpChange }) {
         {(control) => (
           <Input
             {...control}
+            ref={field}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the step is there for this field
             autoFocus
             autoComplete="one-time-code"

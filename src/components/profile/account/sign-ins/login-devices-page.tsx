@@ -34,8 +34,14 @@ function accountSessionTitle(session: AccountSession): string {
   );
 }
 
+export const LoginDevicesPage = () => (
+  <SubViewLayout>
+    <SignedInDevices />
+  </SubViewLayout>
+);
+
 /** Where the account is signed in, and an end to each of them. */
-export function LoginDevicesPage() {
+export function SignedInDevices({ title }: { title?: string }) {
   const { t } = useTranslation("profile");
   const confirm = useConfirm();
   const { value, hasFailed, retry } = useLoaded("account-sessions", listAccountSessions);
@@ -69,7 +75,7 @@ export function LoginDevicesPage() {
   };
 
   return (
-    <SubViewLayout>
+    <>
       {hasFailed ? (
         <DataUnavailableState availability="failed" message={t("security.devicesLoadFailed")} onAction={retry} />
       ) : !value ? (
@@ -80,7 +86,7 @@ export function LoginDevicesPage() {
             {t(value.sessions.length ? "security.devicesText" : "security.devicesEmpty")}
           </p>
           {value.sessions.length > 0 && (
-            <InfoPanel>
+            <InfoPanel title={title}>
               <ul aria-label={t("security.loginDevices")}>
                 {value.sessions.map((session) => {
                   const title = accountSessionTitle(session);
@@ -105,7 +111,7 @@ export function LoginDevicesPage() {
           )}
         </>
       )}
-    </SubViewLayout>
+    </>
   );
 }
 

@@ -5,7 +5,7 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { deleteInCloud, getCustomConnection, refreshInCloud } from "#src/services/connectors/custom/cloud.ts";
 import { customConnectionToForm, defaultCustomConnectionForm } from "#src/services/connectors/custom/form.ts";

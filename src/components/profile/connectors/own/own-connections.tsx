@@ -3,7 +3,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import type { CustomConnection } from "#src/services/connectors/custom/records.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";

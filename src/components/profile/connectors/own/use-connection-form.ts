@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { isRecord } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { t } from "#src/i18n/connections.ts";
 import { updateInCloud } from "#src/services/connectors/custom/cloud.ts";
 import {

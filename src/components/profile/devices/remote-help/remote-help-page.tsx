@@ -14,16 +14,24 @@ import { useTranslation } from "#src/i18n/deviceSettings.ts";
 import { REMOTE_ASSISTANCE_DURATIONS } from "#src/services/remote-assistance/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { getRegion, getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useDeviceStatus } from "../device-status.ts";
 import { useDeviceOfPage } from "../device-sub-page.tsx";
 import { useRemoteAssistance } from "./use-remote-assistance.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 
 /** Lets the makers' support onto a device, for as long as the user wants. The cloud keeps the door, so the device may be away. */
 export function DeviceRemoteAssistancePage() {
+  const { t } = useTranslation("deviceSettings");
   const { deviceSn, name } = useDeviceOfPage();
+  const isAway = useDeviceStatus()(deviceSn) === "away";
   const epoch = useSyncExternalStore(subscribeSessionEpochBoundary, getSessionEpoch);
   return (
     <SubViewLayout>
+      {isAway && (
+        <p role="status" className="text-small text-warning">
+          {t("remoteAssistance.away", { device: name })}
+        </p>
+      )}
       <DeviceRemoteAssistanceContent key={`${deviceSn} ${epoch} ${getRegion()}`} deviceSn={deviceSn} name={name} />
     </SubViewLayout>
   );

@@ -22,6 +22,8 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
         composer.current?.focus();
       },
       switch_model: () => composer.current?.chooseModel(),
+      consent_cloud_ai: () =>
+        void import("#src/components/privacy/allow-cloud-models.ts").then(({ allowCloudModels }) => allowCloudModels()),
       relogin: () => void signOut(),
       top_up: () => openSettings("credits", { creditsView: creditsViewToBuy() }),
       configure_model: () => openSettings("device-ai-models"),

@@ -1,7 +1,7 @@
 import { CircleAlert, RefreshCw, Server } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { initRelayStore, useRelayStore } from "#src/stores/relay/index.ts";

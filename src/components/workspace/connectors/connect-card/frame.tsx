@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import type { ConnectCardView } from "./view.ts";
 

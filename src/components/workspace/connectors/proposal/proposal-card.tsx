@@ -5,7 +5,7 @@ import { TextField } from "#src/components/profile/connectors/own/form-fields.ts
 import { useConnectionForm } from "#src/components/profile/connectors/own/use-connection-form.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import { readConnectionDraft, resolveCustomConnectionTemplate } from "#src/services/connectors/custom/cloud.ts";

@@ -4,7 +4,7 @@ import type { AgentContextImportSnapshot } from "#shared/agent-context.ts";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { AGENT_NAMES } from "#src/utils/agent-context/agent-names.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { AgentIcon, SourceIcon } from "./agent-icon.tsx";
 
 /** What would go to the device, before anything does. */

@@ -23,7 +23,7 @@ import {
   scannedCount,
 } from "#src/utils/agent-context/import-view.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { ConflictChoices } from "./conflict-choices.tsx";
 import { StepDevices } from "./step-devices.tsx";
 import { StepIntro } from "./step-intro.tsx";

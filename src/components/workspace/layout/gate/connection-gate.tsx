@@ -19,10 +19,11 @@ import { connectionSnapshot, subscribeToConnection } from "./connection-snapshot
 import { type GatePresentation, WorkspaceDisconnectionObserver } from "./disconnection-observer.ts";
 import { firmwareOwnsRecovery, useOtaConnectionRecovery } from "./ota-recovery.ts";
 import { GateClosed } from "./gate-closed.ts";
-import { deviceNameOf, OutageScreen } from "./outage-screen.tsx";
+import { deviceNameOf } from "./device-name.ts";
 import { handoffReconnectFocus } from "./reconnect-focus.ts";
 import { useConnectAction } from "./use-connect-action.ts";
 
+const OutageScreen = laterComponent(async () => (await import("./outage-screen.tsx")).OutageScreen);
 const UpgradeNotice = laterComponent(async () => (await import("./upgrade-notice.tsx")).UpgradeNotice);
 
 type GateProps = {
@@ -50,6 +51,8 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
       observer.clear();
     };
   }, [observer]);
+  // Whoever has lost the network couldn't load it any more.
+  useEffect(() => void OutageScreen.load().catch(() => {}), []);
   // An outage that is shown stays while the user tries to connect.
   useEffect(() => {
     if (pending === null) observer.observe();

@@ -4,21 +4,16 @@ import { Scope } from "#shared/scope.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
-import { i18n, useTranslation } from "#src/i18n/index.ts";
-import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { selectBreaks, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
+import { deviceNameOf } from "./device-name.ts";
 import { DeviceRow } from "./device-row.tsx";
 import type { useConnectAction } from "./use-connect-action.ts";
-
-/** What the user calls the device. */
-export function deviceNameOf(deviceSn: string | null): string {
-  const device = bindingOf(useRelayStore.getState().devices, deviceSn);
-  return (device && deviceBindingName(device)) ?? i18n.t("device:outage.yourDevice");
-}
 
 function followNetwork(listener: () => void): () => void {
   const scope = new Scope();

@@ -1,7 +1,7 @@
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
-import { deviceNameOf } from "./outage-screen.tsx";
+import { deviceNameOf } from "./device-name.ts";
 
 /** Says why the device doesn't answer. It stands above the page for minutes, so it has room of its own there. */
 export function UpgradeNotice({ deviceSn }: { deviceSn: string | null }) {

@@ -1,3 +1,4 @@
+import { useRouter } from "@tanstack/react-router";
 import { snMatches } from "#shared/device-serial.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -17,7 +18,13 @@ async function reachDevice(deviceSn: string | undefined): Promise<boolean> {
   return binding !== undefined && (await switchToDevice(deviceSn, { binding }));
 }
 
-type Session = { agentId: string; sessionId: string; deviceSn?: string | undefined };
+type Session = {
+  agentId: string;
+  sessionId: string;
+  deviceSn?: string | undefined;
+  /** The turn of the conversation that is meant. */
+  turnId?: string | undefined;
+};
 
 /** Whether the conversation was deleted. Whoever can't be asked, or doesn't say so, may still have it. */
 async function isDeleted({ agentId, sessionId }: Session): Promise<boolean> {
@@ -31,10 +38,14 @@ async function isDeleted({ agentId, sessionId }: Session): Promise<boolean> {
 /** Shows a conversation for who comes from outside of the chat, on whichever device it is. */
 export function useShowSession() {
   const openConversation = useOpenConversation(onlyPage);
-  return async ({ agentId, sessionId, deviceSn }: Session): Promise<void> => {
+  const router = useRouter();
+  return async ({ agentId, sessionId, deviceSn, turnId }: Session): Promise<void> => {
     if (!(await reachDevice(deviceSn))) return;
     // Another chat in its place would pass for the one that was meant.
     if (await isDeleted({ agentId, sessionId })) notify.info(t("chat:deleted.chat"), { id: "chat-deleted" });
-    else await openConversation(agentId, sessionId);
+    else if (turnId) {
+      const { showAgentSession } = await import("./show-agent-session.ts");
+      await showAgentSession(router, { agentId, conversationId: sessionId, turnId });
+    } else await openConversation(agentId, sessionId);
   };
 }

@@ -39,7 +39,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         items={[
           ...(rest ? [{ key: "credits", icon: <Coins />, label: <rest.CreditsFigure /> }] : []),
           { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
-          ...(desktop()?.checkForAppUpdate
+          ...(desktop()?.checkForAppUpdate && flow.updates.app.phase !== "unsupported"
             ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
             : []),
           { key: "line", type: "divider" as const },

@@ -13,6 +13,8 @@ const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
   NotFoundError: "noMicrophone",
 };
 
+const settingsAction = async () => (await import("#src/services/page/microphone-settings.ts")).microphoneSettings();
+
 /** Puts the words where they are meant to go by then. A recording that can't be read yet stays at hand. */
 async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => Promise<void>): Promise<boolean> {
   if (!target().isCurrent()) return false;
@@ -84,7 +86,8 @@ export function useVoiceInput(draftKey: string | undefined, onWritten: () => voi
     } catch (error) {
       console.warn("[voice-input] no recording:", error);
       const reason = (error instanceof Error && REFUSALS[error.name]) || "failed";
-      notify.error(t(`chat:voice.${reason}`), { id: "voice-input" });
+      const action = reason === "notAllowed" ? await settingsAction() : undefined;
+      notify.error(t(`chat:voice.${reason}`), { id: "voice-input", ...(action && { action }) });
     }
     if (attempt.current === own) attempt.current = null;
     setState("off");

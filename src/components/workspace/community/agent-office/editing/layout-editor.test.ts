@@ -200,7 +200,7 @@ test("what stands outside keeps its place by the road when the office grows, and
     return editor.layout.objects.at(-1)!.id;
   };
   const placeOf = (id: string) => editor.layout.objects.find((one) => one.id === id)!.position;
-  const ids = [put("nature-rock", 4, depth / 2 + 2), put("nature-rock", width / 2 + 3, -2)];
+  const ids = [put("nature-rock", 9, depth / 2 + 2), put("nature-rock", width / 2 + 3, -2)];
   const before = ids.map(placeOf);
   editor.resizeOffice({ width: width + 2.88, depth: depth + 2.88 });
   expect(editor.state.refusal).toBeNull();

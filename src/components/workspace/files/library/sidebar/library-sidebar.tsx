@@ -13,7 +13,7 @@ import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
 import { searchLibrary, useRailLibrary } from "#src/components/workspace/layout/rail/rail-library.ts";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { ContextConnectionBanner, useContextConnectionStatus } from "../../connection-state.tsx";
 import { useTreeRows } from "../library-rows.ts";
 import { SidebarSearch } from "../../search/sidebar-search.tsx";

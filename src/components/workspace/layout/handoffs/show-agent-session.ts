@@ -39,7 +39,10 @@ const chat: ChatAccess = {
 };
 
 /** Shows one turn of a conversation in this page. */
-export function showAgentSession(router: RegisteredRouter, target: AgentNavigationTarget): Promise<void> {
+export function showAgentSession(
+  router: Pick<RegisteredRouter, "navigate">,
+  target: AgentNavigationTarget,
+): Promise<void> {
   const open: OpenConversation = ({ agentId, conversationId, anchorMessageId, replace = false }) =>
     router.navigate({
       to: "/workspace/chat/$agentId",

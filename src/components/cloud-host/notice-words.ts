@@ -1,0 +1,38 @@
+import { t } from "#src/i18n/rental.ts";
+import { type CloudHostNotice, cloudNoticeCopyKey } from "#src/services/cloud-hosts/notices.ts";
+import { formatCreditDate } from "#src/utils/credits/format.ts";
+
+type Words = {
+  title: string;
+  text: string;
+  /** What the user can do about it, under Devices. */
+  way: "renew" | "look" | undefined;
+};
+
+/** What is said of a rented device, by what has happened to it and by whether it still runs. */
+export function noticeWords(notice: CloudHostNotice, device: string, now: number): Words {
+  const topic = cloudNoticeCopyKey(notice);
+  const title = t(`rental:notice.${titles[topic]}`, { device });
+  if (topic === "cleared" || topic === "clearing") return { title, text: t(`rental:notice.${topic}`), way: undefined };
+  if (topic === "actionRequired" || topic === "unknown")
+    return { title, text: t("rental:notice.actionRequired"), way: "look" };
+  const { expiresAt, retentionUntil } = notice;
+  const isOver = topic === "retained" || topic === "deletionWarning" || !(Date.parse(expiresAt) > now);
+  const date = isOver ? retentionUntil : expiresAt;
+  const text = Number.isNaN(Date.parse(date))
+    ? t("rental:notice.renewIt")
+    : t(`rental:notice.${isOver ? "expired" : topic}`, { date: formatCreditDate(date) });
+  return { title, text, way: "renew" };
+}
+
+const titles = {
+  trial: "expiringTitle",
+  expiring: "expiringTitle",
+  retained: "expiredTitle",
+  deletionWarning: "deletionTitle",
+  clearing: "clearingTitle",
+  cleared: "clearedTitle",
+  renewalFailed: "renewalFailedTitle",
+  actionRequired: "actionTitle",
+  unknown: "actionTitle",
+} as const;

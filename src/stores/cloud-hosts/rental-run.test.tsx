@@ -1,0 +1,69 @@
+import { expect, onTestFinished, test } from "vitest";
+import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
+import { payingPage } from "#test/support/paying-page.ts";
+import { until } from "#test/support/until.ts";
+import { RentalRun } from "./rental-run.ts";
+
+const wish = { product_type: "cloud_host", product_code: "cloud-s" };
+
+async function rentalPage() {
+  const page = await payingPage("Global");
+  knowSimulatedNames(page.home.settings);
+  const connected: string[] = [];
+  const open = async () => {
+    const run = new RentalRun((sn) => connected.push(sn), true);
+    onTestFinished(run.start());
+    await until(() => run.store.getState().hosts !== undefined);
+    return run;
+  };
+  return { ...page, connected, open };
+}
+
+test("whoever has renewed a device before isn't thrown out where another one is added", async () => {
+  const { home, cloud, owner, connected, open } = await rentalPage();
+  const rented = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  cloud.bind("demo@example.com", rented.sn);
+  const renewal = { ...wish, intent: "renew", subscription_id: rented.subscription };
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, renewal));
+  await home.world.putForward(7000);
+  const run = await open();
+  await run.retry();
+  await run.retry();
+  expect([connected, run.store.getState().connected]).toEqual([[], undefined]);
+});
+
+test("a device that was paid and didn't come is asked for until it is there, and hides nothing", async () => {
+  const { home, cloud, owner, orders, open } = await rentalPage();
+  cloud.hosts.setUpSeconds = 0;
+  const other = cloud.hosts.create(owner, { product: "cloud-m", readyAt: 0 });
+  cloud.bind("demo@example.com", other.sn);
+  cloud.purchases.pay(cloud.purchases.orderElsewhere(owner, { ...wish, intent: "create" }), "stuck");
+  const run = await open();
+  const { arrival, hosts } = run.store.getState();
+  expect([arrival?.failed, hosts?.map(({ instanceId }) => instanceId)]).toEqual([true, [other.id]]);
+  // The cloud has heard of it, and its answer is lost.
+  cloud.fail("POST /api/vorn/v1/cloud/cloud-host/orders/*", "lost-answer");
+  await run.again();
+  await run.again();
+  await home.world.putForward(1000);
+  await run.retry();
+  expect([cloud.hosts.ofAccount(owner).length, orders().map(({ recoveries }) => recoveries?.length)]).toEqual([2, [1]]);
+});
+
+test("an order that nobody can read, or whose device has long gone, hides no other", async () => {
+  const { home, cloud, owner, open } = await rentalPage();
+  const kept = cloud.hosts.create(owner, { product: "cloud-m", readyAt: 0 });
+  const gone = cloud.purchases.orderElsewhere(owner, { ...wish, intent: "create" });
+  cloud.purchases.pay(gone);
+  await home.world.putForward(7000);
+  cloud.hosts.giveUp(gone.no);
+  gone.expiresAt -= 40 * 86_400;
+  cloudAnswersWith((path, data) =>
+    path.endsWith("/cloud-host/orders")
+      ? { ...(data as object), items: [{ status: "paid" }, ...(data as { items: unknown[] }).items] }
+      : data,
+  );
+  const { arrival, hosts } = (await open()).store.getState();
+  expect([arrival?.order, hosts?.map(({ instanceId }) => instanceId)]).toEqual([undefined, [kept.id]]);
+});
