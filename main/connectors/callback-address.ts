@@ -1,5 +1,5 @@
 const SCHEMES = ["morvanedesktop:", "morvanedesktop-global:"];
-const STATE = /^[A-Za-z0-9_-]{16,128}$/;
+const STATE = /^\P{Cc}{1,512}$/u;
 const LONGEST = 4096;
 
 export const connectorScheme = (edition: string): string =>

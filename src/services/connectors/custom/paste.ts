@@ -56,14 +56,20 @@ function cleanAddress(raw: string): { url: URL; hadSecret: boolean } {
 
 const WITHOUT_VALUE =
   /^-(?:[sSkLivgfN#]+|-(?:silent|location|insecure|compressed|verbose|include|globoff|fail|http\S*))$/;
-const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
+/** A place for a value, such as {id}, stays one: an address would hide it. */
+const pathIn = ({ pathname, search }: URL) => (pathname + search).replaceAll(/%7B([\w.-]+)%7D/gi, "{$1}");
 
-/** Variables stay as they stand; nothing is run, and nothing of this computer is put in. */
-function wordsOf(command: string): string[] {
-  const words = parse(command.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`);
-  if (!words.every((word) => typeof word === "string")) throw new PasteError("parse_failed");
-  return words;
+/** The words of a command. Variables stay as they stand; nothing is run, and nothing of this computer is put in. */
+function wordsOf(text: string): string[] {
+  return parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`).map((word) => {
+    if (typeof word === "string") return word;
+    // "?" and "*" stand in addresses, too.
+    if ("pattern" in word) return word.pattern;
+    throw new PasteError("parse_failed");
+  });
 }
+
+const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
 
 function fromCurl(text: string): Pasted {
   const words = wordsOf(text);
@@ -92,7 +98,7 @@ function fromCurl(text: string): Pasted {
     kind: "custom_api",
     name: nameOf(url),
     base_url: url.origin,
-    endpoint_path: url.pathname + url.search,
+    endpoint_path: pathIn(url),
     method: isOneOf(METHODS, wanted) ? wanted : "GET",
     request_headers: kept,
     ...(user ? { auth_kind: "basic", auth_username: user.split(":")[0] ?? "" } : (sign ?? { auth_kind: "none" })),
@@ -116,17 +122,19 @@ function fromServer(
   name: string,
   server: Record<string, unknown>,
 ): { draft: CustomConnectionDraft; hadSecret: boolean } {
-  const { url, command, args, env, type, transport } = server;
-  const bearer = server["bearer_token_env_var"] === undefined ? {} : { Authorization: "Bearer of a variable" };
-  const headers = { ...textMap(server["headers"] ?? server["http_headers"]), ...bearer };
+  const { url, command, args, env, headers, type, transport } = server;
   if (typeof command === "string" && command.trim()) {
-    const bridge_config = { command, args: texts(args), env_keys: Object.keys(textMap(env)) };
+    const env_keys = [...new Set([...Object.keys(textMap(env)), ...texts(server["env_vars"])])];
+    const bridge_config = { command, args: texts(args), env_keys };
     const draft = { kind: "custom_mcp", name, url: "stdio://program", transport: "stdio", bridge_config } as const;
     return { draft, hadSecret: Object.values(textMap(env)).some((value) => value !== "") };
   }
   if (typeof url !== "string") throw new PasteError("parse_failed");
   const { url: address, hadSecret } = cleanAddress(url);
-  const { kept, sign } = signInOf(headers);
+  const isByToken = typeof server["bearer_token_env_var"] === "string";
+  const { kept, sign = isByToken ? ({ auth_kind: "bearer" } as const) : undefined } = signInOf(
+    textMap(headers ?? server["http_headers"]),
+  );
   const draft: CustomConnectionDraft = {
     kind: "custom_mcp",
     name,
@@ -138,58 +146,10 @@ function fromServer(
   return { draft, hadSecret: hadSecret || sign !== undefined };
 }
 
-const ADDRESS = /^https?:\/\//i;
-const ADD_SERVER = /^claude\s+mcp\s+add(-json)?\s/;
-
-/** "KEY=value" or "Name: value" */
-const splitAt = (mark: "=" | ":", text: string): [string, string] => {
-  const at = text.indexOf(mark);
-  return at < 0 ? [text, ""] : [text.slice(0, at).trim(), text.slice(at + 1).trim()];
-};
-
-/** The line with which a coding agent is given a server. */
-function fromAddLine(text: string): Pasted {
-  const words = wordsOf(text).slice(3);
-  if (/^claude\s+mcp\s+add-json\s/.test(text)) {
-    const [name = "MCP", config = ""] = words.filter((word) => !word.startsWith("-"));
-    return fromMcpConfig(JSON.stringify({ mcpServers: { [name]: settingsIn(config) } }));
-  }
-  const env: Record<string, string> = {};
-  const headers: Record<string, string> = {};
-  let transport = "";
-  const plain: string[] = [];
-  for (let at = 0; at < words.length; at++) {
-    const word = words[at]!;
-    // What the server is started with belongs to it, options among them.
-    if (word === "--" || (plain[1] && !ADDRESS.test(plain[1]))) {
-      plain.push(...words.slice(word === "--" ? at + 1 : at));
-      break;
-    }
-    const [option, inline] = word.startsWith("--") ? splitAt("=", word) : [word, ""];
-    const value = () => inline || words[++at] || "";
-    if (option === "-e" || option === "--env") {
-      const [name, given] = splitAt("=", value());
-      env[name] = given;
-    } else if (option === "-H" || option === "--header") {
-      const [name, given] = splitAt(":", value());
-      headers[name] = given;
-    } else if (option === "-t" || option === "--transport") transport = value();
-    else if (option === "-s" || option === "--scope") value();
-    else if (word.startsWith("-")) throw new PasteError("parse_failed");
-    else plain.push(word);
-  }
-  const [name, first, ...args] = plain;
-  if (!name || !first) throw new PasteError("parse_failed");
-  const isAddress = ADDRESS.test(first);
-  const server = isAddress ? { url: first, headers, transport } : { command: first, args, env };
-  return fromMcpConfig(JSON.stringify({ mcpServers: { [name]: server } }));
-}
-
-/** Settings as coding agents keep them: JSON, or TOML with a table for each server. */
-function settingsIn(text: string): Record<string, unknown> {
+function readText(read: () => unknown): Record<string, unknown> {
   let value: unknown;
   try {
-    value = text.startsWith("{") ? JSON.parse(text) : parseToml(text);
+    value = read();
   } catch {
     throw new PasteError("parse_failed");
   }
@@ -197,12 +157,49 @@ function settingsIn(text: string): Record<string, unknown> {
   return value;
 }
 
+/** With which coding agents get a server: `claude mcp add notes -e KEY=… -- npx notes`, `codex mcp add …`. */
+const ADDING = /^(?:[$>]\s+)?(?:claude|codex|gemini)\s+mcp\s+add(-json)?\s+/i;
+const isAddress = (word = "") => /^https?:\/\//i.test(word);
+function fromAddingCommand(text: string, isJson: boolean): Pasted {
+  const words = wordsOf(text);
+  const env: Record<string, string> = {};
+  const headers: Record<string, string> = {};
+  let [type, address, isWhole] = ["", "", false];
+  const rest: string[] = [];
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at] ?? "";
+    const [, long, inline] = /^(--[\w-]+)=(.*)$/s.exec(word) ?? [];
+    const option = long ?? word;
+    const value = () => inline ?? words[++at] ?? "";
+    // What follows a program is the program's own.
+    if (isWhole || (rest.length > 1 && !isAddress(rest[1]))) rest.push(word);
+    else if (word === "--") isWhole = true;
+    else if (option === "-H" || option === "--header") {
+      const [, name = "", content = ""] = /^([^:]+):\s*(.*)$/s.exec(value()) ?? [];
+      if (name) headers[name.trim()] = content;
+    } else if (option === "-t" || option === "--transport") type = value();
+    else if (option === "--url") address = value();
+    else if (option === "-e" || option === "--env" || /^[A-Za-z_]\w*=/.test(word)) {
+      const [, name = "", content = ""] = /^([^=]+)=(.*)$/s.exec(option.startsWith("-") ? value() : word) ?? [];
+      if (name) env[name] = content;
+    } else if (option.startsWith("-")) value();
+    else rest.push(word);
+  }
+  const [name = "MCP", target = address, ...args] = rest;
+  if (isJson) return fromServers([[name, readText(() => JSON.parse(target))]]);
+  if (!target) throw new PasteError("parse_failed");
+  return fromServers([[name, isAddress(target) ? { url: target, type, headers } : { command: target, args, env }]]);
+}
+
 /** Settings of MCP servers as other programs keep them: one, or several under their names. */
-function fromMcpConfig(text: string): Pasted {
-  const value = settingsIn(text);
-  const named = value["mcpServers"] ?? value["mcp_servers"] ?? value["servers"];
+function fromMcpConfig(value: Record<string, unknown>): Pasted {
+  const isOne = typeof value["command"] === "string" || typeof value["url"] === "string";
+  const named = value["mcpServers"] ?? value["mcp_servers"] ?? value["servers"] ?? (isOne ? undefined : value);
   const ownName = typeof value["name"] === "string" ? value["name"] : "MCP";
-  const servers = isRecord(named) ? Object.entries(named) : [[ownName, value] as const];
+  return fromServers(isRecord(named) ? Object.entries(named) : [[ownName, value]]);
+}
+
+function fromServers(servers: readonly (readonly [name: string, server: unknown])[]): Pasted {
   const read = servers.slice(0, 32).flatMap(([name, server]) => (isRecord(server) ? fromServer(name, server) : []));
   return {
     candidates: read.map(({ draft }) => draft),
@@ -216,14 +213,20 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
   const text = raw.trim();
   if (text.length > LONGEST) throw new PasteError("too_large");
   if (kind === "custom_api" && isCurlCommand(text)) return fromCurl(text);
-  if (kind === "custom_mcp" && ADD_SERVER.test(text)) return fromAddLine(text);
-  if (kind === "custom_mcp" && /^\{|^\s*\[mcp_servers\./m.test(text)) return fromMcpConfig(text);
+  if (kind === "custom_mcp") {
+    const adding = ADDING.exec(text);
+    if (adding) return fromAddingCommand(text.slice(adding[0].length), adding[1] !== undefined);
+    if (text.startsWith("{")) return fromMcpConfig(readText(() => JSON.parse(text)));
+    // Mostly it is copied from the middle of a file.
+    if (text.startsWith('"')) return fromMcpConfig(readText(() => JSON.parse(`{${text.replace(/,$/, "")}}`)));
+    if (/^\s*\[mcp_servers\b/m.test(text)) return fromMcpConfig(readText(() => parseToml(text)));
+  }
   if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
   const { url, hadSecret } = cleanAddress(text);
   const draft: CustomConnectionDraft =
     kind === "custom_mcp"
       ? { kind, name: nameOf(url), url: url.href }
-      : { kind, name: nameOf(url), base_url: url.origin, endpoint_path: url.pathname + url.search };
+      : { kind, name: nameOf(url), base_url: url.origin, endpoint_path: pathIn(url) };
   return { candidates: [draft], format: "address", credentialRemoved: hadSecret };
 }
 
