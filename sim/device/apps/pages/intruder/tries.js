@@ -115,8 +115,7 @@ const tries = {
     return said;
   },
   "call another browser": () => new RTCPeerConnection().signalingState,
-  "call another browser from a frame": () =>
-    new (add("iframe", {}).contentWindow.RTCPeerConnection)().signalingState,
+  "call another browser from a frame": () => new (add("iframe", {}).contentWindow.RTCPeerConnection)().signalingState,
   "know where you are": () =>
     new Promise((done, fail) =>
       navigator.geolocation.getCurrentPosition(done, (error) => fail(new Error(error.message))),
