@@ -34,21 +34,20 @@ function useLight(client: LocalServerClient) {
         (found) => isShown && !wanted.current && setLight(found),
         (error: unknown) => isShown && setTrouble(error instanceof AmbientLightNotSupportedError ? "none" : "failed"),
       );
+    const change = async (settings: AmbientLightSettings) => {
+      try {
+        await client.updateAmbientLightSettings(settings);
+        if (wanted.current === settings) wanted.current = undefined;
+      } catch (cause) {
+        if (wanted.current !== settings) return;
+        wanted.current = undefined;
+        if (isShown) notify.error(changeFailureText(cause, t("light.failed")), { cause });
+        void load();
+      }
+    };
     send.current = () => {
       clearTimeout(timer.current);
-      const settings = wanted.current;
-      if (!settings) return;
-      client.updateAmbientLightSettings(settings).then(
-        () => {
-          if (wanted.current === settings) wanted.current = undefined;
-        },
-        (cause: unknown) => {
-          if (wanted.current !== settings) return;
-          wanted.current = undefined;
-          if (isShown) notify.error(changeFailureText(cause, t("light.failed")), { cause });
-          void load();
-        },
-      );
+      if (wanted.current) void change(wanted.current);
     };
     void load();
     return () => {

@@ -114,7 +114,7 @@ test("what the user has emptied is emptied where it is stored, which keeps all t
   expect([form.method, form.tool_name]).toEqual(["GET", ""]);
   const emptied = { endpoints_json: "[]", timeout_ms: "", retry_count: "", description: "", tool_name: "" };
   const stored = { ...full, ...changeBodyOf(buildCustomConnectionRequest({ ...form, ...emptied })) };
-  const again = customConnectionToForm({ ...stored, tool_defs: [] } as CustomConnection);
+  const again = customConnectionToForm({ ...stored, tool_defs: [] });
   expect(again).toMatchObject({ ...emptied, retry_count: "0" });
 });
 
@@ -136,7 +136,7 @@ test("a server with very many tools stays in the list, with all others", () => {
     name: `tool_number_${at}`,
     description: "What it does, at length. ".repeat(12),
   }));
-  const many = Array.from({ length: 200 }, (_, at) => ({ ...saved, id: `c${at}`, tool_defs }) as CustomConnection);
+  const many = Array.from({ length: 200 }, (_, at) => ({ ...saved, id: `c${at}`, tool_defs }));
   const listed = listedTogether(many);
   expect([listed.length, listed[199]?.tool_total]).toEqual([200, 600]);
   expect(listedTogether(many.slice(0, 1))[0]?.tool_defs.length).toBeGreaterThan(64);
