@@ -1,5 +1,5 @@
 const SCHEMES = ["morvanedesktop:", "morvanedesktop-global:"];
-const STATE = /^\P{Cc}{1,512}$/u;
+const STATE = /^[A-Za-z0-9_-]{16,128}$/;
 const LONGEST = 4096;
 
 export const connectorScheme = (edition: string): string =>

@@ -36,7 +36,7 @@ test("every channel stands in its place with what is wrong, and a key that was t
   device.messengers.takeKey(6, "revoked");
   await row(6).press("Enter");
   // Whoever gets there by keys presses others than Enter on the way.
-  await page.getByRole("button", { name: "Test" }).press("Shift");
+  await page.getByRole("button", { name: "Test", exact: true }).press("Shift");
   await page.keyboard.press("Enter");
   await page.getByText("It isn’t working. See above for what helps.").waitFor();
   await page.getByText("Its key no longer works. Fix that, then try again.").waitFor();
@@ -53,7 +53,7 @@ test("a broken line counts as connected only once the device has it back", async
   await page.getByRole("dialog").last().getByText("Connecting").waitFor();
   await home.world.putForward(10_000);
   expect(device.messengers.find(5)?.status).toBe("online");
-  await page.getByRole("button", { name: "Test" }).waitFor();
+  await page.getByRole("button", { name: "Test", exact: true }).waitFor();
 });
 
 test("what strangers write runs nothing and loads nothing, and a message is sent once", async () => {

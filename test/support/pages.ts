@@ -1,4 +1,11 @@
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Locator,
+  type Page,
+} from "playwright-core";
 import { inject, onTestFinished } from "vitest";
 import type { Scope } from "#shared/scope.ts";
 
@@ -31,7 +38,24 @@ export async function openProfile(options: BrowserContextOptions = {}, scope?: S
     await browser
   ).newContext({ baseURL: inject("pagesAddress"), reducedMotion: "reduce", ...options });
   profile.setDefaultTimeout(PATIENCE);
+  profile.once("page", pressAsUsersDo);
   if (scope) scope.add(() => void profile.close());
   else onTestFinished(() => profile.close());
   return profile;
+}
+
+let isPatched = false;
+/**
+ * A locator takes the focus to its element by itself, and of two presses of Enter in a row, of which the second one meets
+ * another button, only the first counts. Users get to the second button by other keys.
+ */
+function pressAsUsersDo(page: Page): void {
+  if (isPatched) return;
+  isPatched = true;
+  const locators = Object.getPrototypeOf(page.locator("html")) as Locator;
+  const press = locators.press;
+  locators.press = async function (this: Locator, key, options) {
+    if (key === "Enter" || key === " " || key === "Space") await press.call(this, "Shift", options);
+    return press.call(this, key, options);
+  };
 }
