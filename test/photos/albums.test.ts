@@ -118,5 +118,5 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await page.route("**/api/v1/album", () => {});
   await page.reload();
   await page.getByRole("tab", { name: "Albums" }).click();
-  await page.getByRole("button", { name: /^Bread\s*2 pictures/ }).waitFor();
+  await page.getByRole("button", { name: /^Bread\s*2 photos/ }).waitFor();
 });

@@ -14,7 +14,12 @@ const entry = record({
   fileType: or(finite, FileType.Other),
 });
 type DragItem = { path: string; name: string; isDir: boolean; fileType: number };
-type Payload = { deviceSn: string; items: readonly DragItem[] };
+type Payload = {
+  deviceSn: string;
+  items: readonly DragItem[];
+  /** Else it stays where it is, and a copy goes where it is dropped. */
+  canMove: boolean;
+};
 
 export function writeContextTreeDrag(
   transfer: DataTransfer,
@@ -25,7 +30,7 @@ export function writeContextTreeDrag(
   const entries = items
     .slice(0, MOST_ITEMS)
     .map(({ path, filename: name, is_dir: isDir, file_type: fileType }) => ({ path, name, isDir, fileType }));
-  transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, items: entries }));
+  transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, canMove, items: entries }));
   transfer.effectAllowed = canMove ? "copyMove" : "copy";
 }
 
@@ -52,7 +57,8 @@ export function readContextTreeDrag(transfer: DataTransfer | null, deviceSn: str
   // A path means something else on another device.
   if (!snMatches(payload["deviceSn"], deviceSn)) return refuse("of another device:", payload["deviceSn"], deviceSn);
   const items = list(entry, MOST_ITEMS)(payload["items"]) ?? [];
-  return items.length > 0 ? { deviceSn, items } : refuse("no entry can be read");
+  const canMove = payload["canMove"] === true;
+  return items.length > 0 ? { deviceSn, items, canMove } : refuse("no entry can be read");
 }
 
 export const dragItemsToNasItems = (items: readonly DragItem[]): NasFileItem[] =>

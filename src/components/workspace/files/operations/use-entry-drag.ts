@@ -25,7 +25,7 @@ export function useEntryDrag({ deviceSn, actions, uploads }: DragInput) {
     },
     drop: (folder: string, { dataTransfer }: DragEvent) => {
       const dragged = readContextTreeDrag(dataTransfer, deviceSn);
-      if (dragged) void actions.drop(dragItemsToNasItems(dragged.items), folder);
+      if (dragged) void actions[dragged.canMove ? "drop" : "copyTo"](dragItemsToNasItems(dragged.items), folder);
       else if (!isContextTreeDrag(dataTransfer)) uploads.drop(folder, dataTransfer);
     },
   };

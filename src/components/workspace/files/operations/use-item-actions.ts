@@ -80,6 +80,7 @@ export function useContextItemActions({ client, ensureFresh, onMutated, onRename
     copy: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "copy", items }),
     cut: (items: readonly NasFileItem[]) => clipboard().setClipboard({ mode: "move", items }),
     move: (items: readonly NasFileItem[], targetDir: string) => put(items, "move", targetDir),
+    copyTo: (items: readonly NasFileItem[], targetDir: string) => put(items, "copy", targetDir),
     /** From where nothing can be taken away it is copied. */
     drop: (items: readonly NasFileItem[], targetDir: string) =>
       bring(targetDir, (to) => dropInto(to, items, targetDir)),

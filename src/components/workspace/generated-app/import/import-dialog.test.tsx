@@ -24,7 +24,7 @@ test.each(["GET /api/v1/apps", "POST /api/v1/apps/admin/import"])(
     const file = new File([new Uint8Array(packed)], "shopping.qapp");
     render(<ImportDialog file={file} onClose={onClose} onOpen={() => {}} reload={async () => {}} />);
     device.fail(request, { hold: "slow" });
-    fireEvent.click(screen.getByRole("button", { name: "Bring it" }));
+    fireEvent.click(screen.getByRole("button", { name: "Add app" }));
     await home.world.holds.held("slow");
     fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
     expect(onClose).toHaveBeenCalledTimes(1);
