@@ -11,8 +11,9 @@ test.each(["a plain browser", "the desktop application"] as const)(
     const [device] = home.devices;
     const account = home.ready.accounts.find(({ region }) => region === "Global");
     const seen = await page.evaluate(
-      async ([identifier = "", password = "", address = "", sn = ""]) => {
+      async ([identifier = "", password = "", address = "", sn = "", key = ""]) => {
         await devices.loginWithAuthProxy(identifier, password);
+        devices.expectIdentity(sn, key);
         const client = devices.createLocalServerClient(address, sn);
         const sessions = await client.listAllChatSessions();
         const { path } = await client.uploadFile("/", new File(["Grüße"], "a.txt"));
@@ -37,7 +38,13 @@ test.each(["a plain browser", "the desktop application"] as const)(
           first: JSON.parse(String(first.data)) as unknown,
         };
       },
-      [account?.identifier, account?.password, `http://${device?.host}:${device?.port}`, device?.sn],
+      [
+        account?.identifier,
+        account?.password,
+        `http://${device?.host}:${device?.port}`,
+        device?.sn,
+        device?.identityKey,
+      ],
     );
     expect(seen).toMatchObject({
       film: { filename: "film.mp4", size: 30_000_000 },
