@@ -140,7 +140,7 @@ export class DeviceRegistry<Page extends object> {
 
 function merged(known: BoundDevice | undefined, newer: BoundDevice): BoundDevice {
   // A window that was loaded a moment ago may know no more than the name.
-  if (known && newer.addresses.length === 0 && newer.peerId === null) return known;
+  if (known && newer.addresses.length === 0 && newer.peerId === null) return { ...newer, ...known };
   if (known?.shape !== newer.shape) return newer;
   const addresses = [...newer.addresses, ...known.addresses];
   return { ...known, ...newer, addresses, peerId: newer.peerId ?? known.peerId };

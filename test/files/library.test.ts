@@ -208,7 +208,11 @@ test("what was begun while the device was away goes on when it is back", async (
       () => false,
     );
   });
-  await row("0200.txt").waitFor();
+  // The list goes on behind its first page, wherever it shows what has just arrived.
+  await page
+    .getByRole("treeitem", { name: /^02\d\d\.txt$/ })
+    .first()
+    .waitFor();
 });
 
 test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {

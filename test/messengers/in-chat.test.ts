@@ -34,7 +34,9 @@ test("a messenger is connected, tried and disconnected within a reply, and never
   await page.getByText("No agent answers on a messenger yet").waitFor();
   await page.keyboard.press("Escape");
   await shown.getByRole("button", { name: "Disconnect, Telegram" }).press("Enter");
-  await shown.getByRole("button", { name: "Disconnect", exact: true }).press("Enter");
+  const yes = shown.getByRole("button", { name: "Disconnect", exact: true });
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  await yes.press("Enter");
   await shown.getByRole("button", { name: "Add, Telegram" }).waitFor();
   expect(messengers.channels).toEqual([]);
   const kept = await page.evaluate(() =>

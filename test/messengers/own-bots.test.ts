@@ -7,13 +7,16 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
   messengers.channels = [];
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=im"));
-  await page.getByRole("button", { name: /^Slack/ }).press("Enter");
+  await page
+    .getByRole("button", { name: /^Slack/ })
+    .last()
+    .press("Enter");
   const window = page.getByRole("dialog").last();
-  await window.getByRole("button", { name: "Enter the keys instead" }).press("Enter");
+  await window.getByRole("button", { name: "Type the keys instead" }).press("Enter");
   await window.getByRole("listitem").getByText("Basic Information").waitFor();
   const [slack] = await Promise.all([
     page.waitForEvent("popup"),
-    window.getByRole("button", { name: "Create the app in Slack" }).click(),
+    window.getByRole("button", { name: "Create the app at Slack" }).click(),
   ]);
   await slack.waitForURL(/sim\/outside/);
   expect(decodeURIComponent(decodeURIComponent(slack.url()))).toContain('"display_information":{"name":"Tolv"}');

@@ -53,6 +53,7 @@ function pressAsUsersDo(page: Page): void {
   if (isPatched) return;
   isPatched = true;
   const locators = Object.getPrototypeOf(page.locator("html")) as Locator;
+  // oxlint-disable-next-line typescript/unbound-method -- it is called with its locator below
   const press = locators.press;
   locators.press = async function (this: Locator, key, options) {
     if (key === "Enter" || key === " " || key === "Space") await press.call(this, "Shift", options);

@@ -1,6 +1,7 @@
 import { Cron } from "croner";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
 import { type Job, schedulesOf } from "../schedules/store.ts";
 import type { StreamEvent } from "../streamed.ts";
 import type { SimulatedApp } from "./apps.ts";
@@ -23,7 +24,7 @@ type Task = {
   recent_runs: Run[];
   active_run?: { started_at: string; triggered_at: string; phase: "queued" | "running" };
 };
-type Board = { tasks: Task[]; jobs: Map<Task, Job>; watchers: Set<() => void> };
+type Board = { tasks: Task[]; jobs: Map<Task, Job | undefined>; watchers: Set<() => void> };
 
 const HOUR = 3_600_000;
 
@@ -103,18 +104,28 @@ function boardOf(device: Device, app: SimulatedApp): Board {
   return board;
 }
 
+/** The ids of the agents' tasks behind those of apps: one that was changed or deleted isn't made anew. */
+const madeJobs = rememberedFor("tasks of apps", () => new Map<string, string>());
+
 /** What an agent does for the app is a scheduled task of that agent. */
-function jobsOf(device: Device, app: SimulatedApp, tasks: readonly Task[]): Map<Task, Job> {
-  const jobs = new Map<Task, Job>();
+function jobsOf(device: Device, app: SimulatedApp, tasks: readonly Task[]): Map<Task, Job | undefined> {
+  const jobs = new Map<Task, Job | undefined>();
   for (const task of tasks) {
     if (task.executor !== "agent") continue;
     const { name, schedule, timezone } = task;
     const schedules = schedulesOf(device);
     const agent = appAgentOf(device, app);
-    // It outlives a restart.
+    const place = `${app.name} ${app.created_at} ${task.spec_id}`;
+    const made = madeJobs(device).get(place);
+    if (made !== undefined) {
+      jobs.set(task, schedules.find(agent, made));
+      continue;
+    }
     const known = schedules.jobs.find((job) => job.agent_id === agent && job.prompt === name);
     const job = known ?? schedules.create(agent, { name, schedule, timezone, prompt: name });
-    if (typeof job === "object") jobs.set(task, Object.assign(job, { managed_by: "app" as const, timezone }));
+    if (typeof job === "string") continue;
+    jobs.set(task, Object.assign(job, { managed_by: "app" as const, timezone }));
+    madeJobs(device).set(place, job.id);
   }
   return jobs;
 }
@@ -123,9 +134,9 @@ export function taskBoard(device: Device, app: SimulatedApp): { tasks: Task[] } 
   const { tasks, jobs } = boardOf(device, app);
   return {
     tasks: tasks.flatMap((task) => {
+      if (!jobs.has(task)) return task;
       const job = jobs.get(task);
-      if (!job) return task;
-      if (!schedulesOf(device).jobs.includes(job)) return [];
+      if (!job || !schedulesOf(device).jobs.includes(job)) return [];
       const { name, schedule_display: schedule, enabled, next_run_at, last_run_at } = job;
       const times = { next_run_at: (enabled && next_run_at) || "", last_run_at: last_run_at ?? task.last_run_at };
       return { ...task, name, schedule, ...times };

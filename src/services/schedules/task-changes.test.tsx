@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { orvellJob } from "#src/utils/schedule/job.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 import { createCronJobsClient, type NewJob } from "../local-server/domains/cron-jobs.ts";
-import { changeTask, createTask, removeTask, startTask, turnTask } from "./task-changes.ts";
+import { changeTask, createTask, isAsWanted, removeTask, startTask, turnTask } from "./task-changes.ts";
 
 const CHAT = "morvane:u1:main:plans";
 const water: NewJob = {
@@ -89,4 +90,14 @@ test("a lost answer that the device can tell of is no failure", async () => {
   // What was filled in otherwise since then is what the device holds in the end.
   await createTask(client, "main", { ...water, name: "Rain", repeat: 3 }, { isMade, mayExist: true });
   expect(device.schedules.jobs.map(({ name, repeat }) => [name, repeat.times])).toEqual([["Rain", 3]]);
+});
+
+test.each([
+  ["0 9 * * *", "0 9 * * 1", false],
+  ["0 9 * * 5", "0 9 5 * *", false],
+  ["*/5 * * * *", "5 * * * *", false],
+  ["0 9 * * *", "0 9 * * *", true],
+  ["once at 2026-05-26T10:30:00Z", "2026-05-26T12:30:00+02:00", true],
+])("a task that runs by %j is as one by %j: %s", (display, schedule, isSame) => {
+  expect(isAsWanted(orvellJob({ id: "j", schedule: { display } })!, { schedule })).toBe(isSame);
 });

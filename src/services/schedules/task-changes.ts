@@ -24,11 +24,14 @@ const isToldIn = ({ deliver_targets, deliver }: OrvellJob, wanted: string) =>
 
 const scheduleOf = ({ schedule }: OrvellJob) => [schedule?.display, schedule?.expr, schedule?.run_at];
 
+/** When it happens once. Browsers would read a rule as a date, too, and then daily at nine is the same as on Mondays. */
+const instantOf = (text = "") => Date.parse(/^\s*(?:once\s+at\s+)?(\d{4}-\d\d-\d\dT\S+)\s*$/i.exec(text)?.[1] ?? "");
+
 /** Whether the task is as the change wants it. */
 export function isAsWanted(job: OrvellJob, { schedule, repeat, deliver, ...texts }: TaskPatch): boolean {
   const isPlanned =
     schedule === undefined ||
-    scheduleOf(job).some((text) => text === schedule || (text && Date.parse(text) === Date.parse(schedule)));
+    scheduleOf(job).some((text) => text === schedule || instantOf(text) === instantOf(schedule));
   return (
     isPlanned &&
     (repeat === undefined || (job.repeat?.times ?? null) === repeat.times) &&

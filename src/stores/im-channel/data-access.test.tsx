@@ -101,6 +101,16 @@ test("whatever is lost, nothing runs on that the user believes stopped", async (
   expect(wrong).toEqual([]);
 });
 
+test("nobody waits for a channel that was disconnected elsewhere", async () => {
+  const { begin, device } = await readingPage();
+  const { setup, view, settled } = begin(FEISHU);
+  await setup.begin();
+  await settled("authorize");
+  device.messengers.channels = [];
+  await settled("failed");
+  expect(view().end).toEqual({ message: expect.stringContaining("no longer exists"), retry: "hidden" });
+});
+
 test("a window whose attempt was replaced by another ends nothing of the other's", async () => {
   const { begin, access } = await readingPage();
   const [one, other] = [begin(FEISHU), begin(FEISHU)];

@@ -248,6 +248,10 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
         (device) => device.removeAlbumItems(albumId, valid),
         async () => {
           patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - valid.length, 0) }));
+          // To read a long album anew takes its time.
+          const gone = new Set(valid);
+          const left = (get().itemsByAlbum.get(albumId) ?? []).filter((item) => !gone.has(item.path));
+          set(({ itemsByAlbum }) => ({ itemsByAlbum: new Map(itemsByAlbum).set(albumId, left) }));
           if (client) await recount(client, albumId).catch(unlessUnread);
         },
       );

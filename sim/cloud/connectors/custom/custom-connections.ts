@@ -52,7 +52,6 @@ export class CustomConnections {
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #intents = new BoundedMap<string, Intent>(1000);
-  readonly #publications = new Map<string, Publication>();
 
   /** An older cloud knows no keys under which something is made once. */
   readonly keepsIntents: () => boolean;
@@ -161,8 +160,12 @@ export class CustomConnections {
     return { status, ...(made && { connection: withoutOwner(this.find(owner, made)) }) };
   }
 
+  get #publications(): Publication[] {
+    return this.#state.publications as Publication[];
+  }
+
   publicationsOf(owner: Account): Publication[] {
-    return [...this.#publications.values()].filter((one) => one.owner === owner.id);
+    return this.#publications.filter((one) => one.owner === owner.id);
   }
 
   publish(owner: Account, connectionId: string, payload: Record<string, unknown>): Publication {
@@ -176,7 +179,7 @@ export class CustomConnections {
   }
 
   change(owner: Account, id: string, changes: Record<string, unknown>, from: string[]): Publication {
-    const known = this.#publications.get(id);
+    const known = this.#publications.find((one) => one.id === id);
     if (known?.owner !== owner.id) throw new Refusal("not_found", "PUBLICATION_NOT_FOUND");
     if (!from.includes(known.review_status)) throw new Refusal("conflict", "PUBLICATION_STATE_CHANGED");
     return this.#keep({ ...known, ...changes });
@@ -184,14 +187,15 @@ export class CustomConnections {
 
   /** As when somebody has looked at all that waits for it. */
   review(status: string): void {
-    for (const one of this.#publications.values()) {
+    for (const one of this.#publications) {
       if (one.review_status === "reviewing") this.#keep({ ...one, review_status: status });
     }
   }
 
   #keep(publication: Publication): Publication {
     const kept = { ...publication, updated_at: new Date(this.#now() * 1000).toISOString() };
-    this.#publications.set(kept.id, kept);
+    const at = this.#publications.findIndex(({ id }) => id === kept.id);
+    this.#state.publications = at < 0 ? [...this.#publications, kept] : this.#publications.with(at, kept);
     return kept;
   }
 }

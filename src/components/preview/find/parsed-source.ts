@@ -79,7 +79,7 @@ export async function loadParsedSource(
 
 export type ParsedPage = { page: number | undefined; text: string };
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/;
+const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/s;
 const PAGE_MARK = /^<!--\s*page:(\d+)\s*-->[ \t]*$/;
 
 /** Cuts the text at the marks that name the pages of the original. A mark inside a block of code is part of the code. */

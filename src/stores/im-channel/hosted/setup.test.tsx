@@ -222,6 +222,18 @@ test("the bot that is there answers until another one has taken its place", asyn
   ]);
 });
 
+test("a bot whose window was closed before it answered can be replaced, too", async () => {
+  const { begin, answer, hosted, device } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  first.leave();
+  answer("Robin");
+  await loadIMChannels(true);
+  const replaces = String(device.messengers.channels[0]?.["hosted_binding_id"]);
+  await begin("official telegram", true, { replaces }).waiting();
+  expect(hosted.made.map(({ status }) => status)).toEqual(["connected", "pending"]);
+});
+
 test("an agent goes only after its bots have", async () => {
   const { begin, answer, back, hosted, device } = await hostedPage();
   const { waiting, settled } = begin("official discord", true, { agentId: "scout" });

@@ -62,6 +62,7 @@ test("a page that an agent made takes no longer to read for being odd", () => {
   for (const odd of ["a".repeat(300_000), `a${" ".repeat(300_000)}b`, ",".repeat(300_000), "a, ".repeat(10_000)])
     expect(rewriteSrcSet(odd, (raw) => raw)).toBe(odd);
   expect(constructOf(`-${" ".repeat(300_000)}|x`, "a|b")).toBeUndefined();
+  expect(constructOf(`${"~".repeat(300_000)}\rx`, "")).toMatchObject({ kind: "fence" });
   expect(constructOf("| :-- | --: |", "|a|b|")).toMatchObject({ kind: "table" });
   expect(performance.now() - begun).toBeLessThan(5000);
 });

@@ -5,7 +5,7 @@ export const MARKDOWN_FIRST_CHUNK_CHARS = 24_000;
 export const MARKDOWN_CHUNK_CHARS = 64_000;
 const MAX_MARKDOWN_LINE_CHARS = 512_000;
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/;
+const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/s;
 const MATH = /^ {0,3}\$\$\s*$/;
 const RAW_TAG = /^<(script|pre|style|textarea)(?:[\s>]|$)/i;
 const BLANK = /^[ \t]*$/;

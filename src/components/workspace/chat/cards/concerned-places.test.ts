@@ -12,4 +12,6 @@ test("what an agent may reach is told by its widest places, wherever they were h
     "/data/photos-old",
   ]);
   expect(widestPlaces(["/home", "/"])).toEqual(["/"]);
+  // What only looks like the top of everything hides nothing.
+  expect(widestPlaces([".", "/a\\..", "/etc"])).toEqual([".", "/a\\..", "/etc"]);
 });

@@ -19,7 +19,7 @@ test("what an app's agent does can be paused, resumed and deleted; what the app 
 
   fireEvent.click(await screen.findByRole("button", { name: /^Look back at the month/ }));
   fireEvent.click(await screen.findByRole("button", { name: "Pause" }));
-  fireEvent.click(await screen.findByRole("button", { name: "Go on" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Resume" }));
   await screen.findByRole("button", { name: "Pause" });
   fireEvent.click(screen.getByRole("button", { name: "Delete" }));
   const question = within(await screen.findByRole("alertdialog"));

@@ -8,7 +8,7 @@ import { useTranslation } from "#src/i18n/schedule.ts";
 import type { AppTask } from "#src/services/apps/beside/tasks.ts";
 import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { deriveStatus, isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
+import { deriveStatus, type OrvellJob, switchOf } from "#src/utils/schedule/job.ts";
 
 type AgentTaskProps = {
   client: LocalServerClient;
@@ -46,7 +46,7 @@ export function AgentTask({ client, agentId, task, openChat, children }: AgentTa
   if (job === undefined) return null;
   if (job === null) return children;
   const act = (work: Promise<unknown>) => void work.then(() => isHere.current && setChanges((before) => before + 1));
-  const isActive = isJobActive(job);
+  const turn = switchOf(job);
   const status = deriveStatus(job);
   const isBusy = busy.length > 0;
   return (
@@ -60,8 +60,8 @@ export function AgentTask({ client, agentId, task, openChat, children }: AgentTa
         )}
         {status !== "done" && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => act(actions.toggle(job))}>
-            {isActive ? <Pause /> : <Play />}
-            {t(`actions.${status === "staged" ? "enable" : isActive ? "pause" : "resume"}`)}
+            {turn === "pause" ? <Pause /> : <Play />}
+            {t(`actions.${turn}`)}
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={() => setEdited(true)}>
