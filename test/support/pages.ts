@@ -6,6 +6,7 @@ import {
   type Locator,
   type Page,
 } from "playwright-core";
+import { setTimeout as pause } from "node:timers/promises";
 import { inject, onTestFinished } from "vitest";
 import type { Scope } from "#shared/scope.ts";
 
@@ -56,7 +57,11 @@ function pressAsUsersDo(page: Page): void {
   // oxlint-disable-next-line typescript/unbound-method -- it is called with its locator below
   const press = locators.press;
   locators.press = async function (this: Locator, key, options) {
-    if (key === "Enter" || key === " " || key === "Space") await press.call(this, "Shift", options);
+    if (key === "Enter" || key === " " || key === "Space") {
+      // What agrees to something rests at first, and whoever sees that waits.
+      for (let times = 0; times < 40 && !(await this.isEnabled()); times++) await pause(50);
+      await press.call(this, "Shift", options);
+    }
     return press.call(this, key, options);
   };
 }

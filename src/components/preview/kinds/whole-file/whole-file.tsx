@@ -47,11 +47,13 @@ export function useWholeFile<Content>(
         if (!signal.aborted) console.warn("[preview] a file can't be read", error);
         return { attempt, failure: failureOf(error) };
       }
+      // Whoever opens it may take the bytes away.
+      const isOld = isOldOffice(bytes);
       try {
         return { attempt, content: await open(bytes, signal) };
       } catch (error) {
         if (!signal.aborted) console.warn("[preview] a file isn't what its name says", error);
-        return { attempt, failure: isOldOffice(bytes) ? "unreadable" : "damaged" };
+        return { attempt, failure: isOld ? "unreadable" : "damaged" };
       }
     };
     void load().then((result) => !signal.aborted && setLoaded(result));
