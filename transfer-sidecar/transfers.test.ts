@@ -308,9 +308,13 @@ test("a folder that can't be listed is named, everything else arrives, and the n
   expect([await files(), await readFile(join(back, "all"), "utf8")]).toEqual([3, "mine"]);
   await manager.call("task.retry", { taskId: id, ...bound });
   expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ completeFileCount: 4 });
-  expect((await readdir(join(back, "all (1)"), { recursive: true })).toSorted()).toEqual(
-    ["a.txt", "one", "one/b.txt", "two", "two/c.txt"],
-  );
+  expect((await readdir(join(back, "all (1)"), { recursive: true })).toSorted()).toEqual([
+    "a.txt",
+    "one",
+    "one/b.txt",
+    "two",
+    "two/c.txt",
+  ]);
 });
 
 test("a device of whose way nobody knows for a moment is tried where it was", async () => {
