@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join, type PlatformPath } from "node:path";
+import { renameSync } from "#platform/rename.ts";
 import { jsonStateFile, type JsonStateFile } from "#platform/state-file.ts";
 import type { Log } from "#platform/shell.ts";
 import { isBrowserHostPartition } from "#shared/pc-node.ts";

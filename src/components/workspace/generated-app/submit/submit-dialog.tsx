@@ -130,7 +130,12 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     if (!client) return setRequestError("offline");
     setPhase({ phase: "submitting" });
     try {
-      const earlier = (await client.getAppStoreSubmission(app.name).catch(() => undefined))?.job?.id;
+      const known = await client.getAppStoreSubmission(app.name).catch((error: unknown) => {
+        // Without it the end of an earlier one could be taken for the end of this.
+        if (error instanceof LocalTransportError) throw error;
+        return undefined;
+      });
+      const earlier = known?.job?.id;
       const job = await settled(
         () => client.submitAppToStore(app.name, appStoreSubmitRequestBody(form, check.intent)),
         // The store may review it already, so nobody hears that it wasn't handed in before the device has said so.
