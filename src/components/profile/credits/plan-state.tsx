@@ -10,6 +10,7 @@ import {
   subscriptionRenewalPending,
 } from "#src/services/billing/index.ts";
 import { planStateOf, type PlanAction } from "#src/services/billing/plan-state.ts";
+import { again } from "#src/services/page/again.ts";
 
 const LOOK_EVERY_MS = 5000;
 
@@ -32,12 +33,8 @@ export function SubscriptionLifecycleNotice({ subscription, refresh, onEnd, onRe
   const { text, plan, date, days, action, blocked } = planStateOf(subscription, now, uiLocale());
   const { change, renew, isBusy, failure } = useRenewalChange(refresh);
   const isAwaited = subscriptionRenewalPending(subscription);
-  const look = useEffectEvent(() => document.hidden || void refresh());
-  useEffect(() => {
-    if (!isAwaited) return;
-    const timer = setInterval(() => look(), LOOK_EVERY_MS);
-    return () => clearInterval(timer);
-  }, [isAwaited]);
+  const look = useEffectEvent(() => void refresh());
+  useEffect(() => (isAwaited ? again(LOOK_EVERY_MS, () => look()) : undefined), [isAwaited]);
   const cancel = async () => {
     const isSure = await confirm({
       title: t("plan.cancelTitle", { plan }),
