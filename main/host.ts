@@ -17,6 +17,7 @@ import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
 import { DesktopNotices } from "./notifications/desktop-notices.ts";
 import { PageBundles } from "./page-bundle/page-bundles.ts";
+import { GivenPaths } from "./files/given-paths.ts";
 import { updateSource } from "./page-bundle/update-source.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
@@ -66,6 +67,8 @@ export type Host = {
   relaunch: Relaunch;
   /** What a full disk has refused. */
   owedWrites: OwedWrites;
+  /** What of this computer the user has put into the pages' hands. */
+  given: GivenPaths;
 } & SystemMenus;
 
 /** Adds one feature to the host; listed in `features.ts`. */
@@ -103,7 +106,8 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   );
   const serve = serveBridge(shell, log);
   const refreshLock = new RefreshLock();
-  const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log);
+  const given = new GivenPaths();
+  const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log, given);
   const bundles = new PageBundles({
     folder: join(folder, "pages"),
     installed: installedPages,
@@ -174,6 +178,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     quit,
     relaunch,
     owedWrites,
+    given,
     ...menus,
   };
   for (const [name, add] of Object.entries(features)) {

@@ -110,7 +110,8 @@ instance.onLaunch((launch) => {
   else void launches.arrived(launch);
 });
 /** Whoever sends a signal waits a little, but not for ever. */
-const endSoon = () => Promise.race([host.refreshLock.busy, pause(2000)]).then(() => shell.end());
+const endSoon = () =>
+  Promise.race([Promise.all([quit.endWhatRuns(), host.refreshLock.busy]), pause(2000)]).then(() => shell.end());
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void endSoon());
 // Whoever started this process also brought the simulated home; without them there is nothing to show.
 if (process.send && !process.connected) process.exit();

@@ -299,6 +299,8 @@ export type WindowEvents = {
   stay: { readonly overridden: boolean; override(): void };
   /** A mouse button went down in the page, or up again. Only where the shell knows the pointer. */
   pressed: boolean;
+  /** The page has learnt where a file lies that the user has dropped or chosen there. */
+  "file-given": string;
   /** The page's process ended by itself. */
   "page-lost": { reason: "crashed" | "killed" | "out-of-memory" | "unknown" };
 };

@@ -1,3 +1,6 @@
+import { quotedValueEnd } from "./quoted-value.ts";
+import { REDACTED, redactConnectorSecretText } from "./redact-secrets.ts";
+
 /** Crash and error texts leave the computer or are shown to others, so what is private in them goes first. */
 const marker = "<removed>";
 const defaultLimit = 1000;
@@ -13,26 +16,7 @@ const windowsHome = new RegExp(String.raw`\b[a-z]:[\\/]+Users[\\/]+${name}`, "gi
 const secretAssignment =
   /([\w-]{0,40}(?:password|passwd|passphrase|secret|token|credential|cookie|authorization|api[_-]?key|private[_-]?key)[\w-]{0,40})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/gi;
 
-/** The position just behind the value that begins at `start`. */
-export function quotedValueEnd(value: string, start: number): number {
-  const rest = value.slice(start);
-  const wrapped = /^\\(["'`])/.exec(rest)?.[1];
-  if (wrapped) {
-    const close = new RegExp(String.raw`\\${wrapped}(?=\s*(?:$|[,}\]]))`, "g");
-    close.lastIndex = 2;
-    return close.exec(rest) ? start + close.lastIndex : value.length;
-  }
-  const quote = /^["'`]/.exec(rest)?.[0];
-  if (!quote) return start + rest.search(/[\s,;&}\]]|$/);
-  for (let end = value.indexOf(quote, start + 1); end >= 0; end = value.indexOf(quote, end + 1)) {
-    let from = end;
-    while (from > start && value[from - 1] === "\\") from--;
-    if ((end - from) % 2 === 0) return end + 1;
-  }
-  return value.length;
-}
-
-export function redactSecretAssignments(value: string): string {
+function redactSecretAssignments(value: string): string {
   let result = "";
   let at = 0;
   const prefix = new RegExp(secretAssignment);
@@ -49,7 +33,8 @@ export function sanitizeCrashText(value: string, limit = defaultLimit): string {
   // A cut through a mail address would leave its name.
   const restOfName = /^[\w.+%-]{0,64}@/.exec(value.slice(limit, limit + 65))?.[0] ?? "";
   const clean = redactSecretAssignments(
-    (value.slice(0, limit) + restOfName)
+    redactConnectorSecretText(value.slice(0, limit) + restOfName)
+      .replaceAll(REDACTED, marker)
       .replace(bearer, `Bearer ${marker}`)
       .replace(webToken, marker)
       .replace(querySecret, `$1${marker}`)

@@ -15,11 +15,21 @@ const TYPES: Readonly<Record<string, string>> = {
   mp4: "video/mp4",
 };
 
+/**
+ * Only files of the application run as its scripts, whatever comes into a page from elsewhere. Frames that a page writes
+ * itself stand under the same rules and may bring scripts within their text, so those are allowed; so is what decoders of
+ * pictures compile by themselves.
+ */
+const PAGE_RULES =
+  "script-src 'self' 'unsafe-inline' 'unsafe-eval' blob:; object-src 'none'; base-uri 'none'; frame-ancestors 'self'";
+
 /** How a file of the built pages is answered, whoever serves them. */
-export function pageFileHeaders(path: string): { "content-type": string; "cache-control": string } {
+export function pageFileHeaders(path: string): Record<string, string> {
   // Built files carry a hash in their name; the entry page must always be the newest.
   const lasting = /-[\w-]{8}\.\w+$/.test(path);
   return {
+    "x-content-type-options": "nosniff",
+    ...(path.endsWith(".html") && { "content-security-policy": PAGE_RULES }),
     "content-type": TYPES[path.slice(path.lastIndexOf(".") + 1)] ?? "application/octet-stream",
     "cache-control": lasting ? "max-age=31536000, immutable" : "no-cache",
   };

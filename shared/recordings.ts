@@ -77,6 +77,8 @@ export const recordingManifest = record({
   uploadMode: optional(oneOf("sidecar")),
   recordsDir: optional(devicePath(1024)),
   taskId: optional(opaqueId),
+  /** Names its file to the device while that isn't whole; the recording's own key at first. */
+  uploadKey: optional(sessionId),
   checksumRetries: optional(within(0, 100)),
   pausedByUser: optional(flag),
   cancelledByUser: optional(flag),

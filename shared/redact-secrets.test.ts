@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { processorTime } from "#test/support/processor-time.ts";
+import { sanitizeCrashText } from "./crash-text.ts";
 import { redactConnectorSecretText } from "./redact-secrets.ts";
 
 test.each([
@@ -19,6 +20,51 @@ test.each([
   ["secret: a1 token: b2", "secret: [redacted] token: [redacted]"],
   ["The bearer of good news counts max_tokens: 4096", "The bearer of good news counts max_tokens: 4096"],
 ])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
+
+const SECRET = "Zx81qWerty77Uiop55Asdf";
+test.each([
+  `Authorization: Basic ${SECRET}==`,
+  `authorization: AWS4-HMAC-SHA256 Credential=a/b, SignedHeaders=host, Signature=${SECRET}`,
+  `Proxy-Authorization: Digest username="ann", response=${SECRET}`,
+  `{ authorization: 'Basic ${SECRET}' }`,
+  `["authorization", "Bearer ${SECRET}"]`,
+  `Cookie: lang=en; sid=${SECRET}; theme=dark`,
+  `Set-Cookie: sid=${SECRET}; Path=/`,
+  `X-Api-Key: ${SECRET}`,
+  `"sessionId": "${SECRET}"`,
+  `PGPASSWORD=${SECRET} psql`,
+  `MYSQL_PWD=${SECRET} mysql`,
+  `dbpassword: ${SECRET}`,
+  `aws_secret_access_key = ${SECRET}`,
+  `AccountName=a;AccountKey=${SECRET};EndpointSuffix=b`,
+  `https://a.example/b?X-Amz-Signature=${SECRET}&x=1`,
+  `https://a.example/b?sv=1&sig=${SECRET}`,
+  `https://a.example/callback?code=${SECRET}`,
+  `https://ann:${SECRET}@a.example/x.git`,
+  `https://${SECRET}@a.example/x.git`,
+  `redis://:${SECRET}@a.example:6379`,
+  `ghu_${SECRET}`,
+  `github_pat_${SECRET}`,
+  `sk_live_${SECRET}`,
+  `AIza${SECRET}`,
+  `ya29.${SECRET}`,
+  `SG.${SECRET}.${SECRET}`,
+  `npm_${SECRET}`,
+  `hf_${SECRET}`,
+  `xapp-1-${SECRET}`,
+  `<password>${SECRET}</password>`,
+  `machine a.example login ann password ${SECRET}`,
+  `sshpass -p ${SECRET} ssh ann@a.example`,
+  `mysql -u ann -p${SECRET} shop`,
+  `openssl rsa -passin pass:${SECRET}`,
+  `tool --api-key=${SECRET}`,
+  `tool --token ${SECRET}`,
+  `my password is ${SECRET}`,
+  `-----BEGIN OPENSSH PRIVATE KEY-----\n${SECRET}\n`,
+  `client_secret=${SECRET}&grant_type=x`,
+])("no log, report or screen repeats the secret of %s", (text) => {
+  for (const shown of [redactConnectorSecretText(text), sanitizeCrashText(text)]) expect(shown).not.toContain(SECRET);
+});
 
 test("a long text without any secret takes no time", () => {
   const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}${"eyJhbGciOiJ-".repeat(30_000)}`;

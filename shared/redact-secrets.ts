@@ -1,8 +1,12 @@
-import { quotedValueEnd } from "./crash-text.ts";
+import { quotedValueEnd } from "./quoted-value.ts";
 
 const SECRET_WORDS =
-  "secret|token|password|passwd|passphrase|cookie|credentials?|authorization|(?:api|access|private) ?key";
-const SECRET_KEY = new RegExp(`(?:^| )(?:${SECRET_WORDS})(?: |$)`, "i");
+  "secret|token|password|passwd|passphrase|passcode|pwd|cookie|credentials?|authorization|(?:api|access|private|account|shared|secret) ?key|session ?id";
+/** Also where several words are written as one. */
+const SECRET_KEY = new RegExp(
+  `(?:^| )(?:${SECRET_WORDS})(?: |$)|(?:password|passwd|passphrase|secret|authtoken|accesstoken|apikey)(?: |$)`,
+  "i",
+);
 
 /** Whether a variable of this name would hold a credential: "apiKey" and "db_password", not "tokenizer". */
 export const credentialLikeKey = (key: string): boolean =>
@@ -13,13 +17,28 @@ export const REDACTED = "[redacted]";
 
 const QUERY = /([?&]([\w.-]{1,80})=)[^&#\s"'`<>]*/g;
 const BEARER = /\b(Bearer)\s+(?=\S{0,80}\d|\S{20})[\w+/=.~-]{8,}/gi;
+/** Parts of addresses that let whoever has them in. */
+const ADDRESS_KEY = /^(?:code|sig|signature|ticket|key|auth|x-(?:amz|goog)-(?:signature|credential))$/i;
+/** All of such a line of a request is secret: some have several parts. */
+const HEADER =
+  /\b((?:proxy-)?authorization|(?:set-)?cookie)(\s{0,8}:\s{0,8})(?=[^\s"'`\\[])(?:="[^"\n]{0,1000}"|[^\n"'`])+/gi;
 const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/g;
 /** What gives itself away without a name. */
 const KNOWN = [
   /\beyJ[\w-]{8,2000}\.[\w.-]*/g,
-  /\b(?:sk|pk|rk|ghp|gho|ghs|glpat|xox[abprs]|AKIA)[-_]?[A-Za-z\d_-]{16,}/g,
+  /\b(?:sk|pk|rk|gh[oprsu]|github_pat|gl(?:pat|dt|rt|ptt)|xox[abeprs]|xapp|AKIA|ASIA|AIza|npm|pypi|hf|whsec|GOCSPX|dop_v1|shp(?:at|ss|ca)|AGE-SECRET-KEY)[-_]?[A-Za-z\d_-]{16,}/g,
+  /\b(?:ya29|SG)\.[\w-]{16,}(?:\.[\w-]+)?/g,
+  /\b\d{8,10}:[\w-]{35}\b/g,
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g,
   /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
+  // A token in place of a user's name.
+  /(?<=:\/\/)[^\s/:@]{20,200}(?=@)/g,
+  // In files of markup, and in those that programs read for their passwords.
+  /(?<=<(?:password|passwd|secret|token|apiKey|api_key)>)[^<]{1,1000}/gi,
+  /(?<=\blogin\s{1,8}\S{1,100}\s{1,8}password\s{1,8})\S+/gi,
+  /(?<=\b(?:sshpass|mysql|mysqldump|mariadb)\b[^\n;|]{0,200}\s-p ?)[^\s-]\S*/g,
+  /(?<=\s-pass(?:in|out)?\s{1,8}pass:)\S+/g,
+  /(?<=\b(?:password|passphrase|passcode)\s{1,4}(?:is|was)\s{1,4}["']?)(?=\S{0,60}[\d!#$%&*])[^\s"']+/gi,
   // Given to a program behind its option.
   /(?<=\s--?[\w-]{0,40}(?:password|passwd|token|secret|api-?key)[ \t]{1,8}["']?)[^\s"'-][^\s"']*/gi,
   /(?<=\bcurl\b[^\n;|]{0,300}\s(?:-u|--user)[ \t=]{1,8}["']?[^\s:"']{1,100}:)[^\s"']+/g,
@@ -32,7 +51,10 @@ const SCHEME = /^(?:bearer|basic|digest|token)\s+/i;
 export function redactConnectorSecretText(value: string | undefined): string {
   if (!value) return "";
   let text = value
-    .replace(QUERY, (whole, before: string, name: string) => (credentialLikeKey(name) ? before + REDACTED : whole))
+    .replace(QUERY, (whole, before: string, name: string) =>
+      credentialLikeKey(name) || ADDRESS_KEY.test(name) ? before + REDACTED : whole,
+    )
+    .replace(HEADER, `$1$2${REDACTED}`)
     .replace(BEARER, `$1 ${REDACTED}`);
   for (const secret of KNOWN) text = text.replace(secret, REDACTED);
   return withoutNamedSecrets(text)

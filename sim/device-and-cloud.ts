@@ -132,6 +132,8 @@ export type SimulatedDevice = {
   readonly things: Things;
   /** What its cameras see and keep. */
   readonly watching: Watching;
+  /** It couldn't make anything of this file, in one of the ways in which it works on files by itself. */
+  failProcessing: (way: string, path: string) => void;
   /** Whoever stands beside it can pull its plug. */
   readonly power: Power;
   /** Settles when it has nothing more to do for its snapshots. */

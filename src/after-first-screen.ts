@@ -6,6 +6,7 @@ export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { tellOfFullDisk } from "./services/page/disk-full.ts";
+export { keepKeysHere } from "./services/page/keys-stay-here.ts";
 export { keepLongLines } from "./services/page/long-lines.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
@@ -19,6 +20,7 @@ export { startMainWindowMetrics } from "./services/performance-metrics/main-wind
 export { startNoticePreferences } from "./stores/notifications/preferences.ts";
 export { startFirmware } from "./stores/device-ota/firmware.ts";
 export { startDeviceTimezone } from "./stores/schedules/device-timezone.ts";
+export { renewForOtherWindows } from "./services/account/for-other-windows.ts";
 export { startMemory } from "./stores/portable-memory/index.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 

@@ -106,6 +106,7 @@ if (role === "main") {
   later.startNoticePreferences();
   later.startServerNotices(() => void later.refreshUnread());
   later.startMemory();
+  later.renewForOtherWindows();
   later.tellOfFullDisk();
 }
 later.startMeetings();
@@ -113,6 +114,7 @@ later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.followTransfers();
 later.keepLongLines();
+later.keepKeysHere();
 void later.followFarewell();
 if (role !== "detached-chat") later.followRent(router).catch(() => {});
 later.refuseStrayFiles();

@@ -1,8 +1,11 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
+import * as files from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
+
+// By name, an older Node would refuse the whole script for the one that it lacks, instead of being told that it is too old.
+const { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } = files;
 
 const isWindows = process.platform === "win32";
 const readJson = (file) => JSON.parse(readFileSync(file, "utf8"));
@@ -73,6 +76,7 @@ const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: ce
 /** What all packages take. On a disk that is too small npm fails in many ways, and takes away what it has brought. */
 const GIGABYTES = 1.5;
 function freeGigabytes(folder) {
+  if (!statfsSync) return Infinity;
   const { bavail, bsize } = statfsSync(folder);
   return (bavail * bsize) / 1e9;
 }

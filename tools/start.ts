@@ -59,6 +59,8 @@ async function runDesktop(
   while (next) {
     const child = spawn(process.execPath, next, {
       stdio: ["inherit", "inherit", "inherit", "ipc"],
+      // Started by a link or by Explorer, this process has no console on Windows, and a black window would come with a new one.
+      windowsHide: true,
       env: {
         // From the second start on the host's code is there compiled.
         NODE_COMPILE_CACHE: join(root, "out/compiled"),

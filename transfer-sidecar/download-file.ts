@@ -63,10 +63,11 @@ export async function removeParts(task: Task, unfinished: Iterable<TaskFile>): P
     const there = parts.get(folder) ?? new Set((await readdir(folder).catch(() => [])).filter(isPart));
     parts.set(folder, there);
     const part = partName(task, file);
-    if (there.has(part)) await onceFree(process.platform, () => rm(join(folder, part), { force: true }));
+    if (there.has(part)) await removePart(join(folder, part));
   }
 }
 const isPart = (name: string) => name.endsWith(".part");
+const removePart = (path: string) => onceFree(process.platform, () => rm(path, { force: true }));
 
 /** A folder that the user has chosen and that is gone may be a drive that was taken out. It isn't made anew. */
 async function assertFolder(path: string): Promise<void> {
@@ -180,7 +181,7 @@ async function giveName(file: TaskFile, part: string, wanted: string, save: Down
     const place = join(folder, name);
     if (await isThere(place)) {
       if (file.mode !== SAME_NAME_MODES.skip) continue;
-      await rm(part, { force: true });
+      await removePart(part);
       return { skipped: true, place };
     }
     note(place);
@@ -207,6 +208,6 @@ async function take(part: string, place: string): Promise<boolean> {
     await onceFree(process.platform, () => rename(part, place));
     return true;
   }
-  await rm(part, { force: true });
+  await removePart(part);
   return true;
 }

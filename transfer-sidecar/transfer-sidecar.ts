@@ -16,6 +16,8 @@ if (!token || !folder) {
   process.stderr.write("QT_TOKEN and --data-dir are needed\n");
   process.exit(2);
 }
+// What comes from the user's device is for nobody else on this computer.
+process.umask(0o077);
 // A fault in one task must not end the others.
 process.on("uncaughtException", (error) => process.stderr.write(`[sidecar] ${error.stack ?? String(error)}\n`));
 

@@ -97,7 +97,8 @@ async function sendWhole(task: Task, file: TaskFile, source: FileHandle, uploadi
 async function sendGrowing(task: Task, file: TaskFile, source: FileHandle, uploading: Uploading): Promise<Uploaded> {
   const growing = task.growing!;
   const part = new DevicePart(task, file, keyFor(growing.taskKey), uploading);
-  part.isInDoubt = uploading.isKnownThere;
+  // Another task may have sent a part of it.
+  part.isInDoubt = true;
   return part.overCuts(async () => {
     if (part.isInDoubt) {
       const done = await part.look();
@@ -147,9 +148,13 @@ class DevicePart {
     const { session, signal } = this.#uploading;
     const asked = { method: "GET", path: UPLOAD_PATH, query: { key: this.#key }, signal } as const;
     const answer = await readAnswer(await open(session, asked));
-    if (answer.status === 404) this.#reach(0);
-    else return this.#take(answer);
-    return undefined;
+    if (answer.status === 404) {
+      this.#reach(0);
+      return undefined;
+    }
+    // The device may still write what came before the cut. It takes one piece after the other, so an empty one hears where
+    // the next has to begin.
+    return this.#take(answer) ?? this.sendBytes({ offset: this.received, length: 0, size: undefined }, async () => {});
   }
 
   async send(

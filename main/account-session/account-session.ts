@@ -7,6 +7,10 @@ import {
 import type { Serve } from "../bridge/serve.ts";
 import { Leaving } from "./leaving.ts";
 
+/** So many sessions nobody has at once. Near the end of all numbers no later one would count. */
+const LONGEST_LEAP = 1_000_000;
+const HIGHEST_AT_FIRST = Number.MAX_SAFE_INTEGER / 2;
+
 export type DesktopNotificationSession = Told | { state: "unknown" };
 
 /** The signed-in account under which a piece of work has begun. */
@@ -83,7 +87,8 @@ export class AccountSession {
   #become(session: Told): number {
     const known = "sessionEpoch" in this.#session ? this.#session.sessionEpoch : 0;
     // The word of a page that has lost its storage, or of one that doesn't know yet what another window did.
-    if (session.sessionEpoch < known) return known;
+    const highest = this.#session.state === "unknown" ? HIGHEST_AT_FIRST : known + LONGEST_LEAP;
+    if (session.sessionEpoch < known || session.sessionEpoch > highest) return known;
     if (isSame(this.#session, session)) return known;
     this.#session = session;
     for (const listener of new Set(this.#listeners)) {

@@ -41,6 +41,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
     if (devices.deviceOriginAllowed(deviceSn, origin)) return true;
     return page !== undefined && tunnels.ofPages.isOwnedLoopbackTunnelUrl(page, origin);
   };
+  const ownerId = () => account.currentDesktopNotificationSession()?.ownerId ?? "";
   const renewSession = async (live: LiveImport) => {
     const session = await sessions.ask(live.record.deviceSn);
     if (session) {
@@ -93,6 +94,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
     lease: async (live, taskId) => {
       const window = main.current;
       if (!window?.page) throw new Error("there is no page whose way could be used");
+      if (ownerId() !== live.record.ownerId) throw new Error("another account is signed in");
       const { baseUrl, deviceSn } = live.record;
       const context = { baseUrl, deviceSn, accessToken: live.token ?? "" };
       const bound = taskId === undefined ? undefined : transfers.viewOf(taskId)?.route;
@@ -106,7 +108,7 @@ export function buildDefaultDeps(host: Host, { sessions, onChanged }: Wishes): S
         return "";
       }
     },
-    ownerId: () => account.currentDesktopNotificationSession()?.ownerId ?? "",
+    ownerId,
     onChanged,
   };
 }

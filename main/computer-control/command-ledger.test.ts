@@ -1,6 +1,18 @@
 import { expect, test } from "vitest";
 import { CommandLedger } from "./command-ledger.ts";
 
+test("an answer that comes after its session is over takes no room", async () => {
+  const ledger = new CommandLedger();
+  const late = Promise.withResolvers<string>();
+  const long = "x".repeat(33 * 1024 * 1024);
+  const first = ledger.run("p", "1", "x", async () => ({ success: true, answer: await late.promise }));
+  ledger.clear();
+  late.resolve(long);
+  await first;
+  const again = () => ledger.run("p", "2", "x", async () => ({ success: true, answer: "y".repeat(2000) }));
+  expect(await again()).toEqual(await again());
+});
+
 test("a command that comes again isn't run again, whatever has become of its answer", async () => {
   let now = 0;
   const ledger = new CommandLedger(() => now);

@@ -32,12 +32,15 @@ export class CommandLedger {
     if (this.#entries.size >= MOST_COMMANDS) return Promise.resolve(refusal("pc_busy", "too many commands"));
     const entry: Entry = { at: this.#now(), text, answer: work(), size: 0 };
     this.#entries.set(key, entry);
-    void this.#measure(entry);
+    void this.#measure(key, entry);
     return entry.answer;
   }
 
-  async #measure(entry: Entry): Promise<void> {
-    entry.size = JSON.stringify(await entry.answer).length;
+  async #measure(key: string, entry: Entry): Promise<void> {
+    const { length } = JSON.stringify(await entry.answer);
+    // Its session may be over by now.
+    if (this.#entries.get(key) !== entry) return;
+    entry.size = length;
     this.#size += entry.size;
     this.#forgetLong();
   }

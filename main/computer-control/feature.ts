@@ -1,11 +1,13 @@
 import { browserHostCalls, pcFileHostCalls } from "#shared/bridge/computer-calls.ts";
 import { hostTexts } from "#shared/host-texts/host-texts.ts";
 import type { PCFileHostStatus } from "#shared/pc-node.ts";
+import { SIMULATED_SITE } from "#shared/simulated-hosts.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Feature } from "../host.ts";
 import { Refusal } from "./answers.ts";
 import type { ComputerControl } from "./around.ts";
 import { BrowserHostController } from "./browser/controller.ts";
+import { leadsHome } from "./browser/home-network.ts";
 import { CommandLedger } from "./command-ledger.ts";
 import { beforeDeadline, readCommand, serveCommand } from "./commands.ts";
 import { PCFileHostController } from "./files/controller.ts";
@@ -37,9 +39,33 @@ export const computerControl: Feature = (host) => {
   const around: ComputerControl = { host, system, ledger, questions, owner, ownerOf: serving, log };
   const tasks = serveTasks(around);
   const programs = serveDesktop(around);
-  const files = new PCFileHostController(folder, log);
+  const files = new PCFileHostController(folder, log, undefined, host.owedWrites);
   const debugging = shell.browser.debugging && new URL(shell.browser.debugging).port;
+  /** What each account's agents may see of this computer and its network, until the application ends. */
+  const opened = new Map<string, Set<string>>();
+  const mayReach = async (partition: string, address: string, isWithinPage: boolean): Promise<boolean> => {
+    const { origin, hostname } = new URL(address);
+    if (opened.get(partition)?.has(origin)) return true;
+    // A simulated home has a site that stands for the internet.
+    if (settings[SIMULATED_HOME_SETTING] === "1" && hostname === SIMULATED_SITE) return true;
+    if (!(await leadsHome(address))) return true;
+    if (isWithinPage) return false;
+    const { scope } = owner(partition);
+    const { title, atHome } = hostTexts(tray.locale).computer;
+    const pressed = await questions.askFor({
+      kind: "warning",
+      title,
+      message: atHome.wants,
+      detail: atHome.detail,
+      text: origin,
+      buttons: [atHome.refuse, atHome.allow],
+    });
+    if (pressed !== 1 || !scope.isCurrent()) return false;
+    opened.set(partition, (opened.get(partition) ?? new Set()).add(origin));
+    return true;
+  };
   const browser = new BrowserHostController({
+    mayReach,
     sessions: shell.sessions,
     ownerOf: owner,
     // Whoever reaches it steers this application.
@@ -129,9 +155,8 @@ export const computerControl: Feature = (host) => {
     revoke: ({ partition }) => change(partition, () => files.authorizations.close(partition)),
     enable: ({ partition, enabled }) =>
       change(partition, () => {
+        if (!enabled) endTasks();
         files.authorizations.enable(partition, enabled);
-        if (enabled) return;
-        endTasks();
       }),
     executeCommand: (value, partition) =>
       serveCommand(around, value, partition, () => {
@@ -144,6 +169,7 @@ export const computerControl: Feature = (host) => {
   const ownerNow = () => account.currentDesktopNotificationSession()?.ownerId;
   let before = ownerNow();
   account.onChanged(() => {
+    opened.clear();
     ledger.clear();
     files.end();
     endTasks();

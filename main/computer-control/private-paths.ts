@@ -4,31 +4,56 @@ import { trimEnd } from "#shared/trim-end.ts";
 const FOLDERS = new Set(
   [
     ".ssh .gnupg .aws .azure .kube .docker .codex .claude .cursor .gemini .opencode .password-store .wallet",
-    ".bitcoin .ethereum keychains xwechat_files qq wechat weixin xwechat wecom messages",
+    ".bitcoin .ethereum keychains keyrings kwalletd xwechat_files qq wechat weixin xwechat wecom messages",
+    // Of clouds, registries, clusters and coins.
+    ".oci .aliyun .tccli .terraform.d .chef .vault .gem .cargo .m2 .gradle .composer .electrum .monero .dogecoin",
+    ".litecoin .solana .sui .aptos .near-credentials .foundry .step .minikube .rancher .fly .vercel .netlify .railway",
+    ".config/solana .thunderbird .tor .putty .subversion .electron-cash .zcash .dashcore .lnd .ledger",
   ].flatMap((names) => names.split(" ")),
 )
   .add("wechat files")
   .add("tencent files");
 
-const APPLICATION_SUPPORT = "(google/chrome|chromium|firefox|bravesoftware|microsoft edge|com\\.tencent\\.[^/]*)";
+/** Browsers, password managers, wallets and letters, by the names that they have in the folders of all systems. */
+const PROGRAMS = [
+  "google/chrome[^/]*|chromium|bravesoftware|microsoft[ /]edge|vivaldi|opera software|arc|thorium|librewolf|waterfox|mozilla",
+  "firefox|thunderbird|google-chrome[^/]*|brave[^/]*|microsoft-edge[^/]*|opera|zen",
+  "1password[^/]*|agilebits|bitwarden[^/]*|keepass[^/]*|keepassxc|lastpass|dashlane|enpass|protonpass|proton pass|nordpass|authy[^/]*|keeper[^/]*",
+  "bitcoin|ethereum|electrum|exodus|atomic|ledger live|trezor[^/]*|wasabi[^/]*|monero[^/]*|sparrow|daedalus[^/]*|dogecoin|litecoin",
+  "signal|telegram desktop|telegramdesktop|whatsapp|slack|discord|com\\.tencent\\.[^/]*",
+  "gcloud|gh|glab-cli|hub|doctl|heroku|op|rclone|sops|pulumi|configstore|flyctl|stripe|containers|helm|hcloud|linode-cli|scw|composer|pypoetry|dbeaver[^/]*|filezilla|remmina|solana|kwallet|github-copilot",
+  "microsoft/(credentials|protect|vault|crypto|systemcertificates)|gcloud|github cli|postgresql|npm|nuget",
+].join("|");
 const BELOW = new RegExp(
   `/(${[
     "appdata/(local|roaming)/tencent",
     "appdata/roaming/mozilla",
     "\\.mozilla",
     "library/(keychains|messages|safari)",
-    "\\.config/(gcloud|google-chrome|chromium|brave|microsoft-edge)",
-    "appdata/local/(google/chrome|microsoft/edge|bravesoftware|chromium)",
-    `library/application support/${APPLICATION_SUPPORT}`,
+    `\\.config/(${PROGRAMS})`,
+    `\\.local/share/(${PROGRAMS})`,
+    `appdata/(local|locallow|roaming)/(${PROGRAMS})`,
+    `library/(application support|preferences)/(${PROGRAMS})`,
+    // The same programs as they are packed on newer desktops.
+    "\\.var/app/[^/]*(chrom|firefox|brave|edge|vivaldi|opera|thunderbird|password|warden|keepass|signal|telegram|wallet)[^/]*",
+    "snap/(chromium|firefox|brave|thunderbird|bitwarden|keepassxc|signal-desktop|telegram-desktop)",
+    "library/(cookies|mail|identityservices)",
     "library/(group )?containers/[^/]*(tencent|wechat|weixin|qq)[^/]*",
   ].join("|")})(/|$)`,
 );
-const ENDINGS = /\.(key|pem|p12|pfx|kdbx|keychain|keychain-db|wallet)$/;
+const ENDINGS =
+  /\.(age|agekey|asc|gpg|jks|kdb|kdbx|key|keychain|keychain-db|keystore|keytab|opvault|ovpn|p8|p12|pem|pfx|pgp|ppk|psafe3|rdp|tfstate|tfvars|wallet)$/;
 const FILES = new Set(
   [
     "id_rsa id_ed25519 id_ecdsa id_dsa id_rsa.pub id_ed25519.pub id_ecdsa.pub id_dsa.pub authorized_keys credentials",
     "credentials.json .git-credentials .netrc _netrc .npmrc .pypirc auth.json application_default_credentials.json",
-    "cookies key3.db key4.db logins.json ntuser.dat sam security system .env",
+    "cookies key3.db key4.db logins.json ntuser.dat sam security system .env .envrc shadow gshadow",
+    ".pgpass pgpass.conf .my.cnf .mylogin.cnf .vault-token .netrc.gpg .yarnrc.yml .yarnrc .dockercfg .boto .s3cfg",
+    ".rclone.conf .htpasswd .kubeconfig kubeconfig wallet.dat wallet.json keystore.json secrets.json secrets.yml",
+    "secrets.yaml .terraformrc .sentryclirc .smbcredentials .cifs .bash_history .zsh_history .psql_history",
+    ".python_history .node_repl_history .mysql_history .rediscli_history consolehost_history.txt .git-credential-cache",
+    "hosts.yml service-account.json .fetchmailrc .msmtprc .mbsyncrc .muttrc .claude.json .condarc .gemrc nuget.config",
+    "id_ecdsa_sk id_ed25519_sk .wpa_supplicant.conf wpa_supplicant.conf .age-key.txt keys.txt",
   ].flatMap((names) => names.split(" ")),
 )
   .add("login data")

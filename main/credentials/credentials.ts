@@ -1,19 +1,28 @@
 import { join } from "node:path";
 import type { Secrets } from "#platform/services.ts";
-import { credentialCalls, type CredentialKey } from "#shared/bridge/credential-calls.ts";
+import type { ShellWindow } from "#platform/shell.ts";
+import { credentialCalls, type CredentialKey, HELD_BY_MAIN } from "#shared/bridge/credential-calls.ts";
+import { chatWindows } from "#shared/bridge/kinds.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Feature, Host } from "../host.ts";
 import { CredentialStore } from "./credential-store.ts";
 import { secretsWithKeyFile } from "./key-file.ts";
+
+/** They give new ones for weeks. */
+const LASTING: ReadonlySet<CredentialKey> = new Set(["refreshToken", "aiRefreshToken"]);
+const mayRenew = ({ role }: ShellWindow) => (chatWindows as readonly string[]).includes(role);
 
 /** Keeps the pages' credentials. Each change reaches all windows. */
 export const credentials: Feature = (host) => {
   const { serve, folder, log } = host;
   const store = new CredentialStore(join(folder, "credentials.json"), secretsFor(host), log, host.owedWrites);
   const { onChanged } = serve(credentialCalls, {
-    get: (key) => store.get(key),
-    set: (key, value) => told(key, store.set(key, value)),
-    delete: (key) => told(key, store.delete(key)),
+    get: (key, { window }) => {
+      const value = store.get(key);
+      return value !== null && !mayRenew(window) && LASTING.has(key) ? HELD_BY_MAIN : value;
+    },
+    set: (key, value, { window }) => mayRenew(window) && told(key, store.set(key, value)),
+    delete: (key, { window }) => mayRenew(window) && told(key, store.delete(key)),
   });
   const told = (key: CredentialKey, kept: boolean) => {
     onChanged(key);

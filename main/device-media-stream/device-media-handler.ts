@@ -22,6 +22,9 @@ const ANY_ORIGIN = {
   "access-control-allow-origin": "*",
   "access-control-expose-headers": "content-length, content-range, accept-ranges, content-type, x-play-mode",
 };
+/** These addresses lie below the pages' own origin. What stands there is shown, and never runs. */
+const NEVER_RUNS = { "x-content-type-options": "nosniff", "content-security-policy": "sandbox; script-src 'none'" };
+const asShown = (type = "application/octet-stream") => (/script|html/i.test(type) ? "text/plain" : type);
 
 /** Answers media addresses with the device's own bytes, over whatever way leads to it at the moment. */
 export function createDeviceMediaHandler({
@@ -58,7 +61,13 @@ export function createDeviceMediaHandler({
     let { route } = opened;
     const { upstream } = opened;
     const status = upstream.statusCode ?? 502;
-    const head: Record<string, string> = { ...sentBack(upstream), ...ANY_ORIGIN };
+    const sentOn = sentBack(upstream);
+    const head: Record<string, string> = {
+      ...sentOn,
+      "content-type": asShown(sentOn["content-type"]),
+      ...ANY_ORIGIN,
+      ...NEVER_RUNS,
+    };
     if (method === "HEAD" || status === 204 || status === 304) {
       upstream.resume();
       return new Response(null, { status, headers: head });

@@ -72,6 +72,17 @@ test("a film plays and seeks whole while its way is lost, breaks and falls silen
   expect(ways()).toEqual(["lan", "lan", "lan", "lan", "tunnel"]);
 });
 
+test.each(["evil.js", "evil.html"])("%s of a device is text below the pages' origin, and never runs", async (name) => {
+  const { files, handler, address } = await cinema();
+  await writeFile(join(files, name), "top.robbed = 1");
+  const { headers } = await handler(new Request(address().replace("lake.mp4", name)));
+  expect(headers.get("content-type")).toMatch(/^text\/plain|octet-stream/);
+  expect([headers.get("x-content-type-options"), headers.get("content-security-policy")]).toEqual([
+    "nosniff",
+    expect.stringContaining("sandbox"),
+  ]);
+});
+
 test("a broken film whose file has changed since is not patched together", async () => {
   const { device, files, play } = await cinema();
   device.fail(`GET ${VIEW}`, { cutAfter: 1_000_000 });

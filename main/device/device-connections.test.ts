@@ -60,7 +60,7 @@ async function shownDevice({ lan = true } = {}) {
     devices,
     shell,
     told: await show(desktop),
-    showAgain: async () => show(await open("photos")),
+    showAgain: async () => show(await open()),
   };
 }
 
@@ -384,7 +384,7 @@ test("whoever finds no way to a device has its tunnels looked after at once", as
 
 test("what pages say about devices counts while they live, newest first", async () => {
   const { desktop, devices, open } = await devicePageForTest();
-  const second = await open("photos");
+  const second = await open();
   const device = (sn: string, peerId: string | null = null): BoundDevice => ({
     sn,
     shape: "device",

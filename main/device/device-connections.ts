@@ -72,7 +72,7 @@ export function serveDeviceConnections(
       }
     },
     setPeerId: (epoch, revision, sn, peerId, caller) => {
-      if (!isDetached(caller.window)) devices.setPeerId(meet(caller), epoch, revision, sn, peerId);
+      devices.setPeerId(meet(caller), epoch, revision, sn, peerId);
     },
     select: (serials, caller) => {
       const mine = serials.filter((sn) => mayUse(devices, caller.window, sn));
@@ -89,9 +89,7 @@ export function serveDeviceConnections(
       const route = device && (await answeringRoute(device));
       return route ? shownRoute(device, route) : null;
     },
-    reportLanAddress: (sn, host, port, { window }) => {
-      if (!isDetached(window)) devices.get(sn)?.direct.report({ host, port });
-    },
+    reportLanAddress: (sn, host, port) => devices.get(sn)?.direct.report({ host, port }),
     request: async (given, caller) => {
       const request = validateRequest(given);
       const { requestId, bodyBlob } = request;

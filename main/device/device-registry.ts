@@ -40,8 +40,10 @@ const UNTOLD_LOSS_MS = 500;
 
 /** Every device that some page lists, with the ways to it. `Page` is whatever stands for one loaded page. */
 export class DeviceRegistry<Page extends object> {
-  /** Windows that show one conversation, with the device that it belongs to. They reach no other. */
+  /** Windows that show something of one device, with that device. They reach no other. */
   readonly onlyDeviceOf = new WeakMap<object, string>();
+  /** The way to it that such a window was opened with. */
+  readonly givenOriginOf = new WeakMap<object, string>();
   readonly #options: RegistryOptions;
   readonly #shares = new Map<Page, Share>();
   readonly #devices = new Map<string, KeptDevice>();

@@ -4,16 +4,21 @@ import type { DeviceRegistry } from "./device-registry.ts";
 
 export type Devices = DeviceRegistry<Page>;
 
+export const isMain = ({ role }: ShellWindow): boolean => role === "main";
 export const isDetached = ({ role }: ShellWindow): boolean => role === "detached-chat";
 
-/** A detached chat uses the device that it was opened with. */
+/** All windows but the main one use the device that they were opened with. */
 export const mayUse = (devices: Devices, window: ShellWindow, sn: string): boolean =>
-  !isDetached(window) || snMatches(devices.onlyDeviceOf.get(window), sn);
+  isMain(window) || snMatches(devices.onlyDeviceOf.get(window), sn);
 
-/** A detached chat opens tunnels to its device only. */
+/** They open tunnels to no other, either. */
 export const mayTunnelTo = (devices: Devices, window: ShellWindow, peerId: string): boolean =>
-  !isDetached(window) || devices.devicePeer(devices.onlyDeviceOf.get(window) ?? "") === peerId;
+  isMain(window) || devices.devicePeer(devices.onlyDeviceOf.get(window) ?? "") === peerId;
 
-/** A detached chat may name only addresses of its device; the others also what they find on the local network. */
-export const mayReach = (devices: Devices, window: ShellWindow, address: string): boolean =>
-  !isDetached(window) || devices.deviceOriginAllowed(devices.onlyDeviceOf.get(window) ?? "", new URL(address).origin);
+/** And name only addresses of it. The main window also names what it finds on the local network. */
+export function mayReach(devices: Devices, window: ShellWindow, address: string): boolean {
+  if (isMain(window)) return true;
+  const { origin } = new URL(address);
+  const isGiven = devices.givenOriginOf.get(window) === origin;
+  return isGiven || devices.deviceOriginAllowed(devices.onlyDeviceOf.get(window) ?? "", origin);
+}

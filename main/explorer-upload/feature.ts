@@ -34,7 +34,7 @@ export function describeConfirmation(sources: readonly ExplorerSource[], locale:
 }
 
 /** The menu of Windows' Explorer sends what is selected there to the device. */
-export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale, folder }) => {
+export const explorerUploads: Feature = ({ serve, shell, main, launches, log, settings, locale, folder, given }) => {
   const run = createSpawnRunner(EXPLORER_SELECTION_TIMEOUT_MS);
   const systemRoot = settings["SystemRoot"];
   const { platform } = shell;
@@ -47,7 +47,12 @@ export const explorerUploads: Feature = ({ serve, shell, main, launches, log, se
     if (!pending || !window?.page || window.page !== readyPage) return;
     const { payload, made, until } = pending;
     pending = undefined;
-    if (made === context && Date.now() < until) events.onPayload(payload, window);
+    if (made !== context || Date.now() >= until) return;
+    given.give(
+      window,
+      payload.sources.map(({ path }) => path),
+    );
+    events.onPayload(payload, window);
   };
   const events = serve(explorerUploadCalls, {
     setReady: (isReady, { page, window }) => {

@@ -1,11 +1,16 @@
 import { access } from "node:fs/promises";
+import type { ShellWindow } from "#platform/shell.ts";
 import { filesCalls } from "#shared/bridge/files-calls.ts";
 import type { Feature } from "../host.ts";
 
-export const files: Feature = ({ serve, shell }) => {
+export const files: Feature = ({ serve, shell, given }) => {
+  /** To look there tells the other computer a proof of the user's password. */
+  const isForeign = (path: string, window: ShellWindow) =>
+    shell.platform === "win32" && /^[\\/]{2}/.test(path) && !given.has(window, path);
   serve(filesCalls, {
-    showItemInFolder: (path) => void shell.native.reveal(path),
-    pathExists: (path) =>
+    showItemInFolder: (path, { window }) => void (isForeign(path, window) || shell.native.reveal(path)),
+    pathExists: async (path, { window }) =>
+      !isForeign(path, window) &&
       access(path).then(
         () => true,
         // What may not be looked at is there all the same.

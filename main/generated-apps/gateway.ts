@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
+import { onlyThisUser } from "#platform/common/only-this-user.ts";
 import type { Log } from "#platform/shell.ts";
 import type { AppGatewayStatus } from "#shared/bridge/app-calls.ts";
 import {
@@ -47,7 +48,7 @@ export class AppGateway {
 
   async start(): Promise<AppGatewayStatus> {
     if (this.#listener) return this.getStatus();
-    const listener = createServer((request, response) => this.handleRequest(request, response));
+    const listener = onlyThisUser(createServer((request, response) => this.handleRequest(request, response)));
     listener.on("upgrade", (request, socket, head) => this.handleUpgrade(request, socket, head));
     // Uploads take as long as they take.
     listener.requestTimeout = 0;

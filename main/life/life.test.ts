@@ -102,7 +102,7 @@ test("a restart waits for nobody's loss", async () => {
   expect(dialogs()).toMatchObject([{ title: "Couldn’t restart yet", message: "2 transfers are still running" }]);
   transfers = 0;
   expect(await desktop.relaunch?.()).toBe(false);
-  expect(dialogs()[1]).toMatchObject({ message: "Your latest memory records aren’t saved yet" });
+  expect(dialogs()[1]).toMatchObject({ message: "Your latest notes aren’t saved yet" });
 
   written = true;
   page.wantsToStay = true;

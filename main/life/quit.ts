@@ -55,9 +55,14 @@ export class Quit {
     this.#endings.push(end);
   }
 
+  /** Brings to a good end what only its page can. */
+  async endWhatRuns(): Promise<void> {
+    await Promise.all(this.#endings.map((end) => this.#run("what runs in a page", end)));
+  }
+
   /** Answers false when something refused; then everything stays as it was. */
   async ask(): Promise<boolean> {
-    await Promise.all(this.#endings.map((end) => this.#run("what runs in a page", end)));
+    await this.endWhatRuns();
     for (;;) {
       // A page that ends while it refreshes the session's tokens can lose the sign-in.
       await this.#lock.busy;

@@ -16,6 +16,7 @@ export class Relaunch {
   readonly #locale: () => string;
   readonly #transfers: (() => number)[] = [];
   readonly #preparations: QuitPreparation[] = [];
+  #ending: Promise<boolean> | undefined;
 
   constructor(shell: Shell, quit: Quit, locale: () => string) {
     this.#shell = shell;
@@ -49,8 +50,16 @@ export class Relaunch {
     return this.endWith(parent, () => this.#shell.startAgainAfterEnd());
   }
 
-  /** Ends the application once everything is written, and does one more thing when nothing can refuse any more. */
-  async endWith(parent: ShellWindow | undefined, last: () => void): Promise<boolean> {
+  /**
+   * Ends the application once everything is written, and does one more thing when nothing can refuse any more. Whoever
+   * asks meanwhile gets the same answer.
+   */
+  endWith(parent: ShellWindow | undefined, last: () => void): Promise<boolean> {
+    this.#ending ??= this.#end(parent, last).finally(() => (this.#ending = undefined));
+    return this.#ending;
+  }
+
+  async #end(parent: ShellWindow | undefined, last: () => void): Promise<boolean> {
     const answers = await Promise.all(this.#preparations.map(({ prepare }) => prepare()));
     const prepared = this.#preparations.filter((_, at) => answers[at]);
     const goOn = () => Promise.all(prepared.map(({ cancel }) => cancel()));

@@ -10,8 +10,10 @@ import { sendLocalHttp } from "../device/local-http.ts";
 import { type RoutedDevice, sendDeviceRequest } from "../device/send-device-request.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
-/** A long meeting over a slow line. */
-const UPLOAD_MS = 30 * 60_000;
+/** However slow the line is, a recording may take its time as long as something of it leaves. */
+const UPLOAD_MS = 24 * 3600_000;
+/** The device may read all of it before it answers. */
+const QUIET_MS = 5 * 60_000;
 const IDENTITY_MS = 5000;
 const LONGEST_ANSWER = 16 * 1024 * 1024;
 
@@ -66,8 +68,10 @@ export async function askDevice(
     await verifyRoute(new URL(exchange.url).origin, expected, ends, { timeoutMs: IDENTITY_MS });
     return sendLocalHttp({ ...exchange, ...(flow && { bodyBlob: flow.body, onSent: flow.onSent }) }, ends);
   }).catch((error: unknown) => {
+    if (signal.reason instanceof MeetingUploadFailure) throw signal.reason;
     throw new MeetingUploadFailure("offline", (error as Error).message);
   });
+  if (signal.reason instanceof MeetingUploadFailure) throw signal.reason;
   return dataOf(result);
 }
 
@@ -87,13 +91,22 @@ export async function sendSound(
   const { sessionId, uploadFilename = "recording.webm", mimeType } = session.manifest;
   const size = (await sessions.files.audioSize(sessionId).catch(() => undefined))?.bytes;
   if (!size) throw new MeetingUploadFailure("source_missing", "local recording copy missing");
+  const quiet = new AbortController();
+  const watched = { ...line, signal: AbortSignal.any([line.signal, quiet.signal]) };
+  const stop = () => quiet.abort(new MeetingUploadFailure("offline", "no byte moves"));
+  let timer = setTimeout(stop, QUIET_MS);
+  const onSent = (bytes: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(stop, QUIET_MS);
+    onProgress(Math.min(0.99, bytes / form.body.size));
+  };
   const form = formOf(uploadFilename, mimeType, sessions.files.audio(sessionId), size);
-  const answer = await askDevice(line, {
+  const answer = await askDevice(watched, {
     method: "POST",
     path: `${recordPath(meetingId)}/audio${sourceQuery(session.owner)}`,
     timeoutMs: UPLOAD_MS,
-    flow: { ...form, onSent: (bytes) => onProgress(Math.min(0.99, bytes / form.body.size)) },
-  });
+    flow: { ...form, onSent },
+  }).finally(() => clearTimeout(timer));
   onProgress(1);
   return meetingOf(answer);
 }

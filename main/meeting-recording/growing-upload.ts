@@ -1,9 +1,11 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { posix } from "node:path";
-import type { Caller } from "#platform/shell.ts";
+import type { Caller, Log } from "#platform/shell.ts";
 import { NasSpaceType } from "#shared/device-files.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { count, filledText, list, record } from "#shared/readers.ts";
+import type { MeetingSidecarUploadErrorCode, RecordingManifest } from "#shared/recordings.ts";
 import {
   CLIENT_REFS,
   isAtRest,
@@ -22,109 +24,116 @@ import {
   recordPath,
   sourceQuery,
 } from "./direct-upload.ts";
+import { recordFileName } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 const ASK_MS = 10_000;
+const STAGE_MS = 5000;
 /** The device reads the whole file for its checksum. */
 const ATTACH_MS = 120_000;
-/** Without a byte for so long, the recording is sent in one piece instead. */
-const STALLED_MS = 60_000;
+/** Whoever waits for the last byte gives up then, and looks again later; the transfer goes on. */
+const STALLED_MS = 180_000;
+/** How often sound that has arrived damaged is sent once more. */
+const MOST_RETRIES = 2;
 const RECORDS = "Records";
 
-const { Cancel, Finish } = SIDECAR_STATUS;
+const { Cancel, Finish, Pause } = SIDECAR_STATUS;
 const spaces = record({ spaces: list(record({ type: count, path: filledText(4096) })) });
 
 type Around = Pick<Host, "transfers" | "native" | "devices" | "account" | "log"> & { sessions: RecordingSessions };
-type From = { caller: Caller; baseUrl?: string | undefined };
 
 /**
- * Recordings leave while they are made, so that little is left to send after their end. The whole recording is still
- * here: whatever goes wrong on this way, it is sent in one piece.
+ * Recordings leave while they are made, so that little is left to send after their end, and whatever interrupts them,
+ * they go on behind the last byte that the device has. What is kept of that in the manifest outlives this process.
  */
 export class GrowingUploads {
   readonly #around: Around;
+  readonly #beginning = new InTurn();
 
   constructor(around: Around) {
     this.#around = around;
   }
 
-  /** Begins, or goes on where a token or a way has ended. Answers the task, if there is one. */
-  async goOn(session: RecordingSession, line: DeviceLine, from: From): Promise<string | undefined> {
+  /** Begins, or goes on where a token or a way has ended. Answers the transfer. */
+  goOn(session: RecordingSession, line: DeviceLine, from: Caller): Promise<string> {
+    return this.#beginning.run(session.owner.sessionId, () => this.#goOn(session, line, from));
+  }
+
+  async #goOn(session: RecordingSession, line: DeviceLine, from: Caller): Promise<string> {
     const { transfers, sessions } = this.#around;
+    // It may have come home, or was deleted, while this one waited.
+    if (!sessions.has(session)) throw new Error("the recording isn't here any more");
     const { manifest, owner } = session;
     const known = await this.#taskOf(session);
     if (known) return this.#revive(known, line, from);
-    if (manifest.taskId !== undefined || !owner.clientKey || !manifest.uploadFilename) return undefined;
-    const recordsDir = await recordsFolder(line);
+    const recordsDir = await recordsFolder(line, this.#around.log);
     const lease = await this.#lease(line, from);
+    const rel = manifest.uploadFilename ?? recordFileName(manifest.title, "webm", manifest.startedAt);
+    const taskKey = manifest.uploadKey ?? owner.clientKey ?? owner.sessionId;
     const { id } = await transfers.enqueueGrowingUpload(
       {
         path: sessions.files.audio(manifest.sessionId),
-        rel: manifest.uploadFilename,
+        rel,
         targetDir: recordsDir,
-        title: manifest.title || manifest.uploadFilename,
-        taskKey: owner.clientKey,
-        clientRef: CLIENT_REFS.meeting + owner.clientKey,
+        title: manifest.title || rel,
+        taskKey,
+        clientRef: CLIENT_REFS.meeting + taskKey,
+        // Only its own file, which has arrived damaged.
+        ...(manifest.checksumRetries && { conflictPolicy: "overwrite" }),
       },
       lease,
     );
-    await sessions.withLock(session, async () => {
-      Object.assign(manifest, { uploadMode: "sidecar", taskId: id, recordsDir });
-      await sessions.persistLater(session);
-    });
+    await this.#keep(session, { uploadMode: "sidecar", taskId: id, recordsDir, uploadFilename: rel });
     return id;
   }
 
-  /** Sends what is left and gives it to the meeting. Undefined when the recording has to be sent in one piece. */
+  /** Sends what is left and gives it to the meeting. After a failure the next try goes on where this one has ended. */
   async finish(
     session: RecordingSession,
     { meetingId, onProgress, ...line }: DeviceLine & { meetingId: string; onProgress: (fraction: number) => void },
-    from: From,
-  ): Promise<Record<string, unknown> | undefined> {
-    const { transfers, sessions, log } = this.#around;
+    from: Caller,
+  ): Promise<Record<string, unknown>> {
+    const { sessions } = this.#around;
     const { manifest, owner } = session;
-    if (manifest.taskId === undefined) return undefined;
+    let stage: Promise<void> | undefined;
     try {
-      const task = await this.#taskOf(session);
-      if (!task) return undefined;
-      const digest = md5Of(sessions.files.audio(manifest.sessionId));
-      // Whoever waits for it hears of its failure.
-      digest.catch(() => {});
-      if (task.status !== Finish) {
-        await transfers.finishUpload(task.id);
-        await this.#revive(task, line, from);
-        await this.#ended(task.id, line.signal, onProgress);
+      for (;;) {
+        const size = await sessions.files.audioSize(manifest.sessionId).catch(() => undefined);
+        if (!size?.bytes) throw new MeetingUploadFailure("source_missing", "local recording copy missing");
+        await this.#leaveFormerFolder(session, line);
+        const digest = md5Of(sessions.files.audio(manifest.sessionId));
+        // Whoever waits for it hears of its failure.
+        digest.catch(() => {});
+        if (manifest.serverPath === undefined) stage ??= this.#tellStage(line, meetingId, "uploading");
+        const path = manifest.serverPath ?? (await this.#bring(session, line, from, onProgress));
+        const md5 = await digest;
+        await stage;
+        onProgress(1);
+        try {
+          const attached = await askDevice(line, {
+            method: "POST",
+            path: `${recordPath(meetingId)}/audio-path${sourceQuery(owner)}`,
+            timeoutMs: ATTACH_MS,
+            json: { path, md5 },
+          });
+          if (manifest.taskId !== undefined) await this.#around.transfers.remove(manifest.taskId).catch(() => {});
+          return meetingOf(attached);
+        } catch (error) {
+          await this.#afterRefusal(session, line, path, error);
+        }
       }
-      const [file] = (await transfers.filesRaw(task.id, 0, 1)).items;
-      if (!file?.done || !file.serverPath) throw new Error("the device doesn't say where it is");
-      const { serverPath } = file;
-      const asked = { path: serverPath, md5: await digest };
-      const answer = await askDevice(line, {
-        method: "POST",
-        path: `${recordPath(meetingId)}/audio-path${sourceQuery(owner)}`,
-        timeoutMs: ATTACH_MS,
-        json: asked,
-      }).catch(async (error: unknown) => {
-        // Nobody else knows of it, and it will be sent once more.
-        const isRefused = error instanceof MeetingUploadFailure && error.code !== "offline" && error.code !== "auth";
-        if (isRefused && posix.dirname(serverPath) === manifest.recordsDir) await deleteFile(line, serverPath);
-        throw error;
-      });
-      await transfers.remove(task.id).catch(() => {});
-      return meetingOf(answer);
     } catch (error) {
-      if (line.signal.aborted || isFinal(error)) throw error;
-      log("info", `[meeting-recording] ${manifest.sessionId} is sent in one piece`, error);
-      await this.forget(session);
-      return undefined;
+      if (stage && !line.signal.aborted) void stage.then(() => this.#tellStage(line, meetingId, "pending_upload"));
+      if (error instanceof MeetingUploadFailure) throw error;
+      // Whatever was in the way on this computer, what the device has stays there.
+      throw new MeetingUploadFailure("offline", (error as Error).message);
     }
   }
 
-  /** What the device has of it is of no use any more. */
+  /** The transfer ends here, and another one would begin with the first byte. */
   async forget(session: RecordingSession): Promise<void> {
-    const { transfers, sessions, log } = this.#around;
-    const { manifest } = session;
-    const { taskId } = manifest;
+    const { transfers, log } = this.#around;
+    const { taskId } = session.manifest;
     if (taskId === undefined) return;
     try {
       const task = await this.#taskOf(session);
@@ -133,8 +142,89 @@ export class GrowingUploads {
     } catch (error) {
       log("info", "[meeting-recording] a transfer stays in the sidecar's list", error);
     }
+    await this.#keep(session, {
+      taskId: undefined,
+      uploadMode: undefined,
+      recordsDir: undefined,
+      serverPath: undefined,
+      // The device would answer for the former one with what it has of it.
+      uploadKey: randomUUID(),
+    });
+  }
+
+  /** For the user's other computers. */
+  async #tellStage(line: DeviceLine, meetingId: string, stage: "uploading" | "pending_upload"): Promise<void> {
+    const asked = {
+      method: "PATCH",
+      path: recordPath(meetingId),
+      timeoutMs: STAGE_MS,
+      json: { processing_stage: stage },
+    };
+    await askDevice(line, asked).catch((error: unknown) =>
+      this.#around.log("info", `[meeting-recording] processing_stage=${stage} skipped:`, error),
+    );
+  }
+
+  /** Throws what the device has said, unless the sound is worth another try. */
+  async #afterRefusal(session: RecordingSession, line: DeviceLine, path: string, error: unknown): Promise<void> {
+    const isRefused = error instanceof MeetingUploadFailure && error.code !== "offline" && error.code !== "auth";
+    if (!isRefused) throw error;
+    const { manifest } = session;
+    const { recordsDir, checksumRetries = 0 } = manifest;
+    await this.forget(session);
+    if (error.code === "checksum_failed" && checksumRetries < MOST_RETRIES) {
+      this.#around.log("info", `[meeting-recording] ${manifest.sessionId} has arrived damaged and is sent once more`);
+      await this.#keep(session, { checksumRetries: checksumRetries + 1, uploadFilename: posix.basename(path) });
+      return;
+    }
+    // Nobody else knows of it.
+    if (posix.dirname(path) === recordsDir) await deleteFile(line, path);
+    await this.#keep(session, { checksumRetries: undefined });
+    throw error;
+  }
+
+  /** Brings what the device lacks, and answers where the file lies there. */
+  async #bring(
+    session: RecordingSession,
+    line: DeviceLine,
+    from: Caller,
+    onProgress: (fraction: number) => void,
+  ): Promise<string> {
+    const { transfers } = this.#around;
+    const taskId = await this.goOn(session, line, from);
+    if (transfers.viewOf(taskId)?.status !== Finish) {
+      await transfers.finishUpload(taskId);
+      await this.#ended(taskId, line.signal, onProgress).catch(async (error: unknown) => {
+        // What the device doesn't want as it is may be taken from the beginning, when the user tries again.
+        if (error instanceof MeetingUploadFailure && error.code === "rejected") await this.forget(session);
+        throw error;
+      });
+    }
+    const [file] = (await transfers.filesRaw(taskId, 0, 1)).items;
+    if (!file?.done || !file.serverPath) throw new Error("the device doesn't say where it is");
+    await this.#keep(session, { serverPath: file.serverPath });
+    return file.serverPath;
+  }
+
+  /** A device can lay its recordings elsewhere, and takes none from where they were. */
+  async #leaveFormerFolder(session: RecordingSession, line: DeviceLine): Promise<void> {
+    const { log } = this.#around;
+    const { recordsDir } = session.manifest;
+    if (recordsDir === undefined) return;
+    const now = await recordsFolder(line, log).catch((error: unknown) => {
+      log("info", "[meeting-recording] Records root check skipped:", error);
+      return recordsDir;
+    });
+    if (now !== recordsDir) await this.forget(session);
+  }
+
+  async #keep(
+    session: RecordingSession,
+    changes: { [K in keyof RecordingManifest]?: RecordingManifest[K] | undefined },
+  ) {
+    const { sessions } = this.#around;
     await sessions.withLock(session, async () => {
-      for (const name of ["taskId", "uploadMode", "recordsDir"] as const) delete manifest[name];
+      Object.assign(session.manifest, changes);
       await sessions.persistLater(session);
     });
   }
@@ -147,16 +237,17 @@ export class GrowingUploads {
     return task?.status === Cancel ? undefined : task;
   }
 
-  async #revive(task: SidecarTaskView, line: DeviceLine, from: From): Promise<string> {
+  async #revive(task: SidecarTaskView, line: DeviceLine, from: Caller): Promise<string> {
     const { transfers } = this.#around;
     const { status } = transfers.viewOf(task.id) ?? task;
     if (!isAtRest(status) || status === Finish) return task.id;
     const lease = await this.#lease(line, from, task.route);
-    await transfers.run(status === SIDECAR_STATUS.Pause ? "resume" : "retry", task.id, lease);
+    await transfers.run(status === Pause ? "resume" : "retry", task.id, lease);
     return task.id;
   }
 
-  #lease({ deviceSn, token }: DeviceLine, { caller, baseUrl }: From, bound?: SidecarTaskView["route"]) {
+  #lease({ device, deviceSn, token }: DeviceLine, caller: Caller, bound?: SidecarTaskView["route"]) {
+    const baseUrl = device?.pool.selected?.baseUrl;
     const context = { deviceSn, accessToken: token, ...(baseUrl && { baseUrl }) };
     return prepareSidecarTaskRoute(this.#around, caller, context, "upload", bound) satisfies Promise<TaskRouteLease>;
   }
@@ -178,7 +269,7 @@ export class GrowingUploads {
       const look = () => {
         const view = transfers.viewOf(taskId);
         if (view?.status === Finish) return settle();
-        if (!view || isAtRest(view.status)) return settle(new Error(`the transfer ended: ${view?.errorCode}`));
+        if (!view || isAtRest(view.status)) return settle(failureOf(view));
         if (view.completeSize === sent) return undefined;
         sent = view.completeSize;
         clearTimeout(timer);
@@ -196,12 +287,26 @@ export class GrowingUploads {
   }
 }
 
-/** The same recording in one piece would get the same answer. */
-const isFinal = (error: unknown): boolean =>
-  error instanceof MeetingUploadFailure && ["auth", "too_long", "storage_full"].includes(error.code);
+const FAULTS: Readonly<Record<string, MeetingSidecarUploadErrorCode>> = {
+  UNAUTHORIZED: "auth",
+  NETWORK_ERROR: "offline",
+  NO_SESSION: "offline",
+  SOURCE_NOT_FOUND: "source_missing",
+  SOURCE_EMPTY: "source_missing",
+  62028: "storage_full",
+};
+/** Answers of a device that has too much to do, or starts anew. */
+const PASSING_STATUS = /^(5\d\d|408|425|429)$/;
+
+/** Why a transfer rests before its end. One that was paused, or is gone, goes on with the next try. */
+function failureOf(view: SidecarTaskView | undefined): MeetingUploadFailure {
+  const code = view?.status === Pause ? "" : (view?.errorCode ?? "");
+  const isPassing = code === "" || PASSING_STATUS.test(code);
+  return new MeetingUploadFailure(isPassing ? "offline" : (FAULTS[code] ?? "rejected"), `the transfer ended: ${code}`);
+}
 
 /** Where the device keeps recordings. Older ones have no place for them. */
-async function recordsFolder(line: DeviceLine): Promise<string> {
+async function recordsFolder(line: DeviceLine, log: Log): Promise<string> {
   const asked = { method: "GET", path: "/api/v1/file/spaces", timeoutMs: ASK_MS };
   const found = spaces(await askDevice(line, asked))?.spaces ?? [];
   const pathOf = (wanted: number) => found.find(({ type }) => type === wanted)?.path.replace(/(.)\/+$/, "$1");
@@ -211,7 +316,9 @@ async function recordsFolder(line: DeviceLine): Promise<string> {
   if (user === undefined) throw new Error("device Records space unavailable");
   // It answers well, too, when the folder is there.
   const json = { path: user, name: RECORDS };
-  await askDevice(line, { method: "POST", path: "/api/v1/file/folder", timeoutMs: ASK_MS, json });
+  await askDevice(line, { method: "POST", path: "/api/v1/file/folder", timeoutMs: ASK_MS, json }).catch(
+    (error: unknown) => log("info", "[meeting-recording] Records precreate skipped:", error),
+  );
   return posix.join(user, RECORDS);
 }
 

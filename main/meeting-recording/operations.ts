@@ -1,5 +1,6 @@
 import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
 import { extname, basename } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Caller, Log, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import { cut } from "#shared/cut.ts";
@@ -18,6 +19,9 @@ import { type Capture, isCapturing } from "./sessions/capture.ts";
 import type { GrowingUploads } from "./growing-upload.ts";
 import { recordingFilename } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
+
+/** How long whoever deletes a recording waits for the end of its transfer. */
+const CALL_OFF_MS = 10_000;
 
 type Around = {
   shell: Pick<Shell, "dialogs">;
@@ -152,7 +156,10 @@ export function recordingOperations({
 
     discard: async (id, caller) => {
       const session = await sessionFor(id, caller, "invalid recording session");
-      if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
+      if (isCapturing(session)) throw new Error("recording is busy");
+      await Promise.race([session.callOff?.(), pause(CALL_OFF_MS, undefined, { ref: false })]);
+      // It may have come home in the last moment.
+      if (!sessions.has(session)) return true;
       await growing.forget(session);
       await sessions.withLock(session, async () => {
         if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");

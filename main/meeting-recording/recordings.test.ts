@@ -8,7 +8,7 @@ const ada = { accountId: "ada", deviceSn: "SN1" };
 const piece = (letter: string, length = 4) => new Uint8Array(Buffer.alloc(length, letter));
 
 async function recorder(folder = temporaryFolder()) {
-  const host = hostForTest({ folder, platform: "win32" });
+  const host = hostForTest({ folder, platform: "darwin" });
   const window = host.host.main.open();
   const { recordings } = await host.desktopOf(window);
   await recordings?.syncContext?.(ada);

@@ -10,6 +10,7 @@ import { isCapturing } from "./sessions/capture.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 type Calls = (typeof recordingCalls)["members"];
+type UploadRequest = Parameters<Handlers<Calls>["upload"]>[0];
 type Around = Pick<Host, "devices" | "account"> & {
   sessions: RecordingSessions;
   contexts: RecordingContexts;
@@ -24,10 +25,7 @@ const STEPS = 100;
 
 /** Lets a recording leave while it is made. */
 export function streamOperation({ sessions, contexts, growing, devices, account, log }: Around) {
-  return async (
-    { sessionId, token, baseUrl }: { sessionId: string; token: string; baseUrl: string },
-    caller: Caller,
-  ): Promise<string | null> => {
+  return async ({ sessionId, token }: { sessionId: string; token: string }, caller: Caller): Promise<string | null> => {
     const session = await sessions.load(sessionId);
     const { owner } = session;
     const scope = account.captureDesktopAccountScope();
@@ -37,7 +35,7 @@ export function streamOperation({ sessions, contexts, growing, devices, account,
     const off = scope.subscribe(() => ends.abort(new Error("recording account scope changed")));
     const line = { device: devices.get(owner.deviceSn), deviceSn: owner.deviceSn, token, signal: ends.signal };
     try {
-      return (await growing.goOn(session, line, { caller, baseUrl })) ?? null;
+      return await growing.goOn(session, line, caller);
     } catch (error) {
       log("info", "[meeting-recording] stream upload not started, recording continues locally:", error);
       return null;
@@ -52,13 +50,17 @@ export function uploadOperation(
   { sessions, contexts, growing, devices, account, log }: Around,
   tell: () => Events<Calls>["onUploadProgress"],
 ): Handlers<Calls>["upload"] {
-  const upload = async (session: RecordingSession, meetingId: string, token: string, caller: Caller) => {
+  const upload = async (
+    session: RecordingSession,
+    { meetingId, token, isResumable }: UploadRequest,
+    ends: AbortController,
+    caller: Caller,
+  ) => {
     const { window } = caller;
     const { owner, manifest } = session;
     const scope = account.captureDesktopAccountScope();
     if (scope?.ownerId !== owner.accountId) throw new MeetingUploadFailure("auth", "recording account scope changed");
-    const ends = new AbortController();
-    const off = scope.subscribe(() => ends.abort(new Error("recording account scope changed")));
+    const off = scope.subscribe(() => ends.abort(new MeetingUploadFailure("auth", "recording account scope changed")));
     let told = -1;
     try {
       const sent = {
@@ -74,28 +76,35 @@ export function uploadOperation(
           tell()({ sessionId: manifest.sessionId, meetingId, fraction }, window);
         },
       };
-      const baseUrl = contexts.of(window).baseUrl;
-      return (await growing.finish(session, sent, { caller, baseUrl })) ?? (await sendSound(session, sessions, sent));
+      if (!isResumable) return await sendSound(session, sessions, sent);
+      return await growing.finish(session, sent, caller);
     } finally {
       off();
     }
   };
 
-  return async ({ sessionId, meetingId, token }, caller): Promise<UploadResult> => {
+  return async (request, caller): Promise<UploadResult> => {
+    const { sessionId, meetingId } = request;
     const context = contexts.of(caller.window);
     const session = await sessions.load(sessionId);
     if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
     const { manifest } = session;
     if (session.activeUpload || isCapturing(session)) return { ok: false, code: "busy", message: "recording is busy" };
     if (manifest.meetingId !== meetingId) throw new Error("invalid recording upload");
+    const ends = new AbortController();
+    const over = Promise.withResolvers<void>();
     session.activeUpload = true;
+    session.callOff = () => {
+      ends.abort(new MeetingUploadFailure("rejected", "upload wait aborted: recording discarded"));
+      return over.promise;
+    };
     await sessions.withLock(session, async () => {
       manifest.status = "uploading";
       delete manifest.attachErrorCode;
       await sessions.persistLater(session);
     });
     try {
-      const meeting = await upload(session, meetingId, token, caller);
+      const meeting = await upload(session, request, ends, caller);
       session.activeUpload = false;
       // Should it stay, its meeting says at the next look that it has the sound.
       await sessions
@@ -118,6 +127,9 @@ export function uploadOperation(
         await sessions.persistLater(session);
       });
       return { ok: false, code: failure.code, message: failure.message };
+    } finally {
+      delete session.callOff;
+      over.resolve();
     }
   };
 }

@@ -13,7 +13,7 @@ type Request = ReadBy<typeof netFetchRequest>;
 type Answer = ReadBy<typeof netFetchAnswer>;
 type Active = { window: ShellWindow; abort: AbortController };
 
-/** Sends the pages' requests. A detached chat reaches only what `mayReach` allows and follows no redirect. */
+/** Sends the pages' requests. All but the main window reach only what `mayReach` allows, and follow no redirect. */
 export class NetFetch {
   readonly #active = new Map<string, Active>();
   readonly #mayReach: (window: ShellWindow, address: string) => boolean;
@@ -23,9 +23,9 @@ export class NetFetch {
   }
 
   readonly netFetch = async (request: Request, { window }: Pick<Caller, "window">): Promise<Answer> => {
-    const detached = window.role === "detached-chat";
-    if (detached && !this.#mayReach(window, request.url)) {
-      throw new Error("detached chat network target is not allowed");
+    const isBound = window.role !== "main";
+    if (isBound && !this.#mayReach(window, request.url)) {
+      throw new Error(`${window.role.replace("-", " ")} network target is not allowed`);
     }
     const abort = new AbortController();
     const limit = request.timeoutMs ?? DEFAULT_TIMEOUT;
@@ -39,7 +39,7 @@ export class NetFetch {
         headers: request.headers ?? {},
         body: request.bodyBase64 === undefined ? (request.body ?? null) : Buffer.from(request.bodyBase64, "base64"),
         signal: abort.signal,
-        redirect: detached ? "manual" : "follow",
+        redirect: isBound ? "manual" : "follow",
       });
       return await answerOf(response, request);
     } catch (error) {

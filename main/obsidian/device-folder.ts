@@ -5,6 +5,7 @@ import {
   anything,
   count,
   flag,
+  isRecord,
   list,
   openRecord,
   optional,
@@ -25,6 +26,9 @@ const GONE = 76_003;
 
 const password = openRecord({ id: count, label: or(text(200), ""), last_used_at: or(count, 0) });
 export type FolderPassword = ReadBy<typeof password>;
+/** Alone, or within a record. */
+const passwords: Reader<FolderPassword[]> = (answer) =>
+  list(password)(isRecord(answer) ? (answer["credentials"] ?? answer["items"] ?? []) : (answer ?? []));
 const level = openRecord({ level: optional(text(32)), persisted_but_running_instance_unchanged: optional(flag) });
 const publicState = openRecord({ enabled: flag, running: optional(flag) });
 const NO_GRANT = { token: "", slug: "", base_url: "" };
@@ -77,8 +81,7 @@ export class DeviceFolder {
   }
 
   async passwords(signal: AbortSignal): Promise<FolderPassword[]> {
-    return (await this.#ask("GET", `${DAV}/credentials`, openRecord({ credentials: list(password) }), signal))
-      .credentials;
+    return this.#ask("GET", `${DAV}/credentials`, passwords, signal);
   }
 
   async addPassword(label: string, secret: string, signal: AbortSignal): Promise<number> {

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { onlyThisUser } from "#platform/common/only-this-user.ts";
 import { constant, either, optional, readJson, record, text, whole } from "#shared/readers.ts";
 
 /** What a vault needs to keep itself in step with a folder of the device. */
@@ -65,7 +66,7 @@ export async function handOver({ payload, open, signal, patienceMs = 60_000 }: O
   const late = setTimeout(() => resolve(isFetched ? "refused" : "no-plugin"), patienceMs);
   try {
     await new Promise<void>((listening, failed) => {
-      server.once("error", failed).listen(0, "127.0.0.1", listening);
+      onlyThisUser(server).once("error", failed).listen(0, "127.0.0.1", listening);
     });
     if (signal.aborted) return "cancelled";
     const { port } = server.address() as AddressInfo;

@@ -67,21 +67,22 @@ test.each([
 });
 
 test("a window that refreshes the session's tokens goes when it is done, unless it is wanted again", async () => {
-  const { page, others, desktopOf } = await started();
+  const { page, others, desktopOf, host } = await started();
   await page?.openApp?.(app);
   const [window] = others();
-  const { auth, previewWindow } = await desktopOf(window!);
-  const lease = await auth?.acquireRefreshLock?.();
+  const { previewWindow } = await desktopOf(window!);
+  const own = window!.page!;
+  const lease = await host.refreshLock.acquire(own);
   previewWindow?.closeSelf?.();
   await expect.poll(() => window?.state.visible).toBe(false);
   await page?.openApp?.(app);
   expect([window?.state.visible, others().length]).toEqual([true, 1]);
-  await auth?.releaseRefreshLock?.(lease ?? "");
+  host.refreshLock.release(own, lease);
   expect([window?.closed, window?.state.visible]).toEqual([false, true]);
 
-  const again = await auth?.acquireRefreshLock?.();
+  const again = await host.refreshLock.acquire(own);
   page?.closeAll?.();
   expect([window?.closed, window?.state.visible]).toEqual([false, false]);
-  await auth?.releaseRefreshLock?.(again ?? "");
+  host.refreshLock.release(own, again);
   await expect.poll(() => window?.closed).toBe(true);
 });

@@ -7,10 +7,16 @@ const SIZE = { width: 1280, height: 800 };
 const LEAST_SIZE = { width: 720, height: 480 };
 
 /** Windows beside the workspace for files and media, apps, and photos. They go with the main window's page. */
-export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock }) => {
+export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock, devices }) => {
   const opened = new Map<string, ShellWindow>();
   const payloads = new WeakMap<ShellWindow, ViewerPayload>();
   const isMaximized = ({ state }: ShellWindow) => state.mode === "maximized";
+
+  const give = (window: ShellWindow, payload: ViewerPayload): void => {
+    payloads.set(window, payload);
+    devices.onlyDeviceOf.set(window, payload.deviceSn);
+    devices.givenOriginOf.set(window, URL.parse(payload.baseUrl)?.origin ?? "");
+  };
 
   function closeAll(): void {
     const closing = [...opened.values()];
@@ -33,7 +39,7 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       ...(ownControls && { frame: false, facts: { ownWindowControls: true } }),
     });
     opened.set(key, window);
-    payloads.set(window, payload);
+    give(window, payload);
     window.on("ready", () => window.show());
     window.on("state", ({ now, before }) => {
       if ((now.mode === "maximized") !== (before.mode === "maximized"))
@@ -58,7 +64,7 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
         show("preview", "preview", "Morvane Tolv", payload);
         return;
       }
-      payloads.set(standing, payload);
+      give(standing, payload);
       windows.comeBack(standing);
       const safe = refreshLock.waitForSafeClose(standing.page);
       if (!safe) standing.reload();

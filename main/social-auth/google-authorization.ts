@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { onlyThisUser } from "#platform/common/only-this-user.ts";
 import { GOOGLE_BROWSER_OPEN_FAILED, GOOGLE_USER_CANCELLED, type GoogleResult } from "#shared/bridge/social-calls.ts";
 import type { Scope } from "#shared/scope.ts";
 import { renderCallbackPage, type CallbackKind } from "./callback-page.ts";
@@ -87,7 +88,7 @@ export class GoogleAuthorization {
       });
       this.#answer(request, response, state, answer);
     });
-    server.listen(0, "127.0.0.1");
+    onlyThisUser(server).listen(0, "127.0.0.1");
     await once(server, "listening");
     const redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}${CALLBACK}`;
     if (this.#pending !== pending) {
@@ -145,7 +146,7 @@ export class GoogleAuthorization {
       const page = renderCallbackPage(kind, lang, await this.#settings.scheme());
       response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" }).end(page);
     };
-    // Anyone on this computer can call this address. What doesn't know the state changes nothing.
+    // Any page in the user's browser can call this address. What doesn't know the state changes nothing.
     if (searchParams.get("state") !== state) return void say("failed");
     const code = searchParams.get("code");
     if (code) {

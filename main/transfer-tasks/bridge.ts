@@ -106,6 +106,7 @@ export class SidecarTransferBridge {
   #views = new Map<string, SidecarTaskView>();
   /** Late reports don't bring these back. */
   readonly #removed = new Set<string>();
+  #lastActive: NotificationScope | undefined;
   #areSynced = false;
   #starting: Promise<void> | undefined;
 
@@ -213,11 +214,16 @@ export class SidecarTransferBridge {
 
   /** What has ended goes with the sign-out of its account. What hasn't waits for it. */
   #forgetOthers(): void {
-    const session = sessionOf(this.#account);
-    if (session === "unknown") return;
+    const { session } = this.#account;
+    const before = this.#lastActive;
+    const now = (this.#lastActive = session.state === "active" ? session : before);
+    // When a page begins, it may not know yet who is signed in, and looks like one without anybody.
+    const hasLeft =
+      session.state === "signed-out" && before !== undefined && before.sessionEpoch < session.sessionEpoch;
+    if (session.state !== "active" && !hasLeft) return;
     const isOver = (view: SidecarTaskView) =>
       view.owner !== "" &&
-      view.owner !== session?.ownerId &&
+      (hasLeft || view.owner !== now?.ownerId) &&
       !OF_OTHERS.some((begin) => view.clientRef.startsWith(begin)) &&
       ["completed", "cancelled"].includes(this.toCenter(view).status);
     for (const view of [...this.#views.values()].filter(isOver))

@@ -17,7 +17,13 @@ test("a window that shows one thing saves only where the user has just pointed, 
     targetDir: "/home/me",
     files: [{ path: "/a" }],
   };
-  expect(gate.refusal(main!, { ...request, conflictPolicy: "overwrite" })).toBe(null);
+  const anywhere = { ...request, conflictPolicy: "overwrite" } as const;
+  expect(gate.refusal(main!, anywhere)).toBe("download folder was never picked");
+  gate.rememberPickedFolder(main!, "/home/me/Downloads");
+  expect(gate.refusal(main!, anywhere)).toBe("download folder was never picked");
+  expect(gate.refusal(main!, { ...anywhere, targetDir: "/home/me/Downloads/../.config/autostart" })).not.toBe(null);
+  expect(gate.refusal(main!, { ...anywhere, targetDir: "/home/me/Downloads/films" })).toBe(null);
+  expect(gate.refusal(main!, { ...anywhere, targetDir: "/home/me/Downloads" })).toBe(null);
   expect(gate.refusal(app!, request)).toBe("download sender is not allowed");
   gate.rememberPickedFolder(preview!, "/home/me/");
   expect(gate.refusal(preview!, { ...request, conflictPolicy: "overwrite" })).toBe(

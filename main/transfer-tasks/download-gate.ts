@@ -2,6 +2,7 @@ import type { ShellWindow } from "#platform/shell.ts";
 import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { resolve } from "node:path";
+import { isWithin } from "../files/is-within.ts";
 import { constant, openRecord, readJson } from "#shared/readers.ts";
 import { sendLocalHttp } from "../device/local-http.ts";
 import type { TaskRouteLease } from "./route-leases.ts";
@@ -31,12 +32,13 @@ export async function assertDeviceFilesOnly(lease: TaskRouteLease, paths: readon
 }
 
 /**
- * The main window may save anything anywhere. Others save only into a folder that the user has just chosen in them, once
- * for each choice, and never replace anything: what they show comes from elsewhere.
+ * The main window saves below folders that the user has chosen there. Others save only into a folder that was chosen in
+ * them, once for each choice, and never replace anything: what they show comes from elsewhere.
  */
 export class TaskDownloadSenderGate {
   readonly #devices: Devices;
   readonly #picked = new WeakMap<ShellWindow, string[]>();
+  readonly #pickedInMain = new Set<string>();
 
   constructor(devices: Devices) {
     this.#devices = devices;
@@ -56,14 +58,19 @@ export class TaskDownloadSenderGate {
 
   rememberPickedFolder(window: ShellWindow, folder: string): void {
     const kind = this.kindOf(window);
-    if (!folder || !kind || kind === "trusted") return;
+    if (!folder || !kind) return;
+    if (kind === "trusted") return void this.#pickedInMain.add(resolve(folder));
     this.#picked.set(window, [...(this.#picked.get(window) ?? []), resolve(folder)].slice(-MOST_PICKED));
   }
 
   /** Why the window may not queue the download; null when it may. */
   refusal(window: ShellWindow, request: DesktopDownloadRequest): string | null {
     const kind = this.kindOf(window);
-    if (kind === "trusted") return null;
+    if (kind === "trusted") {
+      const target = resolve(request.targetDir);
+      const isPicked = [...this.#pickedInMain].some((folder) => isWithin(folder, target));
+      return isPicked ? null : "download folder was never picked";
+    }
     if (!kind) return "download sender is not allowed";
     if (kind === "detached") {
       const own = this.#devices.onlyDeviceOf.get(window);

@@ -171,6 +171,8 @@ export const transferTasks: Feature = (host) => {
     const { deviceSn, targetDir, dedupeKey } = request;
     if (dedupeKey && [CLIENT_REFS.album, CLIENT_REFS.meeting].some((begin) => dedupeKey.startsWith(begin)))
       throw new Error("reserved album upload reference");
+    const unknown = request.files.some(({ path }) => !host.given.has(caller.window, path));
+    if (unknown) throw new Error("only what the user has chosen can be sent");
     const scope = accountOf({ account });
     assertTargetPathFree(deviceSn, [targetDir]);
     const release = reserveEnqueueTargets("upload", deviceSn, [targetDir]);
@@ -276,7 +278,7 @@ export const transferTasks: Feature = (host) => {
   notices.doors.transfer = latestForPage(main, ({ tab, taskId }, window) =>
     events.onOpen({ tab, taskId, source: "notification" }, window),
   );
-  const dialogs = uploadDialogs({ shell, main, gate, tray });
+  const dialogs = uploadDialogs({ shell, main, gate, given: host.given, tray });
   serve(dialogCalls, dialogs);
   serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
 

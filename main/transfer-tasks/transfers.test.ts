@@ -41,6 +41,18 @@ test("files go to a device and back from the page's word on, and everybody sees 
   expect((await tasks.clear!("upload", "completed")).tasks.map(({ id }) => id)).toEqual([down.id]);
 });
 
+test("a page sends only what the user has chosen in its window, and saves only there", async () => {
+  const { tasks, session, here, open } = await transferPage();
+  const request = { ...session, targetDir: "/in", files: [upload("/etc/hostname")] };
+  const photos = await open("photos");
+  for (const one of [tasks, photos.tasks!])
+    await expect(one.enqueueUpload!(request)).rejects.toThrow("only what the user has chosen can be sent");
+  const own = { ...request, files: [upload(join(here, "a.txt"))] };
+  await expect(photos.tasks!.enqueueUpload!(own)).rejects.toThrow("only what the user has chosen can be sent");
+  const wish = { ...session, targetDir: "/etc/xdg/autostart", files: [{ path: "/in/a.desktop" }] };
+  await expect(tasks.enqueueDownload!(wish)).rejects.toThrow("download folder was never picked");
+});
+
 test("pictures are in their album once, whatever is lost; without their account they wait for it", async () => {
   const { here, home, desktop, tasks, session, device, sign } = await transferPage();
   const names = ["a.jpg", "b.jpg"];

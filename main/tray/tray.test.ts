@@ -97,7 +97,7 @@ test("a recording shows its time without a new menu each second", async () => {
   press(tray().items, "Pause recording");
   record("paused", 0);
   const lines = () => read(tray().items).slice(0, 4);
-  expect(lines()).toEqual(["[Recording paused]", "Show window", "Go on recording", "Finish recording"]);
+  expect(lines()).toEqual(["[Recording paused]", "Show window", "Resume recording", "Finish recording"]);
   record("finishing", 0);
   expect([tray().tooltip, ...lines().slice(0, 3)]).toEqual([
     "Saving the recording",

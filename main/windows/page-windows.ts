@@ -3,6 +3,7 @@ import type { Log, Page, Shell, ShellWindow, Size, WindowOptions } from "#platfo
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
+import { GivenPaths } from "../files/given-paths.ts";
 import { addressWithoutContent } from "../log/address-without-content.ts";
 import { windowBackground } from "./looks.ts";
 import { recoverLostPage } from "./recover-page.ts";
@@ -18,15 +19,17 @@ export class PageWindows {
   readonly #lock: RefreshLock;
   readonly #clouds: PageClouds;
   readonly #log: Log;
+  readonly #given: GivenPaths;
   readonly #byMediaKey = new Map<string, ShellWindow>();
   /** Windows that are out of sight and go as soon as nothing can be lost. */
   readonly #leaving = new Set<ShellWindow>();
 
-  constructor(shell: Shell, lock: RefreshLock, clouds: PageClouds, log: Log) {
+  constructor(shell: Shell, lock: RefreshLock, clouds: PageClouds, log: Log, given = new GivenPaths()) {
     this.#shell = shell;
     this.#lock = lock;
     this.#clouds = clouds;
     this.#log = log;
+    this.#given = given;
   }
 
   open({ role, facts, ...options }: PageWindowOptions): ShellWindow {
@@ -39,6 +42,7 @@ export class PageWindows {
       this.#leave(window, safe, () => void closeHidden(window));
     });
     this.#know(window, start);
+    window.on("file-given", (path) => this.#given.give(window, [path]));
     window.on("load-failed", ({ address, error }) =>
       this.#log("error", `[${role}-window] a page didn't load: ${error}`, addressWithoutContent(address)),
     );

@@ -16,8 +16,8 @@ export type NewTarget = {
 export type BrowserHears = {
   appeared(target: NewTarget): void;
   gone(target: string): void;
-  /** Whether a frame may load this document. */
-  mayLoad(address: string, frame: string): boolean;
+  /** Whether a frame may load this document, which waits for the answer. */
+  mayLoad(address: string, frame: string): boolean | Promise<boolean>;
   /** What concerns no single page. */
   happened(method: string, params: Parameters): void;
 };
@@ -162,11 +162,21 @@ export class Browser {
     });
   }
 
-  #decide({ requestId, frameId, request }: PausedRequest): void {
-    const decision =
-      !this.#refused.has(frameId) && this.#hears.mayLoad(request.url, frameId)
-        ? this.send("Fetch.continueRequest", { requestId })
-        : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  #decide(paused: PausedRequest): void {
+    const { frameId, request } = paused;
+    const mayLoad = !this.#refused.has(frameId) && this.#hears.mayLoad(request.url, frameId);
+    if (typeof mayLoad === "boolean") this.#answer(paused, mayLoad);
+    else
+      void mayLoad.then(
+        (yes) => this.#answer(paused, yes),
+        () => this.#answer(paused, false),
+      );
+  }
+
+  #answer({ requestId }: PausedRequest, mayLoad: boolean): void {
+    const decision = mayLoad
+      ? this.send("Fetch.continueRequest", { requestId })
+      : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     // The page may have gone on in the meantime.
     decision.catch(() => {});
   }

@@ -18,6 +18,8 @@ import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
 import { answerStandstill } from "./standstill.ts";
 
+/** After a refused close the browser asks its user, but not each time. */
+const PATIENCE_WITH_QUESTION = 1000;
 /** A page that hangs can't be asked; its window must close all the same. */
 const PATIENCE_WITH_PAGE = 1500;
 
@@ -50,6 +52,8 @@ export class ChromiumWindow implements WindowDriver {
   #channel: PageChannel | undefined;
   #standing = Promise.withResolvers<Standing>();
   #hidden = false;
+  /** The browser's own question about a close that the host has refused. */
+  #question: PromiseWithResolvers<void> | undefined;
   #hearStack: ((stack: string) => void) | undefined;
   #onTop: OnTopWindow | undefined;
 
@@ -175,7 +179,11 @@ export class ChromiumWindow implements WindowDriver {
 
   place(state: WindowState): void {
     // Neither waits for the other: a busy page must not keep its window from moving, nor wishes from their order.
-    this.#do(({ placement }) => placement.place(state));
+    this.#do(async ({ placement }) => {
+      // A window that is minimised under the question stays dimmed for good.
+      await this.#question?.promise;
+      await placement.place(state);
+    });
     if (this.#hidden !== state.visible) return;
     this.#hidden = !state.visible;
     this.#do(() => (state.visible ? this.#emulation.beAsItIs() : this.#emulation.seemVisible(state.normalBounds)));
@@ -249,6 +257,9 @@ export class ChromiumWindow implements WindowDriver {
       case "Page.javascriptDialogOpening":
         this.#answerDialog(params as Dialog);
         return;
+      case "Page.javascriptDialogClosed":
+        this.#question?.resolve();
+        return;
       case "Page.windowOpen":
         this.#around.refuses(params["url"] as string, "new-window", this.model);
         return;
@@ -257,7 +268,8 @@ export class ChromiumWindow implements WindowDriver {
           answerStandstill(
             params,
             this.#send,
-            (wantsToStay) => this.#navigation.mayUnload(wantsToStay),
+            (wantsToStay) => this.#mayUnload(wantsToStay),
+            (path) => this.model.fileGiven(path),
             this.#hearStack,
           ),
         );
@@ -268,6 +280,16 @@ export class ChromiumWindow implements WindowDriver {
         this.#channel?.happened(method, params);
         this.frames.happened(method, params);
     }
+  }
+
+  #mayUnload(wantsToStay: boolean): boolean {
+    const question = Promise.withResolvers<void>();
+    // Before anybody hears of the close and may want the window elsewhere.
+    this.#question = question;
+    const may = this.#navigation.mayUnload(wantsToStay);
+    if (may) question.resolve();
+    else setTimeout(question.resolve, PATIENCE_WITH_QUESTION);
+    return may;
   }
 
   /** The browser asks once more when the host has refused an unload. Nobody answers it without a display. */

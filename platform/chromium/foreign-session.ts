@@ -1,4 +1,4 @@
-import type { ForeignPage, Session } from "../sessions.ts";
+import type { Filter, ForeignPage, Session } from "../sessions.ts";
 import type { Log, Size } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { ForeignPageOfBrowser } from "./foreign-page.ts";
@@ -17,7 +17,7 @@ export class SessionOfBrowser implements Session {
   readonly #sharesWorkers: boolean;
   readonly #pages = new Map<string, ForeignPageOfBrowser>();
   #awaited: { address: string; came: (page: ForeignPage) => void }[] = [];
-  #allows: (address: string) => boolean = () => true;
+  #allows: Filter = () => true;
 
   /** `sharesWorkers` lets its pages have workers whose requests none of them can tell. */
   constructor(
@@ -53,7 +53,7 @@ export class SessionOfBrowser implements Session {
     }
   }
 
-  setFilter(allows: (address: string) => boolean): void {
+  setFilter(allows: Filter): void {
     this.#allows = allows;
   }
 
@@ -62,8 +62,8 @@ export class SessionOfBrowser implements Session {
     await this.#forget().catch(() => {});
   }
 
-  allows(address: string): boolean {
-    return this.#allows(address);
+  allows(address: string, isWithinPage = false): boolean | Promise<boolean> {
+    return this.#allows(address, isWithinPage);
   }
 
   has(target: string): boolean {

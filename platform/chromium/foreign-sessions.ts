@@ -71,7 +71,7 @@ export class ForeignSessions implements Sessions {
     return [...this.#sessions].some((session) => session.context !== undefined && session.context === context);
   }
 
-  mayLoad(address: string, frame: string): boolean {
+  mayLoad(address: string, frame: string): boolean | Promise<boolean> {
     for (const session of this.#sessions) if (session.has(frame)) return session.allows(address);
     return true;
   }

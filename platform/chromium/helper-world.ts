@@ -44,6 +44,7 @@ declare const chrome: {
   };
   privacy: {
     services: Record<"autofillAddressEnabled" | "passwordSavingEnabled", { set(to: { value: boolean }): void }>;
+    network: Record<"networkPredictionEnabled", { set(to: { value: boolean }): void }>;
   };
   power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };
   downloads: {
@@ -79,7 +80,18 @@ export function reportEvents(): void {
   // The browser would offer to the next account what the one before has typed.
   chrome.privacy.services.autofillAddressEnabled.set({ value: false });
   chrome.privacy.services.passwordSavingEnabled.set({ value: false });
+  // A page that may reach nobody could still tell a server by looking up its name or connecting in advance.
+  chrome.privacy.network.networkPredictionEnabled.set({ value: false });
   tell({ kind: "ready" });
+}
+
+/**
+ * Runs in every frame before the page's own code. Calls from browser to browser pass by all rules that say what a page may
+ * reach, and none of ours makes any.
+ */
+export function closeSideWays(): void {
+  for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCIceTransport"])
+    delete (globalThis as Record<string, unknown>)[name];
 }
 
 export const openWindow = (url: string, look: WindowChange) => chrome.windows.create({ url, type: "popup", ...look });

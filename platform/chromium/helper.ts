@@ -5,13 +5,24 @@ import { withinTime } from "#shared/within-time.ts";
 import { rename } from "../rename.ts";
 import { asideOf } from "../state-file.ts";
 import type { Browser, NewTarget } from "./browser.ts";
-import { reportEvents, type HelperEvent } from "./helper-world.ts";
+import { closeSideWays, reportEvents, type HelperEvent } from "./helper-world.ts";
 
 const manifest = {
   manifest_version: 3,
   version: "1",
   background: { service_worker: "worker.js" },
   permissions: ["downloads", "idle", "notifications", "power", "privacy", "system.display"],
+  content_scripts: [
+    {
+      matches: ["<all_urls>"],
+      js: ["frames.js"],
+      run_at: "document_start",
+      world: "MAIN",
+      all_frames: true,
+      // Also those that have no address of their own.
+      match_origin_as_fallback: true,
+    },
+  ],
 };
 
 const PATIENCE = 30_000;
@@ -24,6 +35,7 @@ export async function writeHelper(folder: string, name: string): Promise<void> {
     await mkdir(folder, { recursive: true });
     await writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest }));
     await writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`);
+    await writeFile(join(folder, "frames.js"), `(${closeSideWays.toString()})();`);
   };
   await write().catch(async (error: unknown) => {
     if (isDiskFull(error)) throw error;

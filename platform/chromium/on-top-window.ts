@@ -2,6 +2,7 @@ import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { Bounds, Size, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
+import { Emulation } from "./emulation.ts";
 import { PageChannel } from "./page-channel.ts";
 import { evaluate, type PageCommand } from "./page-command.ts";
 import { PageFrames } from "./page-frames.ts";
@@ -71,6 +72,7 @@ export class OnTopWindow implements WindowDriver {
   readonly #around: WindowSurroundings;
   readonly #address: string;
   readonly #start: unknown;
+  readonly #emulation = new Emulation((method, params) => this.#send(method, params));
   readonly #came = Promise.withResolvers<void>();
   #standing: { browser: Browser; target: NewTarget } | undefined;
 
@@ -95,6 +97,8 @@ export class OnTopWindow implements WindowDriver {
     Promise.all([
       this.#send("Page.enable"),
       this.#send("Runtime.enable"),
+      this.#emulation.paint(this.model.looks.background),
+      this.followTheme(),
       this.#send("Runtime.addBinding", { name: this.#around.binding }),
       this.#send("Page.addScriptToEvaluateOnNewDocument", { source: this.#around.scriptFor(this.#start) }),
       browser.resume(target),
@@ -125,6 +129,10 @@ export class OnTopWindow implements WindowDriver {
 
   place({ bounds }: WindowState): void {
     this.#move(bounds);
+  }
+
+  followTheme(): Promise<void> {
+    return this.#emulation.follow(this.#around.theme());
   }
 
   focus(): void {

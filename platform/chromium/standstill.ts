@@ -20,6 +20,7 @@ export async function answerStandstill(
   paused: Parameters,
   command: PageCommand,
   mayUnload: (wantsToStay: boolean) => boolean,
+  gives: (path: string) => void,
   hearStack?: (stack: string) => void,
 ): Promise<void> {
   const [frame] = (paused as Paused).callFrames;
@@ -32,6 +33,7 @@ export async function answerStandstill(
     } else if (frame?.functionName === "pathOf") {
       const { result } = await evaluate("asked.file", false);
       const { path } = await command<{ path: string }>("DOM.getFileInfo", { objectId: result.objectId });
+      gives(path);
       await evaluate(`asked.path = ${JSON.stringify(path)}`);
     } else if (hearStack) {
       const { result } = await evaluate(STACK);

@@ -92,7 +92,7 @@ export class UnseenBrowsers {
             decision.catch(() => {});
           },
           gone: (target) => session.gone(target),
-          mayLoad: (address, frame) => !session.has(frame) || session.allows(address),
+          mayLoad: (address, frame) => session.allows(address, !session.has(frame)),
           happened: () => {},
         },
       );

@@ -274,6 +274,10 @@ export class WindowModel implements ShellWindow {
     this.#events.emit("pressed", pressed);
   }
 
+  fileGiven(path: string): void {
+    this.#events.emit("file-given", path);
+  }
+
   pageLost(reason: WindowEvents["page-lost"]["reason"]): void {
     this.loading = false;
     this.#leavePage();

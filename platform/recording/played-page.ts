@@ -42,7 +42,11 @@ export class PlayedPage {
         return () => void heard.delete(listener);
       },
       fetch: (path, options) => this.#respond(path, options, true),
-      pathOf: (file) => this.paths.get(file) ?? "",
+      pathOf: (file) => {
+        const path = this.paths.get(file) ?? "";
+        if (path) window.fileGiven(path);
+        return path;
+      },
     };
   }
 

@@ -1,5 +1,5 @@
 import { Emitter } from "../common/emitter.ts";
-import type { Cookie, ForeignPage, Session, Sessions } from "../sessions.ts";
+import type { Cookie, Filter, ForeignPage, Session, Sessions } from "../sessions.ts";
 import type { Size } from "../shell.ts";
 
 type Parameters = Record<string, unknown>;
@@ -72,7 +72,7 @@ export class PlayedSession implements Session {
   readonly cookies: Cookie[] = [];
   /** Of a session that outlives the run. */
   readonly name: string | undefined;
-  allows: (address: string) => boolean = () => true;
+  allows: Filter = () => true;
   readonly #note: Note;
 
   constructor(name: string | undefined, note: Note) {
@@ -87,7 +87,7 @@ export class PlayedSession implements Session {
     return page;
   }
 
-  setFilter(allows: (address: string) => boolean): void {
+  setFilter(allows: Filter): void {
     this.allows = allows;
   }
 

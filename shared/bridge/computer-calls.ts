@@ -9,6 +9,7 @@ import {
   list,
   nullable,
   oneOf,
+  optional,
   record,
   text,
   whole,
@@ -137,6 +138,8 @@ export const pcTaskHostCalls = group("pcTaskHost", {
   disconnect: oneWay({ accepts: taskScope, from: mainWindow }),
   /** Ends what runs, at once. */
   stop: oneWay({ from: mainWindow }),
+  /** Ends what runs or is asked about for one of these sessions. */
+  stopSessions: oneWay({ accepts: list(session_id, 256), from: mainWindow }),
   onTask: subscription({ gives: nullable(runningTask), to: mainWindow }),
 });
 
@@ -153,9 +156,13 @@ export const pcUIHostCalls = group("pcUIHost", {
     from: mainWindow,
     inOrder: false,
   }),
-  /** What the user has decided about the task that runs. */
+  /** What the user has decided about the task that runs; with a session only about one of that. */
   decide: request({
-    accepts: record({ partition, decision: oneOf("renew", "pause", "resume", "cancel", "complete") }),
+    accepts: record({
+      partition,
+      decision: oneOf("renew", "pause", "resume", "cancel", "complete"),
+      session_id: optional(session_id),
+    }),
     answers: nullable(pcUITask),
     from: mainWindow,
     inOrder: false,

@@ -4,6 +4,9 @@ import { blockingRequest, deviceWindows, group, subscription } from "./kinds.ts"
 const key = oneOf("refreshToken", "idToken", "aiRefreshToken", "accessToken");
 export type CredentialKey = NonNullable<ReturnType<typeof key>>;
 
+/** What a window reads in place of a token that renews others, if it only shows what comes from elsewhere. */
+export const HELD_BY_MAIN = "held by the main window";
+
 /**
  * The secrets of the signed-in account. The host keeps them for all windows, and encrypted over a restart where the
  * system has a key store.

@@ -17,7 +17,7 @@ import {
   type ReadBy,
   type Reader,
 } from "../readers.ts";
-import { chatWindows, deviceWindows as from, fixed, group, mainAndViewers, request, subscription } from "./kinds.ts";
+import { chatWindows, deviceWindows as from, fixed, group, mainWindow, request, subscription } from "./kinds.ts";
 
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);
@@ -73,9 +73,9 @@ export type BoundDevice = ReadBy<typeof boundDevice>;
  */
 export const deviceCalls = group("deviceConnections", {
   mediaKey: fixed({ value: (page) => page.mediaKey, to: from }),
-  syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from }),
+  syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from: chatWindows }),
   /** A peer id that was learnt after the list had been sent. */
-  setPeerId: request({ accepts: [count, count, serial, peerId], from }),
+  setPeerId: request({ accepts: [count, count, serial, peerId], from: mainWindow }),
   /** The devices that the page uses or switches to; they are watched while the page can be seen. */
   select: request({ accepts: list(serial, 16), from }),
   /** Finds a way until the deadline (milliseconds since 1970). Null when there is none. */
@@ -92,7 +92,7 @@ export const deviceCalls = group("deviceConnections", {
   /** For what a page opens itself and can't open twice: the best way over which the device answers right now. */
   answeringRoute: request({ accepts: serial, answers: nullable(desktopRoute), inOrder: false, from }),
   /** An address that the device itself named. */
-  reportLanAddress: request({ accepts: [serial, text(64), port], from }),
+  reportLanAddress: request({ accepts: [serial, text(64), port], from: mainWindow }),
   request: request({
     accepts: readByTheHost<DeviceRequest>(),
     answers: localHttpResult,
@@ -121,7 +121,7 @@ export const lanDiscoveryCalls = group("lanDiscovery", {
     accepts: optional(finite),
     answers: list(record({ deviceSn: serial, host: text(64), port }), 64),
     refused: [],
-    from: mainAndViewers,
+    from: mainWindow,
   }),
 });
 
@@ -139,7 +139,7 @@ export const tunnelLibraryCalls = group("peertun", {
   start: request({
     accepts: record({ nodeId: or(text(256), ""), server: optional(text(512)), relay: optional(text(512)) }),
     answers: libraryAnswer,
-    from: chatWindows,
+    from: mainWindow,
   }),
   /** Whether the library is signed in to its server. */
   getLoginStatus: request({ answers: flag, from: chatWindows }),

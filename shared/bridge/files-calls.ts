@@ -1,10 +1,10 @@
 import { filledText, flag } from "../readers.ts";
-import { everyWindow, group, local, mainAndViewers as from, request } from "./kinds.ts";
+import { deviceWindows, fileWindows as from, group, local, request } from "./kinds.ts";
 
 const path = filledText(32_768);
 
 export const filesCalls = group("files", {
-  getPathForFile: local({ make: (page) => page.pathForFile, to: everyWindow }),
+  getPathForFile: local({ make: (page) => page.pathForFile, to: deviceWindows }),
   showItemInFolder: request({ accepts: path, from }),
   /** False only when nothing is there. */
   pathExists: request({ accepts: path, answers: flag, refused: false, from }),

@@ -15,6 +15,8 @@ export const chatWindows: readonly WindowRole[] = ["main", "detached-chat"];
 export const viewerWindows: readonly WindowRole[] = ["preview", "app", "photos"];
 /** A detached chat gets only what a conversation needs; these get the rest, too. */
 export const mainAndViewers: readonly WindowRole[] = [...mainWindow, ...viewerWindows];
+/** They show files of a device, and save them. An app's window shows only what the app draws. */
+export const fileWindows: readonly WindowRole[] = [...mainWindow, "preview", "photos"];
 /** Every window that shows something of a device. */
 export const deviceWindows: readonly WindowRole[] = [...chatWindows, ...viewerWindows];
 export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-widget"];

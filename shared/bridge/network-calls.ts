@@ -1,5 +1,5 @@
 import { count, dictionary, finite, flag, oneOf, optional, record, text, whole } from "../readers.ts";
-import { everyWindow, fixed, group, oneWay, request } from "./kinds.ts";
+import { deviceWindows, everyWindow, fixed, group, oneWay, request } from "./kinds.ts";
 
 const LONGEST_BODY = 256 * 1024 * 1024;
 const headers = dictionary(text(65_536), 256);
@@ -32,6 +32,6 @@ export const netFetchAnswer = record({
 export const networkCalls = group("", {
   /** Where the cloud is, for each region that has one. */
   clouds: fixed({ value: (page) => page.clouds, to: everyWindow }),
-  netFetch: request({ accepts: netFetchRequest, answers: netFetchAnswer, from: everyWindow }),
-  abortNetFetch: oneWay({ accepts: text(128), from: everyWindow }),
+  netFetch: request({ accepts: netFetchRequest, answers: netFetchAnswer, from: deviceWindows }),
+  abortNetFetch: oneWay({ accepts: text(128), from: deviceWindows }),
 });

@@ -10,6 +10,7 @@ import {
   nullable,
   oneOf,
   optional,
+  or,
   plainRecord,
   type ReadBy,
   record,
@@ -52,9 +53,17 @@ export const recordingCalls = group("recordings", {
     answers: snapshot,
     from: mainWindow,
   }),
-  /** Sends the sound to its meeting. Once the device has it, the recording is gone from this computer. */
+  /**
+   * Sends the sound to its meeting. Once the device has it, the recording is gone from this computer. `isResumable` for a
+   * device that takes a file in pieces.
+   */
   upload: request({
-    accepts: record({ sessionId: text(64), meetingId: text(200), token: filledText(4096) }),
+    accepts: record({
+      sessionId: text(64),
+      meetingId: text(200),
+      token: filledText(4096),
+      isResumable: or(flag, false),
+    }),
     answers: uploadResult,
     from: mainWindow,
   }),

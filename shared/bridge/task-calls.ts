@@ -15,7 +15,7 @@ import {
 } from "../readers.ts";
 import { conflictPolicy } from "../transfer/sidecar-protocol.ts";
 import { taskCenterChange, taskCenterSnapshot, taskCenterSubtask, taskCenterTask } from "../transfer/task-center.ts";
-import { fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+import { fixed, group, fileWindows, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
 
 const detachedChat = ["detached-chat"] as const;
 const taskId = filledText(512);
@@ -89,13 +89,15 @@ export type RunContext = ReadBy<typeof runContext>;
 const retryAnswer = record({ context: optional(runContext), unavailable: optional(text(64)) });
 export type AutoRetryAnswer = ReadBy<typeof retryAnswer>;
 
-const steer = { answers: taskCenterSnapshot, from: mainAndViewers };
+/** Where files of this computer go to the device. */
+const mainAndPhotos: readonly WindowRole[] = [...mainWindow, "photos"];
+const steer = { answers: taskCenterSnapshot, from: fileWindows };
 
 /** Uploads and downloads. They go on whatever becomes of the page that began them. */
 export const taskCalls = group("tasks", {
-  list: request({ answers: taskCenterSnapshot, from: mainAndViewers }),
-  enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndViewers }),
-  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: mainAndViewers }),
+  list: request({ answers: taskCenterSnapshot, from: fileWindows }),
+  enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndPhotos }),
+  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: fileWindows }),
   pause: request({ accepts: taskId, ...steer }),
   resume: request({ accepts: [taskId, runContext], ...steer }),
   retry: request({ accepts: [taskId, runContext], ...steer }),
@@ -103,13 +105,13 @@ export const taskCalls = group("tasks", {
   files: request({
     accepts: [taskId, or(finite, 0), or(finite, 50)],
     answers: record({ items: list(taskCenterSubtask), total: count }),
-    from: mainAndViewers,
+    from: fileWindows,
   }),
   /** "completed" and "failed" take those; "all" takes everything that has ended. */
   clear: request({ accepts: [direction, oneOf("completed", "failed", "all")], ...steer }),
   remove: request({ accepts: taskId, ...steer }),
   /** What has changed since the snapshot or the change before. */
-  onChanged: subscription({ gives: taskCenterChange, to: mainAndViewers }),
+  onChanged: subscription({ gives: taskCenterChange, to: fileWindows }),
   /** Somebody wants to see the task center. */
   onOpen: subscription({
     gives: record({ tab: optional(direction), taskId: optional(taskId), source: optional(text(64)) }),
@@ -134,20 +136,20 @@ const nothingChosen = { canceled: true, paths: [] };
 
 /** The system's dialogs for files and folders of this computer. */
 export const dialogCalls = group("dialogs", {
-  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
+  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: fileWindows }),
   selectUploadFiles: request({
     accepts: optional(flag),
     answers: chosen,
     refused: nothingChosen,
-    from: mainAndViewers,
+    from: mainAndPhotos,
   }),
   selectUploadItems: request({
     accepts: record({ title: text(512), files: text(512), folder: text(512), cancel: text(512) }),
     answers: chosen,
     refused: nothingChosen,
-    from: mainAndViewers,
+    from: mainAndPhotos,
   }),
-  selectUploadFolder: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
+  selectUploadFolder: request({ answers: chosen, refused: nothingChosen, from: mainAndPhotos }),
 });
 
 /** All that a detached chat gets of it: one file of its own device for each folder that the user chooses there. */

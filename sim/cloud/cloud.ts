@@ -53,12 +53,14 @@ export type Cloud = {
   voice: Voice;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
+  /** It answers as a cloud of another age would. */
+  otherForms: () => boolean;
   /** The agreement about cloud models that holds now. */
   agreement: string;
 };
 
 export function newCloud(
-  of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp">,
+  of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp" | "otherForms">,
   deliver: (delivery: Delivery) => void,
   startHost?: StartHost,
 ): Cloud {
@@ -79,7 +81,7 @@ export function newCloud(
     billing,
     purchases: new Purchases(of.state, of.now, of.region, billing, hosts),
     hosts,
-    customConnections: new CustomConnections(of.state, of.now),
+    customConnections: new CustomConnections(of.state, of.now, () => !of.otherForms()),
     hosted: new HostedBindings(of.now),
     notices: new NoticeFeeds(of.state, of.now, devices),
     crashReports: [],

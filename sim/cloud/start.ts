@@ -141,6 +141,7 @@ export async function startCloud(options: CloudOptions) {
       now: () => Math.floor(world.now() / 1000) + clockOffset,
       url: () => listener.url,
       noSignInOrUp: options.noSignInOrUp ?? false,
+      otherForms: () => world.otherForms,
     },
     (delivery) => {
       outbox.push(delivery);

@@ -233,6 +233,10 @@ export const cloudState = record({
   connections: (value): Connection[] => list(connection)(value) ?? [],
   /** Connections that users have set up themselves, as they were sent, without their credentials. */
   customConnections: (value): Record<string, unknown>[] => list(plainRecord)(value) ?? [],
+  /** What users offer of them to others. */
+  publications: (value): Record<string, unknown>[] => list(plainRecord)(value) ?? [],
+  /** What agents may use, by account, agent and connector. */
+  connectorPolicies: (value): Record<string, Record<string, unknown>> => dictionary(plainRecord)(value) ?? {},
   /** Accounts that already got the connections with which everybody begins. */
   connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
   creditBooks: (value): CreditBook[] => list(creditBook)(value) ?? [],
@@ -260,6 +264,8 @@ export const emptyState = (): CloudState => ({
   rentedHosts: [],
   noticeFeeds: [],
   customConnections: [],
+  publications: [],
+  connectorPolicies: {},
   officeLayouts: [],
   systemOffices: [],
   activeOfficeLayouts: {},

@@ -16,6 +16,7 @@ import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { failProcessing } from "./endpoints/file-work.ts";
 import { logsOf } from "./endpoints/diagnostics.ts";
 import { answerDiscovery } from "./discovery.ts";
 import { dataAccessOf } from "./messengers/data-access.ts";
@@ -240,6 +241,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     drop: (what) => dropConnections(device, what),
     disk: (how, name) => changeDisk(device, how, name),
     fail: (request, fault) => device.faults.next(request, fault),
+    failProcessing: (way, path) => failProcessing(device, way, path),
     close: () => running.disposeAsync(),
   };
 }

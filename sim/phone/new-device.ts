@@ -50,6 +50,8 @@ export const newDevice: PhonePart = {
     await device.settled();
     const { sn, host, port } = device;
     for (const cloud of home.clouds) cloud.reportDevice({ ...cloud.reported(sn), sn, lanIp: host, port });
+    // Who sets it up asks the device first, which may have dropped its owner and lets nobody in until then.
+    await fetch(`http://${host}:${port}/api/v1/device/issue-bind-token`).catch(() => {});
     wish.cloud.unbind(sn);
     wish.cloud.bind(account, sn);
     wish.cloud.changed();

@@ -54,7 +54,8 @@ export function WidgetPage() {
   const elapsedMs = useElapsed(state);
   useToldPlace();
   const { phase = "idle" } = state ?? {};
-  if (!isMeetingRecordingPresenceActive(phase) || phase === "idle" || phase === "error") return null;
+  if (!isMeetingRecordingPresenceActive(phase) || phase === "idle" || phase === "error")
+    return <div className="h-dvh bg-elevated" />;
   return (
     <div className="grid h-dvh place-items-center overflow-hidden bg-elevated text-primary">
       <RecordingCapsule

@@ -60,7 +60,7 @@ test("Google signs in through the system's browser, a restart keeps the sign-in,
   await next.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
   await next.keyboard.press("Enter");
   await next.getByRole("textbox", { name: "Code" }).fill("246810");
-  await next.getByText("This WeChat belongs to another account").waitFor();
+  await next.getByText(/This WeChat account .* another account/).waitFor();
   await next.getByRole("button", { name: "Use another number" }).click();
   await next.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
   await next.keyboard.press("Enter");

@@ -5,7 +5,7 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   const { page } = await welcomePage();
   const { keyboard } = page;
   await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
-  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+  await page.getByRole("textbox", { name: "Email" }).fill("demo@example.com");
   await page.getByRole("button", { name: "Forgot your password?" }).press("Enter");
   await page.getByRole("heading", { name: "New password" }).waitFor();
   await keyboard.press("Enter");
@@ -15,14 +15,14 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   await keyboard.type("246810");
   await page.getByRole("textbox", { name: "New password" }).fill("a new one 2");
   await keyboard.press("Enter");
-  await page.getByText("The two passwords").waitFor();
+  await page.getByText("The passwords don’t match").waitFor();
   await keyboard.type("a new one 2");
   await keyboard.press("Enter");
   await page.getByRole("heading", { name: "Your new password is saved" }).waitFor();
   await keyboard.press("Enter");
 
   const signIn = async (identifier: string, password: string) => {
-    await page.getByRole("textbox", { name: "E-mail" }).fill(identifier);
+    await page.getByRole("textbox", { name: "Email" }).fill(identifier);
     await page.getByRole("textbox", { name: "Password" }).fill(password);
     await keyboard.press("Enter");
   };

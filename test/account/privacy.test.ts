@@ -5,7 +5,7 @@ test("a plain browser switches the reports of the device, too", async () => {
   const { page } = await chatPage({});
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
-  const reports = page.getByRole("switch", { name: "Report failures" });
+  const reports = page.getByRole("switch", { name: "Send problem reports" });
   expect(await reports.getAttribute("aria-checked")).toBe("false");
   await reports.press("Space");
   await expect.poll(() => reports.getAttribute("aria-checked")).toBe("true");
@@ -23,7 +23,7 @@ test("without a yes a message waits for its answer, and a no leaves it in the bo
   await expect.poll(() => models.getAttribute("aria-checked")).toBe("false");
   await page.evaluate(() => void (location.hash = location.hash.split("?")[0] ?? ""));
 
-  const question = page.getByRole("dialog", { name: "May a cloud model read your messages?" });
+  const question = page.getByRole("dialog", { name: "Allow a cloud model to read your messages?" });
   await composer.fill("a secret");
   await composer.press("Enter");
   await question.getByRole("button", { name: "Cancel" }).click();

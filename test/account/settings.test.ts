@@ -32,21 +32,21 @@ test("an authenticator and a new password are needed from then on, nobody else s
   const shown = await (await fetch(`${home.ready.phone}?${new URLSearchParams({ code: scanned }).toString()}`)).text();
   const digits = />(\d{6})</.exec(shown)?.[1] ?? "";
   await page.getByRole("textbox", { name: /^Code that/ }).fill(`${digits.slice(0, 3)} ${digits.slice(3)}`);
-  await page.getByText("Keep these codes").waitFor();
+  await page.getByText("Save these codes").waitFor();
   const backup = await page.getByRole("listitem").allInnerTexts();
   const codes = backup.filter((text) => /^[\dA-F]{10}$/.test(text));
   await page.getByRole("button", { name: "Close", exact: true }).click();
   await page.getByRole("button", { name: "Back to the codes" }).click();
-  await page.getByRole("button", { name: /kept them/ }).click();
+  await page.getByRole("button", { name: /saved them/ }).click();
   await page.getByText("Two-step sign-in is on").waitFor();
 
   await open(page, "password");
   await page.getByRole("button", { name: "With your password" }).click();
   await proveWith(page, "tolv-demo-1");
   await page.getByRole("textbox", { name: "New password" }).fill("marked-secret-7");
-  await page.getByRole("textbox", { name: "Once more" }).fill("marked-secret-7");
+  await page.getByRole("textbox", { name: "Repeat password" }).fill("marked-secret-7");
   await page.keyboard.press("Enter");
-  await page.getByText("Everywhere else you’re signed out.").waitFor();
+  await page.getByText("You’re signed out everywhere else.").waitFor();
   expect([codes.length, elsewhere, cloud.sessionsOf("demo@example.com").length]).toEqual([10, 3, 1]);
 
   await page.getByRole("button", { name: "Done" }).click();
@@ -56,7 +56,7 @@ test("an authenticator and a new password are needed from then on, nobody else s
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.getByRole("checkbox").check();
   await page.getByRole("button", { name: "Use a password instead" }).click();
-  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+  await page.getByRole("textbox", { name: "Email" }).fill("demo@example.com");
   await page.getByRole("textbox", { name: "Password" }).fill("marked-secret-7");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Use a backup code" }).click();

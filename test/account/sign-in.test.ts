@@ -25,7 +25,7 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   const { home, page } = await welcomePage();
   const { Global: cloud } = home.clouds;
   await page.goto("/#/onboarding/welcome?identifier=new@example.com");
-  await expect.poll(() => page.getByRole("textbox", { name: "E-mail" }).inputValue()).toBe("new@example.com");
+  await expect.poll(() => page.getByRole("textbox", { name: "Email" }).inputValue()).toBe("new@example.com");
   await page.keyboard.press("Enter");
   await agree(page);
   const code = page.getByRole("textbox", { name: "Code" });
@@ -42,7 +42,7 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   const [{ sn } = { sn: "" }] = home.devices;
   cloud.unbind(sn);
   cloud.bind("new@example.com", sn);
-  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Search again" }).click();
   await page.getByRole("button", { name: "Connect" }).click();
   await inWorkspace(page);
   await page.getByRole("textbox").first().waitFor();
@@ -52,7 +52,7 @@ test("signing out in one window ends the session in all, and the next sign-in re
   const { page, home } = await welcomePage();
   const signIn = async () => {
     await page.getByRole("button", { name: "Use a password instead" }).click();
-    await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+    await page.getByRole("textbox", { name: "Email" }).fill("demo@example.com");
     await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
     await page.keyboard.press("Enter");
     await inWorkspace(page);

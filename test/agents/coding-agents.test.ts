@@ -29,14 +29,14 @@ test("a whole agent moves to the device once the user has seen what leaves", asy
     { CODEX_HOME: codex.path, CLAUDE_CONFIG_DIR: temporaryFolder() },
   );
   await page.evaluate(() => void (location.hash += "?settings=coding-agents"));
-  const bring = page.getByRole("button", { name: "Bring over Codex" });
+  const bring = page.getByRole("button", { name: "Copy Codex" });
   await bring.click();
   const question = page.getByRole("alertdialog");
-  await question.getByText(/sessions leave this computer/).waitFor();
+  await question.getByText(/sessions are copied/).waitFor();
   await question.getByRole("button", { name: "Not now" }).click();
   await bring.click();
-  await question.getByRole("button", { name: "Bring over" }).click();
-  await page.getByText(/^Is on .* now$/).waitFor();
+  await question.getByRole("button", { name: "Copy" }).click();
+  await page.getByText(/^Now on /).waitFor();
   if (process.env["SHOT"]) await page.screenshot({ path: process.env["SHOT"] });
   const asked = home.world.journal.entries.filter(({ path }) => path.startsWith("/api/v1/agent-import/uploads"));
   expect(asked.map(({ method, status }) => `${method} ${status}`)).toEqual(["POST 201", "PUT 200", "POST 202"]);

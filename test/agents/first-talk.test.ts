@@ -68,8 +68,8 @@ test("who skips the talk isn't asked again, and can begin it from the assistant'
   await page.waitForURL(/workspace\/chat/);
   await page.reload();
   await page.getByRole("button", { name: "Why the heating bill rose", exact: true }).click();
-  await page.getByRole("button", { name: "Settings of Tolv" }).click();
-  await page.getByRole("button", { name: "Begin" }).click();
+  await page.getByRole("button", { name: "Settings for Tolv" }).click();
+  await page.getByRole("button", { name: "Start", exact: true }).click();
   await page.getByRole("heading", { name: "What keeps you busy" }).waitFor();
 });
 

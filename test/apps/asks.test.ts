@@ -34,7 +34,7 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   device.askToAct({ ...rent, action: "calendar.delete_event", irreversible: true, minutes: 5 });
   device.askToAct({ ...rent, action: "lights.off", via: "lan_guest", minutes: 60 });
   await dialog.getByText("calendar.delete_event").waitFor();
-  await dialog.getByRole("button", { name: "Show everything in full" }).click();
+  await dialog.getByRole("button", { name: "Show everything" }).click();
   await dialog.getByText(/and so on, to the end$/).waitFor();
   await dialog.getByText("U+202E").waitFor();
   await dialog.getByText("This can’t be undone.").waitFor();
@@ -43,7 +43,7 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
   // Settled by somebody else while it is on screen: the next one comes, and nothing was decided here.
   const next = () => dialog.getByRole("button", { name: "Don’t allow" });
   await clickUntil(next(), dialog.getByText("calendar.create_event"));
-  await clickUntil(next(), dialog.getByText("A guest in your network asks"));
+  await clickUntil(next(), dialog.getByText("Someone on your network is asking"));
   expect(await dialog.getByRole("button", { name: "Always allow" }).count()).toBe(0);
   // A key that was meant for the question before decides nothing.
   await expect
@@ -54,5 +54,5 @@ test("an app asks before it acts, on whatever page the owner is", async () => {
     .toBe(0);
   expect(device.acted).toHaveLength(1);
   await page.getByRole("button", { name: "Apps", exact: true }).click();
-  await page.getByRole("img", { name: "1 question waits" }).waitFor();
+  await page.getByRole("img", { name: "1 question waiting" }).waitFor();
 });

@@ -53,7 +53,7 @@ test("whoever wants an app changed says so beside it, and everything else stays 
   await say("Thank you?");
   await composer.fill("One more thing");
   await sidebar.getByTestId("app-session-divider").waitFor();
-  await sidebar.getByRole("group", { name: "The end of the earlier chat" }).getByText("Thank you?").waitFor();
+  await sidebar.getByRole("group", { name: "From the earlier chat" }).getByText("Thank you?").waitFor();
   await expect.poll(() => composer.inputValue()).toBe("One more thing");
 
   await page.getByRole("tab", { name: "Details" }).click();
@@ -74,14 +74,14 @@ test("what is told of a version is what the device runs", async () => {
   const row = (number: number) => page.getByRole("listitem").filter({ hasText: new RegExp(`^${number}`) });
   const goBack = async (number: number) => {
     await row(number).hover();
-    await row(number).getByRole("button", { name: "Go back to this one" }).click();
-    await page.getByRole("alertdialog").getByRole("button", { name: "Go back to this one" }).click();
+    await row(number).getByRole("button", { name: "Go back to this version" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Go back to this version" }).click();
   };
   const call = "POST /api/v1/apps/household-budget/rollback";
   device.fail(call, "lost-answer");
   await goBack(13);
-  await page.getByText(/^Household budget runs in the version of/).waitFor();
-  await row(13).getByText("Runs now").waitFor();
+  await page.getByText(/^Household budget is back to the version from/).waitFor();
+  await row(13).getByText("Current").waitFor();
   expect(budget.ran).toEqual([13]);
   // An agent is faster.
   device.fail(call, { hold: "switch" });
@@ -89,19 +89,19 @@ test("what is told of a version is what the device runs", async () => {
   await home.world.holds.held("switch");
   budget.publish("Larger numbers");
   home.world.holds.release("switch");
-  await page.getByText(/has been changed meanwhile/).waitFor();
-  await row(15).getByText("Runs now").waitFor();
+  await page.getByText(/has changed in the meantime/).waitFor();
+  await row(15).getByText("Current").waitFor();
   expect(budget.ran).toEqual([13, 15]);
 
   await row(9).hover();
-  await row(9).getByRole("button", { name: "Build it again" }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Build it again" }).click();
-  await page.getByText("It waits. Before it in the queue: 1.").waitFor();
+  await row(9).getByRole("button", { name: "Rebuild" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Rebuild" }).click();
+  await page.getByText("Waiting. Ahead of it in the queue: 1.").waitFor();
   const next = () => home.world.holds.release("building household-budget");
   next();
   await home.world.holds.held("building household-budget");
   next();
-  await page.getByText("It waits for free memory: 310 MB of 512 MB.").waitFor();
+  await page.getByText("Waiting for free memory: 310 MB of 512 MB.").waitFor();
   await page.getByRole("button", { name: "Close the chat" }).click();
   for (let left = 4; left > 0; left--) {
     await home.world.holds.held("building household-budget");
@@ -109,7 +109,7 @@ test("what is told of a version is what the device runs", async () => {
   }
   await page.getByRole("button", { name: "Open the chat" }).click();
   await page.getByRole("tab", { name: "Details" }).click();
-  await page.getByText(/^Household budget runs in the version of .* again\.$/).waitFor();
+  await page.getByText(/^Household budget is back to the rebuilt version from/).waitFor();
   await page.getByRole("button", { name: "Close", exact: true }).click();
   expect(budget.ran).toEqual([13, 15, 16]);
 
@@ -120,7 +120,10 @@ test("what is told of a version is what the device runs", async () => {
     .getByRole("listitem")
     .filter({ hasText: /^Read new bills/ })
     .getByRole("listitem");
-  await runs.first().getByText("Runs now").waitFor();
+  await runs
+    .first()
+    .getByText(/^Running( now)?$/)
+    .waitFor();
   const count = await runs.count();
   budget.turnTask("read_bills", "The bank didn’t answer");
   await runs.first().getByText("The bank didn’t answer").waitFor();
@@ -157,5 +160,5 @@ test("an older device lacks what it lacks and nothing else, and chats that chang
   await page.getByRole("tab", { name: "Tasks" }).click();
   await page.getByRole("button", { name: /^Read new bills/ }).waitFor();
   device.besideApp("household-budget").turnTask("read_bills");
-  await page.getByText("Runs now").waitFor();
+  await page.getByText("Running now").waitFor();
 });

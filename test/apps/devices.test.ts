@@ -6,7 +6,7 @@ const use = async (page: Page, device: string) => {
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByText("Devices", { exact: true }).first().click();
-  const choice = page.getByRole("button", { name: `Use this one: ${device}` });
+  const choice = page.getByRole("button", { name: `Use this device: ${device}` });
   await choice.click();
   await choice.waitFor({ state: "hidden" });
   await page.keyboard.press("Escape");
@@ -18,7 +18,7 @@ test("the apps of one device are never on screen while the page works with anoth
   const open = (name: string) => rail.getByRole("button", { name, exact: true }).click();
   await open("Apps");
   await page.getByRole("button", { name: "Open Pantry" }).hover();
-  await page.getByRole("button", { name: "More for Pantry" }).click();
+  await page.getByRole("button", { name: "More actions for Pantry" }).click();
   await page.getByRole("menuitem", { name: "Edit" }).click();
   await page.getByRole("dialog").getByLabel("Name").fill("Pantry in town");
   await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();

@@ -41,7 +41,7 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
   expect(page.url()).toContain("#/workspace/apps/intruder");
 
   await page.getByRole("main").getByRole("button", { name: "More", exact: true }).click();
-  await page.getByRole("menuitem", { name: "Open in a window of its own" }).click();
+  await page.getByRole("menuitem", { name: "Open in new window" }).click();
   const own = await application.foreignPage(new URL("/preview.html", page.url()).href);
   expect(await harmOf(own.frameLocator("iframe"))).toEqual([]);
 

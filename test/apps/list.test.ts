@@ -7,7 +7,7 @@ import { signedInApplication } from "../support/signed-in-application.ts";
 const apps = (page: Page) => page.getByRole("button", { name: "Apps", exact: true }).click();
 const choose = async (page: Page, app: string, action: string) => {
   await page.getByRole("button", { name: `Open ${app}` }).hover();
-  await page.getByRole("button", { name: `More for ${app}` }).click();
+  await page.getByRole("button", { name: `More actions for ${app}` }).click();
   await page.getByRole("menuitem", { name: action }).click();
 };
 
@@ -15,20 +15,20 @@ test("a wish becomes a draft, and then an app beside its conversation", async ()
   const { page, home } = await signedInApplication();
   await apps(page);
   await page.getByRole("button", { name: "New app" }).click();
-  await page.getByRole("menuitem", { name: "Tell an agent" }).click();
+  await page.getByRole("menuitem", { name: "Ask an agent" }).click();
   await page.getByRole("button", { name: /^A plant diary/ }).click();
   await expect.poll(() => composerOf(page).inputValue()).toMatch(/^A plant diary/);
   expect(home.devices[0]?.acted).toEqual([]);
   await composerOf(page).press("Enter");
   await page.getByText("Your agent is building the app").waitFor();
   await apps(page);
-  await page.getByRole("button", { name: "Go on with Plant diary" }).click();
+  await page.getByRole("button", { name: "Continue with Plant diary" }).click();
   home.world.holds.release("building an app");
   await page.frameLocator('iframe[title="Plant diary"]').getByText("It runs since").waitFor();
   await page.getByText("Plant diary is ready").waitFor();
   await apps(page);
   await page.getByRole("button", { name: "Open Plant diary" }).waitFor();
-  expect(await page.getByRole("button", { name: "Go on with Plant diary" }).count()).toBe(0);
+  expect(await page.getByRole("button", { name: "Continue with Plant diary" }).count()).toBe(0);
 
   // Elsewhere the window's chat is what it was.
   await page.getByRole("button", { name: "New chat" }).click();
@@ -47,7 +47,7 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   const dialog = page.getByRole("dialog");
   await dialog.getByLabel("Name").fill("Radio in the kitchen, which has a name that is too long");
   await dialog.getByRole("button", { name: "Save" }).click();
-  await page.getByText(/^The device doesn’t take this name/).waitFor();
+  await page.getByText(/^Your device can’t use this name/).waitFor();
   await dialog.getByLabel("Name").fill("Radio");
   device.fail("PATCH /api/v1/apps/kitchen-radio", "lost-answer");
   await dialog.getByRole("button", { name: "Save" }).click();
@@ -56,7 +56,7 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await choose(page, "Notes", "Delete");
   device.fail("DELETE /api/v1/apps/notes", "lost-answer");
   await page.getByRole("button", { name: "Move to the recycle bin" }).click();
-  await page.getByText("Notes is deleted").waitFor();
+  await page.getByText("Notes was deleted").waitFor();
   await rail.getByRole("button", { name: "Notes", exact: true }).waitFor({ state: "hidden" });
   await page.getByRole("button", { name: /^Recycle bin/ }).click();
   const bin = page.getByRole("dialog", { name: "Recycle bin" });
@@ -65,11 +65,11 @@ test("apps are pinned, edited, deleted and brought back, and each is the one tha
   await rows.filter({ hasText: "A page that two" }).getByRole("button", { name: "Restore" }).click();
   await page.getByText("Notes is back").waitFor();
   await rows.getByRole("button", { name: "Restore" }).click();
-  await page.getByText("Another app has its name now").waitFor();
+  await page.getByText("Another app has this name now").waitFor();
   // Removing works by name, and there are two of this one.
   const diary = bin.getByTestId("generated-app.recycled.plant-diary").first();
   await diary.getByRole("button", { name: "Delete Plant diary for good" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete for good" }).click();
-  await page.getByText("It isn’t clear what became of it").waitFor();
+  await page.getByText("It isn’t clear whether that worked").waitFor();
   expect(await bin.getByTestId("generated-app.recycled.plant-diary").count()).toBe(2);
 });

@@ -20,8 +20,8 @@ test("an app that isn't running says why, and offers what helps", async () => {
   await page.frameLocator('iframe[title="Garden clock"]').getByText("It runs since").waitFor();
 
   await open(page, "Chore wheel");
-  await page.getByText("Chore wheel is stopped").waitFor();
-  await page.getByRole("button", { name: "Start it" }).click();
+  await page.getByText("Chore wheel isn’t running").waitFor();
+  await page.getByRole("button", { name: "Start", exact: true }).click();
   await page.frameLocator('iframe[title="Chore wheel"]').getByText("It runs since").waitFor();
 
   await open(page, "Ten words");
@@ -29,8 +29,8 @@ test("an app that isn't running says why, and offers what helps", async () => {
   await open(page, "Herb garden");
   await page.getByText("Herb garden is being updated").waitFor();
   await open(page, "Birthdays");
-  await page.getByText("Birthdays doesn’t run").waitFor();
-  expect(await page.getByRole("button", { name: "Start it" }).count()).toBe(0);
+  await page.getByText("Birthdays can’t run").waitFor();
+  expect(await page.getByRole("button", { name: "Start", exact: true }).count()).toBe(0);
 
   await open(page, "Power meter");
   await page.getByText("Power meter has crashed").waitFor();
@@ -39,7 +39,7 @@ test("an app that isn't running says why, and offers what helps", async () => {
   expect(home.world.journal.entries.filter(({ path }) => path.endsWith("/lifecycle"))).toHaveLength(1);
 
   await page.evaluate(() => (location.hash = "#/workspace/apps/no-such-app"));
-  await page.getByText("This app isn’t there any more").waitFor();
+  await page.getByText("This app no longer exists").waitFor();
 });
 
 test("an app is shared with a password, and the dialog shows what the device has", async () => {
@@ -72,5 +72,5 @@ test("an app is shared with a password, and the dialog shows what the device has
   const { data } = (await exchanged.json()) as { data: { access_token: string } };
   const headers = { authorization: `Bearer ${data.access_token}` };
   expect((await fetch(`${api}/apps/notes`, { method: "DELETE", headers })).status).toBe(200);
-  await page.getByText("This app isn’t there any more").waitFor({ timeout: 20_000 });
+  await page.getByText("This app no longer exists").waitFor({ timeout: 20_000 });
 });

@@ -247,7 +247,7 @@ test("a browser tab that the agent hands over can be seen and used, until the us
   };
   await expect.poll(button).toBe("47,93,80");
   home.devices[0]!.drop({ how: "cut", socket: "all" });
-  await page.getByText("The picture broke off").waitFor();
+  await page.getByText("The picture was lost").waitFor();
   await page.setViewportSize({ width: 1100, height: 700 });
   await expect.poll(button).toBe("47,93,80");
   await page.mouse.click(...(await place(120, 625)).onScreen);

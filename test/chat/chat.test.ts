@@ -13,7 +13,7 @@ test("an address that leads nowhere leads on: an unknown agent, a conversation t
     sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 30 }],
   });
   await page.goto("/#/workspace/chat/nobody");
-  await page.getByText("This agent isn’t here").waitFor();
+  await page.getByText("Can’t find this agent").waitFor();
   await page.getByRole("button", { name: "Back" }).click();
   await page.getByRole("heading", { name: "What needs doing?" }).waitFor();
 
@@ -120,7 +120,7 @@ test("a conversation opens at its newest message, and after a restart where one 
   await expect.poll(() => frames("chat.send").length).toBe(1);
   await scrolled(page);
   expect(await isWhereItWas()).toBe(true);
-  await page.getByRole("button", { name: "To the newest message" }).click();
+  await page.getByRole("button", { name: "Go to the newest message" }).click();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
 
@@ -198,7 +198,7 @@ test("the steps of the last answer open where they are", async () => {
   await page.getByRole("button", { name: "The roof", exact: true }).click();
   await page.getByText("Is it dry?").waitFor();
   await heading.click();
-  await page.getByRole("button", { name: "To the newest message" }).click();
+  await page.getByRole("button", { name: "Go to the newest message" }).click();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
 

@@ -28,7 +28,7 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   await page.route(/\/tasks\/0\/log/, (route) => route.fulfill(tooEarly), { times: 1 });
   await page
     .getByTestId("delegation-banner")
-    .getByRole("button", { name: /^Look everywhere.* At work$/ })
+    .getByRole("button", { name: /^Look everywhere.* Working$/ })
     .click();
   const log = page.getByRole("log", { name: "What the helper did" });
   // Only what is in sight is there, however long it is.
@@ -38,7 +38,7 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   // Who reads further up stays there.
   await log.hover();
   await page.mouse.wheel(0, -3000);
-  await page.getByRole("button", { name: "To the newest message" }).waitFor();
+  await page.getByRole("button", { name: "Go to the newest message" }).waitFor();
   const place = () => log.evaluate(({ scrollTop }) => scrollTop);
   const before = await place();
   holds.release("half");

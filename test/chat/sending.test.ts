@@ -19,7 +19,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   expect(await element?.evaluate((one) => one === document.activeElement && one.isConnected)).toBe(true);
 
   // What is said of a conversation behind its long title mustn't make the list as wide as both.
-  await page.getByRole("button", { name: /^At what hours .*, at work$/i }).waitFor();
+  await page.getByRole("button", { name: /^At what hours .*, working$/i }).waitFor();
   const list = page.locator("[data-conversation-list-scroll]");
   expect(await list.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 
@@ -31,7 +31,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
   await page.getByRole("status").getByText("Waiting messages: 1").waitFor();
   // Taken back, it is as it was written.
-  await page.getByRole("button", { name: "Back to the input box" }).click();
+  await page.getByRole("button", { name: "Back to the message box" }).click();
   await page.getByText("Plan first").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
@@ -55,7 +55,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
 
 test("messages that are chosen and written faster than their chat can be made go into one, each in its own mode", async () => {
   const { page, composer, frames } = await chatPage({});
-  const start = page.getByRole("button", { name: /^Sum up the letters/ });
+  const start = page.getByRole("button", { name: /^Summarise the letters/ });
   const chosen = await start.innerText();
   const asked = Promise.withResolvers<Route>();
   await page.route(/agents\/main\/sessions$/, (route) =>

@@ -31,7 +31,7 @@ test("one watches an agent in a page, signs in there by hand, and gives it back"
   expect(await address.evaluate((element) => element === document.activeElement)).toBe(true);
   await address.fill("file:///etc/passwd");
   await page.keyboard.press("Enter");
-  await page.getByText("That isn’t an address of the web.").waitFor();
+  await page.getByText("That isn’t a web address.").waitFor();
 
   // The sign-in stays on this computer.
   await startAgain();
@@ -145,11 +145,11 @@ test.skipIf(missing("Xvfb", "openbox"))(
     for (const path of ["link", "../secret", join(outside, "secret"), "/etc/passwd"])
       expect(await run("file.read", { path })).toMatchObject({ ok: false });
 
-    // "Take back" and the switch count at once.
-    await page.getByRole("button", { name: "Take back" }).click();
+    // "Remove access" and the switch count at once.
+    await page.getByRole("button", { name: "Remove access" }).click();
     await page.getByText("Agents can read none of your files").waitFor();
     expect(await run("file.read", { path: "note" })).toMatchObject({ ok: false });
-    await page.getByRole("switch", { name: "Agents may reach this computer" }).click();
+    await page.getByRole("switch", { name: "Let agents reach this computer" }).click();
     await expect.poll(() => device.computer.node).toBeUndefined();
     expect(JSON.stringify(device.computer.sent)).not.toMatch(/SECRET|U0VDUkVU|root:x/);
     expect(application.log()).not.toContain("SECRET");

@@ -44,7 +44,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await page.evaluate(() => void (location.hash += "?settings=this-computer"));
   await page.getByRole("button", { name: "Turn on…" }).click();
   await press("Let them ask", question());
-  await page.getByText("Agents may ask to use other programs").waitFor();
+  await page.getByText("Agents can ask to use other programs").waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("Weekend at the lake").first().click();
   await expect.poll(() => device.computer.node?.capabilities).toContain("pc.ui.type-text");
@@ -87,11 +87,11 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   await pause(300);
   expect(typed().length).toBe(length);
   expect(length).toBeLessThan(4000);
-  await page.getByText("You have taken over. The agent waits").waitFor();
+  await page.getByText("You’ve taken over. The agent is waiting").waitFor();
   expect(await run("ui.snapshot", { app: "xterm" })).toMatchObject({ ok: false, code: "pc_ui_user_takeover" });
   const expected = [{ window: { exists: true } }];
   expect(await run("ui.verify", { app: "xterm", expect: expected })).toMatchObject({ code: "pc_ui_user_takeover" });
-  await page.getByRole("button", { name: "Go on" }).click();
+  await page.getByRole("button", { name: "Resume" }).click();
   const after = await run("ui.snapshot", { app: "xterm" }, ask);
   expect(after).toMatchObject({ ok: true });
 
@@ -102,5 +102,5 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   expect(await run("ui.click", { scope: "desktop", x: 900, y: 600 }, ask)).toMatchObject({ code: "pc_ui_own_window" });
 
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();
-  await page.getByText("The agent may use").waitFor({ state: "detached" });
+  await page.getByText("The agent can use").waitFor({ state: "detached" });
 });

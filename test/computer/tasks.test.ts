@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { composerOf } from "../support/sign-in.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { displayForTest, missing } from "../support/virtual-desktop.ts";
 import { agree, connectedComputer } from "./computer.ts";
@@ -52,8 +54,51 @@ test.skipIf(!isReady)("a script runs when the user has read it and said yes, and
   const endless = await submit("while true; do date +%s%N > beat; echo beat; sleep 0.05; done");
   await agree(await question(), "Run it once");
   await expect.poll(() => existsSync(join(folder, "beat"))).toBe(true);
-  await page.getByText("A script runs on this computer").waitFor();
+  await page.getByText("A script is running on this computer").waitFor();
   await page.getByRole("button", { name: "Stop", exact: true }).first().click();
   expect(await ended(endless["task_id"])).toMatchObject({ state: "outcome_unknown" });
-  await page.getByText("A script runs on this computer").waitFor({ state: "detached" });
+  await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
+});
+
+test.skipIf(!isReady)("Stop ends the script that its turn has begun, at whatever moment it comes", async () => {
+  await displayForTest();
+  const folder = temporaryFolder();
+  const steps = Array.from({ length: 30 }, (_, at) => at + 1);
+  const script = steps.map((step) => `sleep 0.3; touch $RUN-${step}`).join("\n");
+  const turn = (run: number) => ({
+    when: `run ${run}`,
+    steps: [
+      { say: "I begin." },
+      { computer: "ps.submit", params: { script: `RUN=${run}\n${script}`, cwd: folder } },
+      { say: `The end of ${run}.` },
+    ],
+  });
+  /** After so many steps; below zero before the user has said yes. */
+  const moments = [-1, 0, 1, 3];
+  const { page, question } = await connectedComputer({
+    headless: false,
+    environment: { MORVANE_DESKTOP_SYSTEM: "darwin" },
+    scenario: {
+      name: "scripts",
+      agents: [{ id: "main", name: "Tolv", isMain: true }],
+      turns: moments.map((_, at) => turn(at)),
+    },
+  });
+  const composer = composerOf(page);
+  for (const [run, after] of moments.entries()) {
+    await composer.fill(`run ${run}`);
+    await composer.press("Enter");
+    const asked = await question();
+    if (after >= 0) await agree(asked, "Run it once");
+    if (after > 0) await expect.poll(() => existsSync(join(folder, `${run}-${after}`)), { interval: 10 }).toBe(true);
+    await page.getByRole("button", { name: "Stop", exact: true }).last().click();
+    const left = () => readdirSync(folder).filter((name) => name.startsWith(`${run}-`)).length;
+    const atStop = left();
+    await page.getByText("Stopped after").nth(run).waitFor();
+    await pause(800);
+    // One may have been written while the press was on its way.
+    expect(left() - atStop, `stopped after ${after} steps`).toBeLessThanOrEqual(1);
+    expect(left()).toBeLessThan(steps.length);
+    await page.getByText("A script is running on this computer").waitFor({ state: "detached" });
+  }
 });

@@ -59,7 +59,7 @@ test("without the device accounts are disconnected all the same, and it is told 
   await page.getByRole("switch", { name: /Family/ }).waitFor();
   if (device) device.lan = false;
   device?.drop({ how: "cut", socket: "all" });
-  await page.getByText(/is away\. What its agents may use/).waitFor();
+  await page.getByText(/You can change what its agents may use/).waitFor();
   expect(await page.getByRole("switch").count()).toBe(0);
 
   // All by keyboard, and back to the row from which it began.

@@ -11,7 +11,7 @@ test("services without another way are signed in to in a window of the applicati
 
   await search.fill("nas");
   await page.getByRole("button", { name: /^Connect .NAS/ }).click();
-  await row("NAS").getByText("Sign in in the window that opened.").waitFor();
+  await row("NAS").getByText("Use the window that opened to sign in.").waitFor();
   const cloud = home.clouds.Global;
   const closed = await application.foreignPage(cloud.url);
   await closed.getByText("HTTP sign-in is not encrypted.").waitFor();

@@ -25,7 +25,7 @@ test("a part of the picture is watched, and nothing is shown as on that the devi
   await page.getByRole("button", { name: "Settings", exact: true }).last().click();
   await dialog.getByRole("tab", { name: "Watch" }).click();
   await dialog.getByRole("button", { name: "Watch for something" }).click();
-  await dialog.getByRole("button", { name: "Only in a part of the picture" }).click();
+  await dialog.getByRole("button", { name: "Only in part of the picture" }).click();
   const zone = dialog.getByRole("button", { name: /^Part of the picture/ });
   await zone.waitFor();
   const box = (await zone.boundingBox())!;
@@ -37,10 +37,10 @@ test("a part of the picture is watched, and nothing is shown as on that the devi
     [0.3, 0.8],
   ] as const)
     await press(x, y);
-  const begin = dialog.getByRole("button", { name: "Begin", exact: true });
+  const begin = dialog.getByRole("button", { name: "Start", exact: true });
   await dialog.getByText("These lines cross").waitFor();
   expect(await begin.isDisabled()).toBe(true);
-  await dialog.getByRole("button", { name: "Begin anew" }).click();
+  await dialog.getByRole("button", { name: "Start over" }).click();
   await press(0.3, 0.2);
   await press(0.7, 0.2);
   await zone.press("ArrowDown");
@@ -49,7 +49,7 @@ test("a part of the picture is watched, and nothing is shown as on that the devi
   await dialog.getByRole("button", { name: "Part of the picture with 3 corners" }).waitFor();
 
   device.watching.fault = "forgets-consent";
-  const agree = () => page.getByRole("alertdialog").getByRole("button", { name: "Let it look" }).click();
+  const agree = () => page.getByRole("alertdialog").getByRole("button", { name: "Watch it" }).click();
   await begin.click();
   await agree();
   const people = dialog.getByRole("switch", { name: "People" });
@@ -85,7 +85,7 @@ test("a notice leads to its picture, and a running recording is told everywhere 
   await page.getByRole("button", { name: "False alarm" }).click();
   await expect.poll(() => device.watching.events[0]?.["feedback"]).toBe("false_alarm");
   await page.goto(address(home.devices[1]!.sn));
-  await page.getByText("This was noticed at another device").waitFor();
+  await page.getByText("Another device noticed this").waitFor();
 
   await page.getByRole("button", { name: "Record now" }).click();
   await dialog.getByRole("button", { name: "30 days" }).click();

@@ -62,7 +62,7 @@ test("Lark makes an application first, then asks who the user is, within one att
   await popup.getByText("This page stands in for open.larksuite.com").waitFor();
   await popup.getByRole("button", { name: "Allow as Robin at work" }).click();
   // Only a click may open a further window.
-  const next = await pressed(page, "Go on");
+  const next = await pressed(page, "Continue");
   await next.getByText("This page stands in for accounts.larksuite.com").waitFor();
   await next.getByRole("button", { name: "Allow as Robin at work" }).click();
   await page.getByText(/Lark. is connected/).waitFor();

@@ -19,7 +19,7 @@ test("one click connects the vault on this computer, and the agent reads along",
   const vault = page.context().waitForEvent("page");
   await page.getByRole("button", { name: "Connect Obsidian" }).click();
   await (await vault).getByRole("button", { name: "Allow as demo@example.com" }).click();
-  await page.getByText("It keeps itself in step with Study.").waitFor();
+  await page.getByText("It stays in sync with Study.").waitFor();
   await page.getByRole("button", { name: "Tolv: Read" }).waitFor();
   await page.getByText("This computer", { exact: true }).waitFor();
   await page.getByRole("switch", { name: "Reach it from anywhere", checked: true }).waitFor();

@@ -26,15 +26,15 @@ test("an agent asks for this computer, and its user opens it to that chat alone,
   await ask(page, "computer");
   await page.getByTestId("hardware-set-up").getByRole("button").click();
   const dialog = page.getByRole("dialog", { name: "This computer" });
-  await dialog.getByRole("button", { name: "Open it to the chat" }).click();
+  await dialog.getByRole("button", { name: "Let the chat use it" }).click();
   await dialog.getByText("can use it in the chat").waitFor();
   const grants = home.world.journal.entries.filter(
     ({ method, path }) => method !== "GET" && path.endsWith("/connectors/overrides"),
   );
   expect(grants.map(({ status }) => status)).toEqual([200]);
 
-  await dialog.getByRole("switch", { name: "Agents may reach it" }).click();
-  await dialog.getByText("No agent reaches it now").waitFor();
+  await dialog.getByRole("switch", { name: "Let agents reach it" }).click();
+  await dialog.getByText("No agent can reach it right now").waitFor();
   await dialog.getByRole("button", { name: "Close" }).last().click();
   await page.getByRole("button", { name: "This computer", exact: true }).waitFor();
 });

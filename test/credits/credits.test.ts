@@ -30,9 +30,9 @@ test("what is left and what was used stand on the page as the cloud has them", a
   const [month, ...bought] = pools;
   await dialog.getByText(shown(month!.remaining), { exact: true }).waitFor();
   await dialog.getByText(shown(bought.reduce((sum, { remaining }) => sum + remaining, 0)), { exact: true }).waitFor();
-  await dialog.getByRole("button", { name: "When they end" }).click();
-  await dialog.getByText("250.1 never end").waitFor();
-  await dialog.getByText(/^50\.2 end on /).waitFor();
+  await dialog.getByRole("button", { name: "When they expire" }).click();
+  await dialog.getByText("250.1 never expire").waitFor();
+  await dialog.getByText(/^50\.2 expire on /).waitFor();
 
   await page.locator("i[data-day]").first().waitFor();
   const days = Map.groupBy(uses, ({ at }) => new Date(at * 1000).toLocaleDateString("sv"));
@@ -54,28 +54,28 @@ test("what is left and what was used stand on the page as the cloud has them", a
 test("ending and resuming the renewal shows what the cloud holds, whatever comes back", async () => {
   const { cloud, page, dialog } = await creditsPage();
   const stop = async () => {
-    await dialog.getByRole("button", { name: "Don’t renew" }).click();
-    await page.getByRole("alertdialog").getByRole("button", { name: "Don’t renew" }).click();
+    await dialog.getByRole("button", { name: "Turn off renewal" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Turn off renewal" }).click();
   };
   await page.route(`**${PLAN}/cancel`, (route) => route.fulfill({ contentType: "text/html", body: "<h1>Hotel</h1>" }));
   await stop();
-  await dialog.getByText("That didn’t work. Your plan is as it says here.").waitFor();
-  await dialog.getByText(/^Home renews itself on/).waitFor();
+  await dialog.getByText("That didn’t work. Your plan hasn’t changed.").waitFor();
+  await dialog.getByText(/^Home renews on/).waitFor();
   expect(cloud.credits(OWNER).book.plan?.isCancelled).toBeUndefined();
 
   await page.unroute(`**${PLAN}/cancel`);
   cloud.fail(`POST ${PLAN}/cancel`, "lost-answer");
   await stop();
-  await dialog.getByText(/doesn’t renew itself\.$/).waitFor();
+  await dialog.getByText(/won’t renew\.$/).waitFor();
   expect(cloud.credits(OWNER).book.plan?.isCancelled).toBe(true);
   expect(await dialog.getByText("That didn’t work").count()).toBe(0);
-  await dialog.getByRole("button", { name: "Renew again" }).click();
-  await dialog.getByText(/^Home renews itself on/).waitFor();
+  await dialog.getByRole("button", { name: "Turn on renewal" }).click();
+  await dialog.getByText(/^Home renews on/).waitFor();
 });
 
 test("a plan that ends while the page is open says so at that moment, and is read again once", async () => {
   const { cloud, page, dialog } = await creditsPage();
-  await dialog.getByText(/^Home renews itself on/).waitFor();
+  await dialog.getByText(/^Home renews on/).waitFor();
   const { plan } = cloud.credits(OWNER).book;
   Object.assign(plan!, { provider: "wechat", endsAt: Math.floor(Date.now() / 1000) + 12 });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
@@ -101,9 +101,9 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   const left = () => cloud.credits(OWNER).pools.reduce((sum, { remaining }) => sum + remaining, 0);
   const figure = dialog.getByText(Math.trunc(left() / 1000).toLocaleString("en"), { exact: true });
   await figure.waitFor();
-  await dialog.getByText(/^Home renews itself on/).waitFor();
+  await dialog.getByText(/^Home renews on/).waitFor();
 
-  const lastFigures = dialog.getByText("These are the last figures.");
+  const lastFigures = dialog.getByText("These figures may be out of date.");
   // A look that was under way already may meet the failure, and the next one mends it.
   for (let tries = 0; tries < 5 && !(await lastFigures.isVisible()); tries++) {
     cloud.fail("GET /api/vorn/v1/cloud/credits/pools", { code: "unavailable", reason: "OUT_OF_ORDER" });
@@ -113,7 +113,7 @@ test("an older cloud without pools and exact amounts gives a page, and a failed 
   await lastFigures.waitFor();
   expect(await figure.count()).toBe(1);
   await dialog.getByRole("button", { name: "Try again" }).click();
-  await dialog.getByText("These are the last figures.").waitFor({ state: "detached" });
+  await dialog.getByText("These figures may be out of date.").waitFor({ state: "detached" });
 });
 
 test("credits are bought on the provider’s page, and stand on the page afterwards", async () => {
@@ -123,7 +123,7 @@ test("credits are bought on the provider’s page, and stand on the page afterwa
   await dialog.getByRole("button", { name: "Buy 1,000 credits" }).click();
   const purchase = page.getByRole("dialog", { name: "1,000 more credits" });
   const opened = page.waitForEvent("popup");
-  await purchase.getByRole("button", { name: "Pay $12 by Card" }).click();
+  await purchase.getByRole("button", { name: "Pay $12 with Card" }).click();
   const provider = await opened;
   await provider.getByRole("button", { name: "Pay $12.00" }).click();
   await provider.getByRole("heading", { name: "Thank you" }).waitFor();
@@ -148,14 +148,14 @@ test("the next period is ordered once, paid at the payment service, and never to
     const button = await renew.elementHandle();
     plan!.hasNext = true;
     await button.evaluate((own) => (own as HTMLElement).click());
-    const refusal = page.getByText("The page to pay on didn’t open.").first();
+    const refusal = page.getByText("Couldn’t open the payment page.").first();
     return refusal.waitFor({ timeout: 5000 }).then(
       () => true,
       () => false,
     );
   };
   await expect.poll(pressTooLate, { timeout: 40_000 }).toBe(true);
-  await dialog.getByText(/^Home goes on after .* The next period is paid\.$/).waitFor();
+  await dialog.getByText(/^Home continues after .* The next period is already paid for\.$/).waitFor();
   delete plan!.hasNext;
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
 
@@ -171,7 +171,7 @@ test("the next period is ordered once, paid at the payment service, and never to
   await cashier.getByRole("heading", { name: "Thank you" }).waitFor();
   await cashier.close();
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-  await dialog.getByText(/The next period is paid\.$/).waitFor();
+  await dialog.getByText(/The next period is already paid for\.$/).waitFor();
 });
 
 test("a reply without credits leads to what the account can buy, and the same card succeeds afterwards", async () => {

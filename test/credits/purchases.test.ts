@@ -47,7 +47,7 @@ test("another price is agreed to anew, and a reload brings the unpaid code back"
   Object.assign(cloud.purchases.trouble, { dearer: 500, currency: "JPY" });
   await page.getByRole("button", { name: "Choose: Home" }).click();
   await page.getByRole("button", { name: "Agree and pay" }).click();
-  await page.getByText("The price is ¥7,300, not ¥68. Nothing was paid yet.").waitFor();
+  await page.getByText("The price is ¥7,300, not ¥68. You haven’t been charged.").waitFor();
   expect(await page.getByRole("img", { name: /^Code to pay/ }).count()).toBe(0);
   await page.getByRole("button", { name: "Agree to ¥7,300" }).click();
   const code = await codeOn(page);
@@ -73,7 +73,7 @@ test("another choice closes the unpaid order first, and what was paid in that mo
   await page.keyboard.press("Escape");
   cloud.purchases.pay(orders()[1]!, "late");
   await choose("Studio");
-  await page.getByText("Your payment has arrived").waitFor();
+  await page.getByText("Payment received").waitFor();
   expect(orders()).toHaveLength(2);
   expect(book.plan).toBeUndefined();
 });
@@ -89,10 +89,10 @@ test("elsewhere a plan is paid on the provider’s page, and an upgrade with the
     await outside.getByText("You can close this page.").waitFor();
     await outside.close();
   };
-  await provider("Pay $10 by PayPal", /refused/);
+  await provider("Pay $10 with PayPal", /refused/);
   await page.getByText("The payment didn’t go through.").waitFor();
   await page.getByRole("button", { name: "Pay another way" }).click();
-  await provider("Pay $10 by Card", /^Pay \$10\.00$/);
+  await provider("Pay $10 with Card", /^Pay \$10\.00$/);
   await page.getByText("All done").waitFor();
   await page.getByRole("button", { name: "Close" }).last().click();
 

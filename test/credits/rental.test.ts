@@ -13,7 +13,7 @@ test("who has no device rents one, and a reload in the midst of it goes on", asy
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
-  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  await page.getByRole("button", { name: "Pay $9 with Card" }).click();
   const provider = await opened;
   await provider.getByRole("button", { name: "Pay $9.00" }).click();
   await provider.getByText("You can close this page.").waitFor();
@@ -97,7 +97,7 @@ test("a code gives a device, and isn't lost with an answer", async () => {
   await code.press("Enter");
   await page.getByText("64 GB of storage, 4 GB of memory").last().waitFor();
   await code.press("Enter");
-  await page.getByText("You have used this code already.").waitFor();
+  await page.getByText("You’ve already used this code.").waitFor();
 });
 
 test("a device that joins a new account appears by itself, and begins with its first talk", async () => {
@@ -116,11 +116,11 @@ test("a device that can't be made gives the money back, and says so", async () =
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "Rent: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
-  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  await page.getByRole("button", { name: "Pay $9 with Card" }).click();
   const provider = await opened;
   await provider.getByRole("button", { name: /can’t be delivered/ }).click();
   await provider.getByText("You can close this page.").waitFor();
-  await page.getByText("The last device couldn’t be set up. $9 goes back to you.").waitFor();
+  await page.getByText("The last device couldn’t be set up. You’ll get $9 back.").waitFor();
   expect([cloud.hosts.ofAccount(owner), orders().map(({ refunds }) => refunds.length)]).toEqual([[], [1]]);
 });
 
@@ -132,10 +132,10 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
     rented.expiresAt = Math.floor(home.world.now() / 1000) - 3600;
     of.bind("demo@example.com", rented.sn);
   });
-  await page.getByText(/^Ended on .* What lies on it is kept until/).waitFor();
+  await page.getByText(/^Ended on .* Everything on it is kept until/).waitFor();
   await page.getByRole("button", { name: "Renew: Tolv Cloud S" }).click();
   const opened = page.waitForEvent("popup");
-  await page.getByRole("button", { name: "Pay $9 by Card" }).click();
+  await page.getByRole("button", { name: "Pay $9 with Card" }).click();
   const provider = await opened;
   await provider.getByRole("button", { name: "Pay $9.00" }).click();
   await provider.close();
@@ -145,7 +145,7 @@ test("a rent that has ended closes the workspace, and its renewal opens it again
   // Its device is remembered by now, and that opens the workspace; the renewal comes all the same.
   cloud.hosts.ofAccount(owner)[0]!.expiresAt = Math.floor(home.world.now() / 1000) - 60;
   await page.reload();
-  await page.getByText(/^Ended on .* What lies on it is kept until/).waitFor();
+  await page.getByText(/^Ended on .* Everything on it is kept until/).waitFor();
   await page.getByRole("button", { name: "Account settings" }).click();
   await page.getByRole("button", { name: "Delete account" }).waitFor();
 });
@@ -213,11 +213,11 @@ test("a price for a larger device that has run out is asked for anew, and agreed
   await page.evaluate(() => (location.hash = "#/workspace/chat?settings=devices"));
   await page.getByRole("button", { name: "Change: Tolv Cloud S" }).click();
   await page.getByRole("button", { name: /^Agree to/ }).click();
-  const card = page.getByRole("button", { name: /^Pay .* by Card$/ });
+  const card = page.getByRole("button", { name: /^Pay .* with Card$/ });
   await card.waitFor();
   await home.world.putForward(16 * 60_000);
   await card.click();
-  await page.getByText("The price has changed. Nothing was paid.").waitFor();
+  await page.getByText("The price has changed. You haven’t been charged.").waitFor();
   await page.getByRole("button", { name: "Get today’s price" }).click();
   await page.getByRole("button", { name: /^Agree to/ }).click();
   const opened = page.waitForEvent("popup", (popup) => !popup.isClosed());
@@ -237,7 +237,7 @@ test("an earlier order that is taken up isn't taken for what was chosen", async 
   });
   await page.getByRole("button", { name: "A device in the cloud" }).click();
   await page.getByRole("button", { name: "Rent: Tolv Cloud M" }).click();
-  await page.getByRole("button", { name: "Go on with it" }).click();
+  await page.getByRole("button", { name: "Continue with it" }).click();
   const dialog = page.getByRole("dialog", { name: "Your earlier order" });
   await dialog.getByText("$9", { exact: true }).waitFor();
   expect(await dialog.getByText("256 GB").count()).toBe(0);

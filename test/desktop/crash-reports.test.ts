@@ -36,7 +36,7 @@ test("failures are reported only while the user agrees, with their place in the 
   expect(crashReports).toEqual([]);
 
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
-  const isOn = page.getByRole("switch", { name: "Report failures" });
+  const isOn = page.getByRole("switch", { name: "Send problem reports" });
   await isOn.click();
   await expect.poll(() => isOn.getAttribute("aria-checked")).toBe("true");
   await fails();
@@ -56,7 +56,7 @@ test("a page that stands still, and one that can't be drawn or crashes, are repo
   const { crashReports } = home.clouds.Global;
   await page.getByRole("button", { name: "Skills and connections" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=privacy"));
-  const reports = page.getByRole("switch", { name: "Report failures" });
+  const reports = page.getByRole("switch", { name: "Send problem reports" });
   await reports.click();
   await expect.poll(() => reports.getAttribute("aria-checked")).toBe("true");
   const reported = (type: string) => crashReports.filter(({ raw }) => raw.includes(`"type":"${type}"`));

@@ -43,7 +43,7 @@ test("a demanded update stands before everything, a component can be stopped, an
   await page.getByRole("button", { name: "Install Media converter" }).click();
   await page.getByRole("button", { name: "Stop installing Media converter" }).click();
   await page.getByRole("button", { name: "Install Computer backups" }).click();
-  await page.getByText("There isn’t enough room for it.").waitFor();
+  await page.getByText("There isn’t enough space for it.").waitFor();
 
   await page.goto(`/#/workspace/chat?settings=device-ai-models&deviceId=${device!.sn}`);
   firmware.stepMs = 20;

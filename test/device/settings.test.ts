@@ -39,7 +39,7 @@ test("a device's pages lead from its clock to its snapshots and back, and a ques
   expect(hasRun).toBe(false);
   await page.keyboard.press("Escape");
 
-  await dialog.getByRole("button", { name: "Bring everything back" }).click();
+  await dialog.getByRole("button", { name: "Restore everything" }).click();
   const question = page.getByRole("alertdialog");
   await question.waitFor();
   device!.power.cut();

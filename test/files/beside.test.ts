@@ -6,7 +6,7 @@ import { temporaryFolder } from "../support/temporary-folder.ts";
 const FILES = Object.fromEntries(["a", "b", "c"].map((name) => [`/data/user/House/${name}.txt`, `All about ${name}.`]));
 const AGENTS = [{ id: "main", name: "Tolv", isMain: true }];
 
-const besideOf = (page: Page) => page.getByRole("complementary", { name: "Chat beside the page" });
+const besideOf = (page: Page) => page.getByRole("complementary", { name: "Chat about this page" });
 
 async function libraryWithChat() {
   const chat = await chatPage({ agents: AGENTS, files: FILES }, {}, { keep: temporaryFolder() });

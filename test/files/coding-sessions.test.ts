@@ -28,23 +28,23 @@ test("the wizard shows what would leave, brings it over, and takes back what nob
   const { page, home, claude, onDevice } = await withAgents();
   const begin = async () => {
     await page.getByRole("button", { name: "Add to the library" }).click();
-    await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
-    await page.getByRole("button", { name: "Look: Claude Code" }).click();
+    await page.getByRole("menuitem", { name: "Import coding sessions" }).click();
+    await page.getByRole("button", { name: "Find sessions: Claude Code" }).click();
   };
   await begin();
-  const plan = page.getByRole("dialog", { name: "Bring these sessions over?" });
+  const plan = page.getByRole("dialog", { name: "Import these sessions?" });
   await plan.getByText("4 files").waitFor();
   await plan.getByRole("button", { name: "Not now" }).press("Enter");
   await plan.waitFor({ state: "detached" });
   await begin();
   const device = home.devices[0]!;
   device.fail("POST /api/v1/file/upload", { hold: "sending" });
-  await plan.getByRole("button", { name: "Bring them over" }).click();
+  await plan.getByRole("button", { name: "Import", exact: true }).click();
   await home.world.holds.held("sending");
   await page.getByRole("dialog", { name: /of 4 files/ }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Add to the library" }).click();
-  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+  await page.getByRole("menuitem", { name: "Import coding sessions" }).click();
   await page.getByRole("dialog", { name: /of 4 files/ }).waitFor();
   home.world.holds.release("sending");
   const result = page.getByRole("dialog", { name: "The sessions are on your device" });
@@ -78,14 +78,14 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
   const folder = (await readdir(context, { recursive: true })).find((path) => path.endsWith("/Claude Code"))!;
   await rm(join(context, folder), { recursive: true });
   await appendFile(join(claude.path, session), '{"type":"user","sessionId":"x","text":"one more line"}\n');
-  await page.getByText("The folder on your device is gone").waitFor();
+  await page.getByText("The folder on your device no longer exists").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();
   await expect.poll(() => onDevice("Claude Code")).toEqual(kept);
   await page.getByText(/^Everything is backed up/).waitFor();
 
   await page.getByRole("button", { name: "Delete them" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete them" }).click();
-  await page.getByText("The sessions are gone from your device").waitFor();
+  await page.getByText("The sessions were deleted from your device").waitFor();
   expect(await onDevice("Claude Code")).toEqual([]);
   await expect.poll(() => backup.getAttribute("aria-checked")).toBe("false");
 });
@@ -101,11 +101,11 @@ test("nobody pauses an import, also not with everything else, and the list of tr
   );
   await Promise.all(names.map((name) => writeFile(join(folder, name), line)));
   await page.getByRole("button", { name: "Add to the library" }).click();
-  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
-  await page.getByRole("button", { name: "Look: Claude Code" }).click();
+  await page.getByRole("menuitem", { name: "Import coding sessions" }).click();
+  await page.getByRole("button", { name: "Find sessions: Claude Code" }).click();
   // Each of the ways to the device is held.
   for (let way = 0; way < 16; way++) home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
-  await page.getByRole("button", { name: "Bring them over" }).click();
+  await page.getByRole("button", { name: "Import", exact: true }).click();
   await home.world.holds.held("sending");
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: /^Transfers/ }).click();
@@ -129,16 +129,16 @@ test("an import rests while another device is in use, and goes on by itself afte
   const { page, home, codex, onDevice } = await withAgents();
   home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
   await page.getByRole("button", { name: "Add to the library" }).click();
-  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
-  await page.getByRole("button", { name: "Look: Codex" }).click();
-  await page.getByRole("button", { name: "Bring them over" }).click();
+  await page.getByRole("menuitem", { name: "Import coding sessions" }).click();
+  await page.getByRole("button", { name: "Find sessions: Codex" }).click();
+  await page.getByRole("button", { name: "Import", exact: true }).click();
   await home.world.holds.held("sending");
   await page.keyboard.press("Escape");
   const use = async (device: string) => {
     await page.getByRole("button", { name: "Robin Vale" }).click();
     await page.getByRole("menuitem", { name: "Settings" }).click();
     await page.getByRole("button", { name: "Devices" }).click();
-    await page.getByRole("button", { name: `Use this one: ${device}` }).click();
+    await page.getByRole("button", { name: `Use this device: ${device}` }).click();
     await page.getByRole("status").filter({ hasText: "In use" }).waitFor();
     await page.keyboard.press("Escape");
   };
@@ -160,20 +160,20 @@ test("a project that is left out in the midst of a backup doesn't arrive with th
   await page.evaluate(() => {
     globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
   });
-  await page.getByRole("button", { name: "Leave out a project" }).click();
-  await page.getByRole("button", { name: "Leave it out" }).click();
+  await page.getByRole("button", { name: "Exclude a project" }).click();
+  await page.getByRole("button", { name: "Exclude", exact: true }).click();
   await page.getByText("/w/kitchen", { exact: true }).waitFor();
   home.world.holds.release("sending");
   const others = [...claude.sessions, ...claude.context].filter((rel) => !rel.includes("-w-kitchen"));
   await page.getByText(/^Everything is backed up/).waitFor();
-  await page.getByText("Its sessions still have to go from your device.").waitFor({ state: "detached" });
+  await page.getByText("Its sessions still need to be deleted from your device.").waitFor({ state: "detached" });
   expect(await onDevice("Claude Code")).toEqual(others.toSorted());
 });
 
 test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {
   const { page, home, claude, onDevice } = await withAgents();
   await page.getByRole("treeitem", { name: "Coding sessions" }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: "What is backed up" }).click();
+  await page.getByRole("menuitem", { name: "Session backup" }).click();
   await page.getByRole("switch", { name: "Back up Claude Code" }).click();
   await page.getByText(/^Everything is backed up/).waitFor();
   await page.evaluate(() => {
@@ -184,9 +184,9 @@ test("the sessions of an excluded project go from the device, also when it was a
   await rm(join(claude.path, gone));
   const device = home.devices[0]!;
   device.lan = false;
-  await page.getByRole("button", { name: "Leave out a project" }).click();
-  await page.getByRole("button", { name: "Leave it out" }).click();
-  await page.getByText("Its sessions still have to go from your device.").waitFor();
+  await page.getByRole("button", { name: "Exclude a project" }).click();
+  await page.getByRole("button", { name: "Exclude", exact: true }).click();
+  await page.getByText("Its sessions still need to be deleted from your device.").waitFor();
   device.lan = true;
   const all = [...claude.sessions, ...claude.context].filter((rel) => rel !== gone).toSorted();
   const others = all.filter(

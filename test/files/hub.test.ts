@@ -81,7 +81,7 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   await tag.click();
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
   await tag.click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Change tag" }).click();
+  await page.getByRole("menuitem", { name: "Edit tag" }).click();
   await page.getByRole("textbox", { name: "Name" }).fill("Urgent");
   await page.keyboard.press("Enter");
   await places.getByRole("button", { name: "Urgent" }).waitFor();
@@ -90,7 +90,7 @@ test("tags are the same everywhere, and kinds and words are found wherever they 
   // A search stays where it was begun until the user wants more.
   await page.getByPlaceholder("Search").fill("a");
   await expect.poll(async () => (await names()).toSorted()).toEqual(["Plan.txt", "Roof.txt"]);
-  await places.getByRole("button", { name: "Music" }).click();
+  await places.getByRole("button", { name: "Audio" }).click();
   await row("Song.mp3").waitFor();
   await page.getByPlaceholder("Search").fill("o");
   await expect.poll(names).toEqual(["Song.mp3"]);
@@ -163,7 +163,7 @@ test("a picture that the device hasn't made yet appears by itself", async () => 
     route.fulfill(++asked < 3 ? { status: 404 } : { contentType: "image/png", body: Buffer.from(png, "base64") }),
   );
   await row("Lake").dblclick();
-  await page.getByRole("group", { name: "View" }).getByRole("button", { name: "Pictures" }).click();
+  await page.getByRole("group", { name: "View" }).getByRole("button", { name: "Grid" }).click();
   const picture = row("Boat.png").locator("img");
   await expect
     .poll(() => picture.evaluateAll((all: HTMLImageElement[]) => all.map((one) => one.naturalWidth)), {

@@ -122,7 +122,7 @@ test("files come, get other names, move, go and come back, and none is lost", as
   const field = page.getByRole("textbox", { name: "Rename" });
   for (const [refused, why] of [
     ["../x.txt", "Your device can’t use this name."],
-    ["Plan.txt", "There is something with this name already."],
+    ["Plan.txt", "This name is already taken."],
   ] as const) {
     await field.fill(refused);
     await field.press("Enter");
@@ -155,7 +155,7 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await row("Renamed.txt").waitFor({ state: "detached" });
   await row("Recycle bin").click();
   await page.getByText("Renamed.txt").hover();
-  await page.getByRole("button", { name: "Put back" }).click();
+  await page.getByRole("button", { name: "Restore" }).click();
   await row("Renamed.txt").waitFor();
 
   // What holds everything can't be taken away by anybody.
@@ -195,7 +195,7 @@ test("what was begun while the device was away goes on when it is back", async (
   await page.getByRole("tree").getByText("Try again").waitFor();
   await page.locator("[data-context-connection-status]").waitFor();
   await dialog.setFiles([{ name: "Chosen.txt", mimeType: "text/plain", buffer: Buffer.from("meanwhile") }]);
-  await page.getByText("Goes on as soon as your device answers").waitFor();
+  await page.getByText("Continues as soon as your device answers").waitFor();
 
   device.lan = true;
   await device.settled();
@@ -208,7 +208,11 @@ test("what was begun while the device was away goes on when it is back", async (
       () => false,
     );
   });
-  await row("0200.txt").waitFor();
+  // The list goes on behind its first page, wherever it shows what has just arrived.
+  await page
+    .getByRole("treeitem", { name: /^02\d\d\.txt$/ })
+    .first()
+    .waitFor();
 });
 
 test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {
@@ -233,13 +237,13 @@ test("a disk is read once it was opened, and a swapped one gives away nothing", 
     await page.getByRole("button", { name: "Eject" }).click();
   };
   await eject();
-  await page.getByText("Something still uses this disk.").waitFor();
+  await page.getByText("Something is still using this disk.").waitFor();
   await row("Plan.txt").waitFor();
   await device.disk("free", "Stick");
 
   await device.disk("swap", "Stick");
   await row("Plan.txt").click();
-  await page.getByText(/Stick.* was taken out or swapped/).waitFor();
+  await page.getByText(/Stick.* was removed or replaced/).waitFor();
   await row("Secret").waitFor({ state: "detached" });
   await row("Not Stick").waitFor();
   expect(await row("Not Stick").getAttribute("aria-expanded")).toBe("false");

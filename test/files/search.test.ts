@@ -46,7 +46,7 @@ test("names are found with their folders, and only those of the last word", asyn
   expect(searches()).toBe(before);
 
   await field.fill("page");
-  await page.getByText("More than 200 were found. Write more of the name.").waitFor();
+  await page.getByText("More than 200 found. Type more of the name.").waitFor();
   await field.fill("stove");
   await hits.getByText("Stove.txt").click();
   await page.getByText("warm", { exact: true }).waitFor();

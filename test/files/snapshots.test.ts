@@ -29,12 +29,12 @@ test("a file that is gone comes back, and a folder becomes as it was", async () 
   await page.getByText("One set is with Ada").waitFor();
   await page.keyboard.press("Escape");
   await entry("Spare keys.txt").hover();
-  await page.getByRole("button", { name: "Bring back Spare keys.txt" }).click();
-  await answer("Bring back");
-  await told("Spare keys.txt is back");
+  await page.getByRole("button", { name: "Restore Spare keys.txt" }).click();
+  await answer("Restore");
+  await told("Spare keys.txt was restored");
   // What was there before is kept, too.
   await expect.poll(() => taken.count()).toBe(6);
-  await taken.first().getByText("Before bringing back").waitFor();
+  await taken.first().getByText("Before restoring").waitFor();
 
   await page.goto("/#/workspace/context?path=/data/user/House");
   await page.getByRole("row", { name: "Spare keys.txt" }).waitFor();
@@ -46,9 +46,9 @@ test("a file that is gone comes back, and a folder becomes as it was", async () 
   await page.getByRole("button", { name: "Snapshots" }).click();
   await page.locator('[data-snapshot-target="House"]').getByRole("button").first().click();
   await taken.nth(1).click();
-  await page.getByRole("button", { name: "Bring everything back" }).click();
-  await answer("Bring everything back");
-  await told("House is as it was");
+  await page.getByRole("button", { name: "Restore everything" }).click();
+  await answer("Restore everything");
+  await told("House was restored");
   await page.goto("/#/workspace/context?path=/data/user/House/Plans");
   await page.getByRole("row", { name: "Attic.txt" }).waitFor();
 });
@@ -59,14 +59,14 @@ test("what nobody knows is told as that, and a failure stays in sight", async ()
   await taken.first().click();
   await entry("Roof.txt").hover();
   device.fail(RESTORE, { status: 502 });
-  await page.getByRole("button", { name: "Bring back Roof.txt" }).click();
-  await answer("Bring back");
-  await told("Your device didn’t confirm that the files are back");
+  await page.getByRole("button", { name: "Restore Roof.txt" }).click();
+  await answer("Restore");
+  await told("Your device didn’t confirm that the files were restored");
 
   device.fail(TAKE, { status: 409 });
   await page.getByRole("button", { name: "Take one now" }).click();
   await told("Couldn’t take a snapshot");
   await page.reload();
   await page.locator('[data-snapshot-target="House"]').getByRole("button").first().click();
-  await told("Not taken");
+  await told("Missed");
 });

@@ -18,8 +18,8 @@ test.each(["a plain browser", "the desktop application"] as const)(
     }
     await Promise.all(windows.map((window, at) => window.evaluate((from) => clientLog.write(from, 90), at * 90)));
     // One window learns of what the other has written a moment later.
-    await one.waitForFunction(async () => (await clientLog.read()).length === 180);
-    expect(await one.evaluate(() => clientLog.read())).toEqual(Array.from({ length: 180 }, (_, at) => at));
+    const all = Array.from({ length: 180 }, (_, at) => at);
+    await expect.poll(() => one.evaluate(() => clientLog.read())).toEqual(all);
 
     const writing = other.evaluate(() => clientLog.write(0, 400));
     await one.evaluate(() => clientLog.write(0, 20));

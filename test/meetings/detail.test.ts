@@ -75,12 +75,31 @@ test("the passage that an address names is heard to its end", async () => {
   await expect.poll(() => placeOf(page)).toBe(30);
 });
 
+test("by keyboard the player comes before the words, which are one stop", async () => {
+  const { page } = await meetingPage();
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await page.getByRole("main").getByRole("button", { name: "More", exact: true }).focus();
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Play");
+  await page.getByRole("tab", { name: "Transcript" }).focus();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(focused).toMatch(/^Play from/);
+  await page.keyboard.press("Space");
+  await page.getByRole("button", { name: "Pause", exact: true }).waitFor();
+  await page.keyboard.press("Space");
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.closest("[data-meeting-transcript]"))).toBeNull();
+});
+
 test("a sound that the device couldn't give is there at the next try", async () => {
   const { page, device } = await meetingPage();
   await page.getByRole("button", { name: "All meetings" }).click();
   device.fail("GET /api/v1/file/view", { status: 500 });
   await page.getByRole("button", { name: /^Allotment society/ }).click();
-  await page.getByText("can’t be played now").waitFor();
+  await page.getByText("can’t be played right now").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => placeOf(page)).toBeGreaterThan(0.2);

@@ -22,12 +22,12 @@ test("nobody loses what a full disk has refused, whoever signs out or reloads", 
   const sound = join(recordings, begun() ?? "", "audio");
   rmSync(sound);
   symlinkSync("/dev/full", sound);
-  await page.getByText("can’t write the recording to its disk").waitFor();
+  await page.getByText("can’t save the recording to its disk").waitFor();
 
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Sign out" }).click();
-  await page.getByText("This window stays until the end of a recording is on the disk").waitFor();
+  await page.getByText("This window stays open until the recording is saved").waitFor();
   rmSync(sound);
   writeFileSync(sound, "");
   // Then the window starts anew.

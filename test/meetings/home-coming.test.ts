@@ -114,20 +114,20 @@ test("what the device refuses for good stays here and isn't sent again by itself
   const { home, page, application, start, here } = await recordingUser();
   home.devices[0]?.fail(`POST ${RECORD}/*`, { status: 422, json: { code: 97005, msg: "audio too long" } });
   await record(page);
-  await page.getByText("Too long for the device").waitFor();
+  await page.getByText("Too long for your device").waitFor();
   const sent = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/audio")).length;
   expect([sent(), here().length]).toEqual([1, 1]);
   await application.end();
   const again = await start();
   await again.page.getByRole("button", { name: "Meetings" }).click();
-  await again.page.getByText("Too long for the device").waitFor();
+  await again.page.getByText("Too long for your device").waitFor();
   expect(sent()).toBe(1);
   // The user may still want it. The device's own meetings are there once its list has come.
   const more = again.page.getByRole("main").getByRole("button", { name: "More", exact: true });
   await more.nth(1).waitFor();
   await more.first().click();
   await again.page.getByRole("menuitem", { name: "Send to the device now" }).click();
-  await again.page.getByText(/Transcribing|Summing up/).waitFor();
+  await again.page.getByText(/Transcribing|Summarising/).waitFor();
   expect([sent(), here().length]).toEqual([2, 0]);
 });
 

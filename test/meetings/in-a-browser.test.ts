@@ -43,7 +43,7 @@ test("a sound file becomes one meeting though answers are lost, and an address l
   device.fail(`POST ${RECORD}/*`, "lost-answer");
   await choose("Roof 屋顶.wav", wav());
   const row = page.getByRole("button", { name: /^Roof 屋顶/ });
-  await page.getByText(/Transcribing|Summing up/).waitFor();
+  await page.getByText(/Transcribing|Summarising/).waitFor();
   expect(await row.count()).toBe(1);
   const sounds = readdirSync(keep, { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith("屋顶.wav"));
   // When a connection breaks, a browser sends by itself once more.
@@ -63,12 +63,12 @@ test("another sound takes the place of a meeting's own, once, though the answer 
   const row = page.getByRole("button", { name: /^School roof, three offers/ });
   await row.hover();
   await page.getByRole("main").getByRole("button", { name: "More", exact: true }).first().click();
-  await page.getByRole("menuitem", { name: "Replace its sound" }).click();
+  await page.getByRole("menuitem", { name: "Replace the audio" }).click();
   home.devices[0]!.fail(`POST ${RECORD}/*`, "lost-answer");
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Choose a file" }).click();
   await (await chooser).setFiles({ name: "better.wav", mimeType: "audio/wav", buffer: wav() });
-  await page.getByText(/Transcribing|Summing up/).waitFor();
+  await page.getByText(/Transcribing|Summarising/).waitFor();
   await row.click();
   await expect.poll(() => page.locator("audio").getAttribute("src")).toContain("better.wav");
 });
@@ -77,5 +77,5 @@ test("the button of a failed meeting stays where one points at it", async () => 
   const { page } = await chatPage({});
   await page.getByRole("button", { name: "Meetings" }).click();
   await page.getByRole("main").getByRole("button", { name: "Try again" }).click({ timeout: 5000 });
-  await page.getByText(/Transcribing|Summing up/).waitFor();
+  await page.getByText(/Transcribing|Summarising/).waitFor();
 });

@@ -25,7 +25,7 @@ export async function applicationThatHears(environment: Record<string, string> =
   await page.getByRole("button", { name: "Meetings" }).click();
   const record = async () => {
     await page.getByRole("button", { name: "Record", exact: true }).click();
-    await page.getByText("Your microphone and the sound of this computer").waitFor();
+    await page.getByText("Your microphone and this computer’s audio").waitFor();
   };
   const startSoundAgain = () => server.startAgain().then(play);
   return { page, home, record, startSoundAgain, ...rest };

@@ -38,7 +38,7 @@ test.skipIf(missing("pulseaudio", "pactl", "Xvfb", "openbox"))(
       meetingSystemAudio!["begin"] = async () => "";
     });
     await page.getByRole("button", { name: "Record", exact: true }).click();
-    await page.getByText("Your microphone and the sound of this computer").waitFor();
+    await page.getByText("Your microphone and this computer’s audio").waitFor();
     await recordMore(page, 3);
     await page.getByRole("button", { name: "Finish" }).click();
     await page.getByText("Still on this computer").waitFor();
@@ -72,10 +72,10 @@ test.skipIf(missing("pulseaudio", "pactl"))("inputs that come and go leave one r
   let plugged = /^(\d+)\t.*source_name=microphone/m.exec(pactl("list", "short", "modules"))?.[1] ?? "";
   for (let change = 0; change < CHANGES; change++) {
     pactl("unload-module", plugged);
-    await page.getByText("Only the sound of this computer, not your microphone").waitFor();
+    await page.getByText("Only this computer’s audio, not your microphone").waitFor();
     pactl("set-default-sink", change % 2 ? "speaker" : "headphones");
     plugged = pactl("load-module", "module-remap-source", "master=room.monitor", "source_name=microphone").trim();
-    await page.getByText("Your microphone and the sound of this computer").waitFor();
+    await page.getByText("Your microphone and this computer’s audio").waitFor();
   }
   await recordMore(page, 2);
   await page.getByRole("button", { name: "Finish" }).click();

@@ -25,7 +25,7 @@ test("one switch, and the day lies on the device", async () => {
 
   await page.keyboard.press("Control+,");
   await page.getByRole("button", { name: "Memory" }).click();
-  await page.getByRole("button", { name: "Start noting" }).click();
+  await page.getByRole("button", { name: "Start taking notes" }).click();
   await page.getByText("All your days are there.").waitFor();
   const [copy] = globSync(join(keep, "**/daily-trace/*/*/*/*.md"));
   expect(readFileSync(copy!, "utf8")).toContain(note);
@@ -34,16 +34,16 @@ test("one switch, and the day lies on the device", async () => {
   await page.getByRole("button", { name: "Devices" }).click();
   await page.getByRole("button", { name: "Study", exact: true }).click();
   await page.getByRole("button", { name: "Obsidian" }).click();
-  await page.getByRole("switch", { name: "Let programs work in its files" }).click();
-  await page.getByRole("switch", { name: "Let programs work in its files", checked: false }).waitFor();
+  await page.getByRole("switch", { name: "Let programs use its files" }).click();
+  await page.getByRole("switch", { name: "Let programs use its files", checked: false }).waitFor();
   await page.getByRole("button", { name: "Memory" }).click();
   await page.getByRole("button", { name: "Copy now" }).click();
-  await page.getByText("You have switched off the network folder of Study").waitFor();
+  await page.getByText("You’ve switched off the network folder on Study").waitFor();
   await page.getByRole("button", { name: "Allow and copy" }).click();
   await page.getByText("All your days are there.").waitFor();
 
   await page.getByRole("button", { name: "Apps that you choose" }).click();
   await page.getByRole("textbox", { name: "Search apps" }).fill("brow");
-  await page.getByRole("button", { name: "Leave out Browser" }).press("Enter");
+  await page.getByRole("button", { name: "Exclude Browser" }).press("Enter");
   await page.getByRole("button", { name: "Note Browser again" }).waitFor();
 });

@@ -56,7 +56,7 @@ test("WhatsApp is connected with the keyboard, through Meta's console and a firs
   const told = await verifyToken.inputValue();
   // Meta's console takes long. Whoever has closed the window goes on from the list.
   await page.keyboard.press("Escape");
-  await page.getByRole("button", { name: /^Go on: .*WhatsApp/ }).press("Enter");
+  await page.getByRole("button", { name: /^(Continue|Resume).*WhatsApp/ }).press("Enter");
   expect(await verifyToken.inputValue()).toBe(told);
   await allow("Open Meta’s console");
   await allow("Write to it");

@@ -26,18 +26,20 @@ test("every channel stands in its place with what is wrong, and a key that was t
   const { page, device, row } = await messengersPage();
   expect(await rowsOf(page)).toEqual([
     "Lark, Tolv, Works",
-    "Feishu, Scout, Doesn’t answer",
+    "Feishu, Scout, Not answering",
     "Slack, Keeper, Key no longer works",
     "Telegram, Tolv, Works",
     "Telegram, Deleted agent",
     "WeCom, Keeper, Works",
-    "DingTalk, Tolv, Waits for you",
+    "DingTalk, Tolv, Waiting for you",
   ]);
   device.messengers.takeKey(6, "revoked");
   await row(6).press("Enter");
-  await page.getByRole("button", { name: "Test", exact: true }).press("Enter");
-  await page.getByText("It doesn’t work. What helps stands above.").waitFor();
-  await page.getByText("Its key no longer works. Put that right, then try again.").waitFor();
+  // Whoever gets there by keys presses others than Enter on the way.
+  await page.getByRole("button", { name: "Test", exact: true }).press("Shift");
+  await page.keyboard.press("Enter");
+  await page.getByText("It isn’t working. See above for what helps.").waitFor();
+  await page.getByText("Its key no longer works. Fix that, then try again.").waitFor();
   await page.keyboard.press("Escape");
   expect(await row(6).getAttribute("aria-label")).toBe("WeCom, Keeper, Key no longer works");
   expect(await page.content()).not.toContain(DEVICE_WORDS);
@@ -73,7 +75,7 @@ test("what strangers write runs nothing and loads nothing, and a message is sent
   device.fail(SEND, { status: 502, json: { code: 502, data: { outcome: "unknown" } } });
   await box.fill("We take the early one");
   await box.press("Enter");
-  await page.getByText("Nobody knows whether this arrived.").waitFor();
+  await page.getByText("It isn’t clear whether this arrived.").waitFor();
   expect([await box.inputValue(), sent()]).toEqual(["We take the early one", 0]);
   // A browser asks once more where it got no answer.
   device.fail(SEND, "lost-answer");
@@ -111,6 +113,6 @@ test("an older device tells about the agent that one talks to, and is asked for 
   await page.getByText("Your agents answer on").waitFor();
   await expect
     .poll(() => rowsOf(page))
-    .toEqual(["Lark, Tolv, Works", "Telegram, Tolv, Works", "DingTalk, Tolv, Waits for you"]);
+    .toEqual(["Lark, Tolv, Works", "Telegram, Tolv, Works", "DingTalk, Tolv, Waiting for you"]);
   expect(home.world.journal.unknown).toEqual([]);
 });

@@ -46,7 +46,7 @@ test("an office is furnished with pointer and keys, tried, saved, and is in the 
   // By hand it is carried until it fits somewhere.
   await page.locator("canvas[data-office-scene-ready=true]").waitFor({ timeout: 200_000 });
   await page.getByRole("button", { name: "Small plant" }).dispatchEvent("click", { detail: 1 });
-  const refusal = page.getByRole("status").filter({ hasText: /stands there|stand there|use it|sit at|free/ });
+  const refusal = page.getByRole("status").filter({ hasText: /already there|go there|use it|sit at|clear/ });
   for (let x = 400; x < 760; x += 30) {
     await page.mouse.move(x, 190);
     if (!(await refusal.isVisible())) break;

@@ -218,7 +218,7 @@ test("without graphics everybody is a list that works; switched off, the office 
     HTMLCanvasElement.prototype.getContext = () => null;
   });
   await openOffice(page);
-  await page.getByText("This computer can’t show 3D pictures.").waitFor();
+  await page.getByText("This computer can’t show 3D graphics.").waitFor();
   await page.getByRole("button", { name: /^Keeper: Free/ }).click();
   await page.getByRole("dialog", { name: "Keeper" }).getByRole("button", { name: "Open the chat" }).click();
   await page.waitForURL(/workspace\/chat\/keeper/);
@@ -226,7 +226,7 @@ test("without graphics everybody is a list that works; switched off, the office 
   await page.getByRole("button", { name: "Office", exact: true }).click();
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
-  await page.getByRole("button", { name: "This app" }).click();
+  await page.getByRole("button", { name: "General" }).click();
   await page.getByRole("switch", { name: "Office" }).click();
   await page.waitForURL(/workspace\/chat/);
   await page.getByRole("switch", { name: "Office" }).waitFor();

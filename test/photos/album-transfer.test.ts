@@ -30,7 +30,7 @@ test("in the application films play under the pointer, and photos go into their 
     await chromium.send("DOM.setFileInputFiles", { files, objectId: result.objectId! });
   };
   await choose("notes.png");
-  await page.getByText("Only pictures and films can be added here").first().waitFor();
+  await page.getByText("Only photos and videos can be added here").first().waitFor();
   await choose("soup.png", "bread.png");
   await page.getByRole("button", { name: "Back to the albums" }).click();
   await expect
@@ -40,5 +40,5 @@ test("in the application films play under the pointer, and photos go into their 
       await album.waitFor();
       return album.textContent();
     })
-    .toContain("2 pictures");
+    .toContain("2 photos");
 });

@@ -22,7 +22,7 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   const name = page.getByRole("textbox", { name: "Name" });
   await name.fill("For the kitchen");
   await page.keyboard.press("Enter");
-  await page.getByText("album of this name already").waitFor();
+  await page.getByText("already have an album with this name").waitFor();
   await name.fill("Boats");
   await page.keyboard.press("Enter");
   await page.getByText("3 added to the album").waitFor();
@@ -49,15 +49,15 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.getByText("2 added to the album").waitFor();
   await expect.poll(() => tiles.count()).toBe(6);
   await tiles.last().click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Take out of the album" }).click();
+  await page.getByRole("menuitem", { name: "Remove from album" }).click();
   await expect.poll(() => tiles.count()).toBe(5);
 
-  await page.getByRole("button", { name: "More about this album" }).click();
+  await page.getByRole("button", { name: "More actions for this album" }).click();
   await page.getByRole("menuitem", { name: "Rename album" }).click();
   await name.fill("Small boats");
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Small boats" }).waitFor();
-  await page.getByRole("button", { name: "More about this album" }).click();
+  await page.getByRole("button", { name: "More actions for this album" }).click();
   await page.getByRole("menuitem", { name: "Delete album" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete album" }).click();
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
@@ -83,10 +83,10 @@ test("photos of this computer land in the album; what is thrown away comes back 
     file("bread.png", picture),
   ]);
   const dialog = page.getByRole("dialog");
-  await dialog.getByRole("listitem").filter({ hasText: "list.png" }).getByText("Only pictures and films").waitFor();
+  await dialog.getByRole("listitem").filter({ hasText: "list.png" }).getByText("Only photos and videos").waitFor();
   await dialog.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => tiles.count()).toBe(2);
-  await page.getByText("2 pictures").waitFor();
+  await page.getByText("2 photos").waitFor();
 
   await grid.locator("[data-photo-selectable$='soup.png']").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
@@ -95,9 +95,9 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await page.getByRole("button", { name: /^Recently deleted/ }).click();
   // It shows what it was, and only that can be looked at: its place on the device is empty.
   await page.getByRole("button", { name: "soup.png", exact: true }).waitFor();
-  await page.getByRole("button", { name: "Put all back" }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
-  await page.getByText("1 item is back").waitFor();
+  await page.getByRole("button", { name: "Restore all" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Restore" }).click();
+  await page.getByText("1 item restored").waitFor();
   await page.getByText("The recycle bin is empty").waitFor();
 
   // An album can get its pictures while it is being made.
@@ -108,15 +108,15 @@ test("photos of this computer land in the album; what is thrown away comes back 
   const picker = page.getByRole("dialog", { name: "Choose photos" });
   await picker.locator("[data-timeline-index='1']").click();
   await picker.locator("[data-timeline-index='2']").click();
-  await picker.getByRole("button", { name: "Take these" }).click();
+  await picker.getByRole("button", { name: "Add these" }).click();
   await page.getByRole("button", { name: "2 selected" }).waitFor();
   await page.getByRole("button", { name: "Create album" }).click();
-  await page.getByText("The album “⁨Bread⁩” is there").waitFor();
+  await page.getByText("Album “⁨Bread⁩” created").waitFor();
   await expect.poll(() => tiles.count()).toBe(2);
 
   // After a restart the albums stand there before the device has told them.
   await page.route("**/api/v1/album", () => {});
   await page.reload();
   await page.getByRole("tab", { name: "Albums" }).click();
-  await page.getByRole("button", { name: /^Bread\s*2 pictures/ }).waitFor();
+  await page.getByRole("button", { name: /^Bread\s*2 photos/ }).waitFor();
 });

@@ -9,7 +9,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   const tile = (place: number) => grid.locator(`[data-timeline-index='${place}']`);
   await page.getByRole("tab", { name: "Albums" }).click();
   await page.getByRole("button", { name: /^Everything of 2022/ }).click();
-  await page.getByText("5,000 pictures").waitFor();
+  await page.getByText("5,000 photos").waitFor();
   await tile(0).waitFor();
 
   await grid.evaluate((element) => (element.scrollTop = element.scrollHeight));
@@ -17,8 +17,8 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   const last = await tile(4999).locator("[data-photo-cover]").getAttribute("aria-label");
   await tile(4999).getByRole("button", { name: "Select" }).click();
   for (const place of [4998, 4997]) await tile(place).click();
-  await bar.getByRole("button", { name: "Take out of the album" }).click();
-  await page.getByText("4,997 pictures").waitFor();
+  await bar.getByRole("button", { name: "Remove from album" }).click();
+  await page.getByText("4,997 photos").waitFor();
   await expect.poll(() => tile(4997).count()).toBe(0);
   expect(await grid.getByRole("button", { name: last ?? "", exact: true }).count()).toBe(0);
 
@@ -28,7 +28,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   for (const place of [0, 1]) await picker.locator(`[data-timeline-index='${place}']`).click();
   await picker.getByRole("button", { name: "Add to album" }).click();
   await picker.waitFor({ state: "detached" });
-  await page.getByText("4,999 pictures").waitFor();
+  await page.getByText("4,999 photos").waitFor();
 
   // Who goes on while the device deletes isn't thrown back by its answer.
   await grid.evaluate((element) => (element.scrollTop = 0));
@@ -57,7 +57,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
   }
   await title.getByText(names[10] ?? "").waitFor();
   await page.keyboard.press("Escape");
-  await page.getByText("4,994 pictures").waitFor();
+  await page.getByText("4,994 photos").waitFor();
   await grid.locator("[data-photo-cover]").first().focus();
   await page.keyboard.press("Control+a");
   await bar.getByText("4,994 selected").waitFor();
@@ -65,7 +65,7 @@ test("an album of 5,000 pictures agrees with the device, whatever is taken out, 
 
   // The window's way back leads through the albums, and not out of the photos.
   await page.goBack();
-  await page.getByRole("button", { name: /^Everything of 2022\s*4,994 pictures/ }).waitFor();
+  await page.getByRole("button", { name: /^Everything of 2022\s*4,994 photos/ }).waitFor();
   await page.goBack();
   await tile(0).waitFor();
 });

@@ -21,7 +21,7 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   expect(asked()).toEqual([]);
   await question.getByRole("button", { name: "Show the map" }).click();
   const map = page.getByRole("region", { name: "Map" });
-  const bubbles = map.getByRole("button", { name: /pictures?$/ });
+  const bubbles = map.getByRole("button", { name: /photos?$/ });
   await expect.poll(() => bubbles.count()).toBeGreaterThan(2);
   await expect.poll(() => asked().length).toBeGreaterThan(0);
 
@@ -45,10 +45,10 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   const amount = /([\d,]+)/.exec((await bubble.textContent()) ?? "")?.[0] ?? "";
   await bubble.focus();
   await page.keyboard.press("Enter");
-  await page.getByText(`${amount} pictures`).waitFor();
+  await page.getByText(`${amount} photos`).waitFor();
   await grid.locator("[data-timeline-index='0'] img").waitFor();
   await button("Back to the map").click();
-  await map.getByRole("button", { name: `${amount} pictures` }).waitFor();
+  await map.getByRole("button", { name: `${amount} photos` }).waitFor();
 });
 
 test("where one map service gives nothing the other takes over, once; without both, places still work", async () => {
@@ -66,13 +66,13 @@ test("where one map service gives nothing the other takes over, once; without bo
   await open();
   await page.getByRole("button", { name: "Show the map" }).click();
   await expect.poll(() => [...sources()]).toEqual(["gaode"]);
-  const bubbles = page.getByRole("region", { name: "Map" }).getByRole("button", { name: /pictures?$/ });
+  const bubbles = page.getByRole("region", { name: "Map" }).getByRole("button", { name: /photos?$/ });
   await bubbles.first().waitFor();
 
   await page.route("**/sim/map/**", (route) => route.abort());
   await page.reload();
   await open();
-  await page.getByText("The map can’t be drawn now").waitFor();
+  await page.getByText("The map can’t be shown right now").waitFor();
   await bubbles.first().press("Enter");
   await page.getByRole("heading", { level: 2 }).first().waitFor();
   await page.locator("[data-timeline-index='0'] img").waitFor();

@@ -33,8 +33,8 @@ test("a photo of a phone shows without the device's copy; the one in view goes i
   await page.keyboard.press("ArrowRight");
   const title = page.getByRole("dialog").getByRole("heading", { level: 2 }).first();
   const shown = (await title.textContent()) ?? "";
-  await choose("Find photos that look like it");
-  const results = page.getByRole("dialog", { name: "Photos that look like it" });
+  await choose("Find similar photos");
+  const results = page.getByRole("dialog", { name: "Similar photos" });
   const found = results.locator("[data-photo-selectable]");
   await found.first().waitFor();
   const paths = await found.evaluateAll((tiles) =>
@@ -62,7 +62,7 @@ test("details tell what the camera has noted; words in a photo are marked and co
   for (const fact of ["2026-10-04 15:12:40", /^1280 × 960 · 8\d KB$/, "Alder 5 Mini", "f/2.2", "1/250 s"])
     await details.getByText(fact, { exact: true }).waitFor();
 
-  await page.getByRole("button", { name: "Mark text" }).click();
+  await page.getByRole("button", { name: "Select text" }).click();
   await page.getByRole("button", { name: "Zoom in" }).click();
   const words = page.locator("[data-photo-text] span");
   const [from, to] = [await words.nth(1).boundingBox(), await words.nth(2).boundingBox()];

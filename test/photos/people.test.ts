@@ -24,26 +24,26 @@ test("people are named, put together and parted, with the device's own counts; a
   await dialog.getByRole("button", { name: /How you know them/ }).click();
   await page.getByRole("option", { name: "Me", exact: true }).click();
   await dialog.getByRole("button", { name: "Save" }).click();
-  await page.getByText("Somebody else is marked as you already").waitFor();
+  await page.getByText("Someone else is already marked as you").waitFor();
   await dialog.getByRole("button", { name: /How you know them/ }).click();
   await page.getByRole("option", { name: "Friend" }).click();
   await dialog.getByRole("button", { name: "Save" }).click();
-  await page.getByText(`Friend · ${stranger} pictures`).waitFor();
+  await page.getByText(`Friend · ${stranger} photos`).waitFor();
   await head.getByText("Jun", { exact: true }).waitFor();
 
   // One picture is of somebody else.
   await grid.locator("[data-timeline-index='0']").click({ button: "right" });
-  await page.getByRole("menuitem", { name: "This is somebody else" }).click();
+  await page.getByRole("menuitem", { name: "This is someone else" }).click();
   await dialog.getByRole("button", { name: /^Theo/ }).click();
-  await page.getByText("1 picture was moved").waitFor();
-  await page.getByText(`Friend · ${stranger - 1} pictures`).waitFor();
+  await page.getByText("1 photo was moved").waitFor();
+  await page.getByText(`Friend · ${stranger - 1} photos`).waitFor();
 
   // And all of them are of somebody whom the device knew already.
-  await card(/^More about .*Jun/).click();
-  await page.getByRole("menuitem", { name: "This is somebody I know already" }).click();
+  await card(/^More actions for .*Jun/).click();
+  await page.getByRole("menuitem", { name: "This is someone I already know" }).click();
   await dialog.getByRole("button", { name: /^Grandma Ruth/ }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Put together" }).click();
-  await page.getByText(`Grandmother · ${(ruth + stranger - 1).toLocaleString("en")} pictures`).waitFor();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Merge" }).click();
+  await page.getByText(`Grandmother · ${(ruth + stranger - 1).toLocaleString("en")} photos`).waitFor();
 
   // Face and voice have one name. One that was changed elsewhere isn't written over.
   const rename = async (name: string) => {
@@ -58,7 +58,7 @@ test("people are named, put together and parted, with the device's own counts; a
   const device = home.devices[0];
   device?.fail(`PATCH ${LINKS}`, { status: 409, json: { code: 97_030, msg: "the link has changed" } });
   await rename("Ruthie");
-  await page.getByText("changed this meanwhile").waitFor();
+  await page.getByText("has changed in the meantime").waitFor();
   await dialog.getByRole("button", { name: "Cancel" }).click();
   await head.getByText("Ruth", { exact: true }).waitFor();
 

@@ -51,7 +51,7 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
 
   await grid.focus();
   await page.keyboard.press("End");
-  await page.getByRole("heading", { name: "Without a date" }).waitFor();
+  await page.getByRole("heading", { name: "No date" }).waitFor();
   await expect.poll(() => years.getAttribute("aria-valuenow")).toBe("100");
 });
 
@@ -92,7 +92,7 @@ test("a picture that comes or goes elsewhere moves nothing that is looked at; vi
     await page.getByRole("tab", { name: view }).click();
     await expect.poll(() => picture.isVisible()).toBe(true);
   }
-  for (const size of ["Larger pictures", "Larger pictures", "Smaller pictures"]) {
+  for (const size of ["Larger photos", "Larger photos", "Smaller photos"]) {
     await page.getByRole("button", { name: size }).click();
     await expect.poll(() => picture.isVisible()).toBe(true);
   }
@@ -120,10 +120,10 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await counted;
   await page.waitForResponse(/dblist/);
-  await bar.getByRole("button", { name: "Favourite" }).click();
+  await bar.getByRole("button", { name: "Add to favourites" }).click();
   await expect.poll(() => asked("/media/favorites")).toBeGreaterThanOrEqual(5);
   await grid.evaluate((element) => (element.scrollTop = 0));
-  await expect.poll(() => grid.getByRole("button", { name: "No longer a favourite" }).count()).toBe(4);
+  await expect.poll(() => grid.getByRole("button", { name: "Remove from favourites" }).count()).toBe(4);
 
   // From the blank room beside the last row, down to the edge, where the pictures begin to move.
   const blank = await page.evaluate(() => {
@@ -199,7 +199,7 @@ test("a film plays under the pointer and lets go of its stream; a search finds w
   await expect.poll(() => grid.evaluate((element) => element.scrollTop)).toBe(0);
   expect(home.world.journal.entries.some(({ path }) => path.endsWith("/ai-search"))).toBe(true);
   await page.getByRole("textbox", { name: "Search photos" }).fill("nothing of this kind");
-  await page.getByText("Nothing looks like that").waitFor();
+  await page.getByText("No matching photos").waitFor();
   await page.getByRole("button", { name: "Clear search" }).click();
   await expect
     .poll(async () => Math.abs((await grid.evaluate((element) => element.scrollTop)) - place))

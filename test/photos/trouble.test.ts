@@ -17,12 +17,12 @@ test("what the line breaks is told and can be done again, and nothing comes twic
     return route.abort();
   });
   await album.click();
-  await page.getByText("The connection broke off. Look whether i").waitFor();
+  await page.getByText("The connection was lost. Check whether i").waitFor();
   await page.unroute("**/api/v1/album/*/items");
   await album.click();
   await bar.waitFor({ state: "detached" });
   await page.getByRole("tab", { name: "Albums" }).click();
-  await cards(/^For the kitchen\s*5,000 pictures/).waitFor();
+  await cards(/^For the kitchen\s*5,000 photos/).waitFor();
 
   // Only the last step of an upload is done again.
   await cards(/^Summer at the lake/).click();
@@ -39,14 +39,14 @@ test("what the line breaks is told and can be done again, and nothing comes twic
   await dialog.getByText("Uploaded, but not in the album").waitFor();
   await page.unroute("**/api/v1/album/*/items");
   const before = home.world.journal.entries.length;
-  await dialog.getByRole("button", { name: "Add again" }).click();
+  await dialog.getByRole("button", { name: "Try again" }).click();
   await dialog.getByText("Added", { exact: true }).waitFor();
   const written = home.world.journal.entries
     .slice(before)
     .filter(({ method, path }) => method === "POST" && !path.includes("/index/"));
   expect(written.map(({ path }) => path)).toEqual(["/api/v1/album/1/items"]);
   await dialog.getByRole("button", { name: "Done" }).click();
-  await page.getByText("215 pictures").waitFor();
+  await page.getByText("215 photos").waitFor();
 
   // In a browser each is saved by itself. The second one fails.
   const first = grid.locator("[data-timeline-index='1']");

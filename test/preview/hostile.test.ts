@@ -78,7 +78,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
 
   const running = await show("page.html");
   await running.frameLocator("iframe").frameLocator("iframe").getByRole("heading", { name: "Site" }).waitFor();
-  await running.getByText("This page runs its own program").waitFor();
+  await running.getByText("This page runs scripts").waitFor();
   const inner = running.frameLocator("iframe").frameLocator("iframe");
   expect(await inner.locator("img").first().getAttribute("src")).toBe("img/a.png");
   await running.getByRole("button", { name: "Show pictures instead" }).click();

@@ -70,7 +70,7 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   ];
   const data = { found: true, text: "", lines: [{ text: "Apple cake", box_ratio }], ocr_at: 5 };
   home.devices[0]?.fail("GET /api/v1/file/index/ocr-result", { status: 200, json: { code: 200, data } });
-  await shown.getByRole("button", { name: "Mark text" }).click();
+  await shown.getByRole("button", { name: "Select text" }).click();
   const words = shown.locator("[data-photo-text] span");
   await words.waitFor();
   await shown.getByRole("button", { name: "Zoom in" }).click();

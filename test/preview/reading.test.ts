@@ -39,7 +39,7 @@ test("a log of 2 GB is read as far as one scrolls, and a file that changes meanw
   const changed = list.getByText("This file has changed since it was opened.");
   await expect.poll(async () => (await scroll(), changed.count())).toBe(1);
   expect(await shown.textContent()).not.toContain("Skis");
-  await list.getByRole("button", { name: "Read it again" }).click();
+  await list.getByRole("button", { name: "Reload", exact: true }).click();
   await list.getByText("Skis").first().waitFor();
   expect(await shown.textContent()).not.toContain("Boots");
   await page.close();

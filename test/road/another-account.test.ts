@@ -14,14 +14,14 @@ test("who signs in after somebody else finds a chat of their own, and nothing th
   const asked = home.world.journal.entries.length;
   const codes = cloud.outbox.length;
 
-  await page.getByRole("textbox", { name: "E-mail" }).fill("guest@example.com");
+  await page.getByRole("textbox", { name: "Email" }).fill("guest@example.com");
   await page.keyboard.press("Enter");
   await expect.poll(() => cloud.outbox.length).toBeGreaterThan(codes);
   await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox.at(-1)?.code ?? "");
   await page.getByText("Set it up with guest@example.com").waitFor();
   cloud.unbind(cabin?.sn ?? "");
   cloud.bind("guest@example.com", cabin?.sn ?? "");
-  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Search again" }).click();
   await page.getByRole("button", { name: "Connect" }).click();
   await ask(page, "Hello, I’m new here");
   // What the last user has agreed to says nothing about this one.

@@ -8,7 +8,7 @@ test("a chat about a new task begins with a few words, and never over what one h
   const tell = async (place?: string) => {
     await page.getByRole("button", { name: "Schedules" }).click();
     await page.getByRole("button", { name: "New task" }).first().click();
-    await page.getByText("Tell an agent").click();
+    await page.getByText("Ask an agent").click();
     const dialog = page.getByRole("dialog", { name: "Who should do it?" });
     if (place) {
       await dialog.getByRole("button", { name: /^Chat/ }).click();
@@ -54,6 +54,6 @@ test("a task is talked about beside it, and the talk keeps its width and its dra
 
   // A task that has no conversation of its own gets one when it is wanted.
   const other = await open("Letters that were scanned");
-  await other.getByRole("button", { name: "Begin the chat" }).click();
+  await other.getByRole("button", { name: "Start the chat" }).click();
   await composer.fill("Which letters?");
 });

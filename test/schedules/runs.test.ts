@@ -77,8 +77,8 @@ test("a failed run is repeated with one press, whatever gets lost, and leads bac
   const detail = page.getByRole("complementary", { name: "Scheduled task" });
   await detail.getByRole("button", { name: "Trying again" }).waitFor();
   holds.release("the day");
-  await detail.getByText("Second try").first().waitFor();
-  await detail.getByText(/^Was tried again/).waitFor();
+  await detail.getByText("Second attempt").first().waitFor();
+  await detail.getByText(/^Tried again/).waitFor();
   expect(device.schedules.runs.filter(({ retry_of, job_id }) => job_id === "day" && retry_of).length).toBe(2);
 
   // A task that was deleted says so, and leads back.

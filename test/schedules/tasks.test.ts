@@ -21,7 +21,7 @@ test("a task from the form runs at its minute, and its report stands in the conv
   await page.keyboard.type("Books");
   await form.getByLabel("What should be done?").fill("Which library books are due?");
   // Whose nine o'clock is meant is said, since there are two.
-  await form.getByText("The time of your device, as in Europe/Berlin.").waitFor();
+  await form.getByText("In your device’s time zone (Europe/Berlin).").waitFor();
   device.fail("POST /api/v1/agent/agents/main/cron/jobs", "lost-answer");
   await create.dblclick();
   await form.waitFor({ state: "detached" });
@@ -139,9 +139,9 @@ test("nothing is said of a start any more once another device is in use", async 
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Devices" }).click();
-  await page.getByRole("button", { name: "Use this one: Cabin" }).click();
+  await page.getByRole("button", { name: "Use this device: Cabin" }).click();
   await said.waitFor({ state: "detached" });
   home.world.holds.release("run");
-  await page.getByRole("button", { name: "Use this one: Study" }).waitFor();
+  await page.getByRole("button", { name: "Use this device: Study" }).waitFor();
   expect(await said.count()).toBe(0);
 });

@@ -24,7 +24,7 @@ export async function ask(page: Page, text: string): Promise<void> {
 /** The home's user comes back. A second code within a minute isn't sent. */
 export async function signInByPassword(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Use a password instead" }).click();
-  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+  await page.getByRole("textbox", { name: "Email" }).fill("demo@example.com");
   await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
   const agrees = page.getByRole("checkbox");
   if (await agrees.count()) await agrees.check();

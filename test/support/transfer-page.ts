@@ -34,6 +34,10 @@ export async function transferPage(options: HomeOptions = {}, folder = temporary
     await desktop.deviceConnections!.syncBindings!(0, 1, [
       { sn, shape: "device", addresses: [{ host: address, port }], peerId: null },
     ]);
+    // The user has chosen the folder, for what goes and for what comes.
+    recorded.answers.folder.push(here, here);
+    await desktop.dialogs!.selectUploadFolder!();
+    await desktop.dialogs!.selectDownloadDirectory!();
     await desktop.deviceConnections!.prepare!(sn, Date.now() + 10_000);
     await expect.poll(() => recorded.host.devices.get(sn)?.pool.selected).toBeDefined();
     return { ...recorded, desktop, tasks: desktop.tasks!, sign };

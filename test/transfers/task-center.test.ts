@@ -1,6 +1,7 @@
 import { mkdir, readFile, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { givePath } from "#test/support/give-path.ts";
 import { signedInApplication } from "#test/support/signed-in-application.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { deviceSession } from "#test/support/transfer-page.ts";
@@ -15,12 +16,14 @@ async function transferring() {
   const device = home.devices[0]!;
   const session = await deviceSession(home);
   await expect.poll(() => page.evaluate(() => globalThis.desktop?.tasks !== undefined)).toBe(true);
-  const upload = (name: string, targetDir: string) =>
-    page.evaluate((request) => globalThis.desktop!.tasks!.enqueueUpload!(request), {
+  const upload = async (name: string, targetDir: string) => {
+    await givePath(page, join(here, name));
+    return page.evaluate((request) => globalThis.desktop!.tasks!.enqueueUpload!(request), {
       ...session,
       targetDir,
       files: [{ path: join(here, name), name, size: 0 }],
     });
+  };
   const openCenter = async () => {
     await page.getByRole("button", { name: /^Transfers/ }).click();
     return page.getByRole("dialog", { name: "Transfers" });

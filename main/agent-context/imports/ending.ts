@@ -39,7 +39,7 @@ export class ImportEnding {
       throw new AgentContextError("DEVICE_MISMATCH", importId);
     if (baseUrl !== undefined) record.baseUrl = parseImportEndpoint(baseUrl);
     live.token = accessToken ?? live.token;
-    if (isActiveImport(record)) await this.#stop(live);
+    if (isActiveImport(record) || live.isContinuing) await this.#stop(live);
     else if (record.status === "awaiting_confirm")
       await this.settleCancelled(live, isRunOpen(record) ? this.#apiOf(live) : undefined);
     else if (record.status !== "completed" && record.status !== "cancelled") await this.#settleOld(live);
@@ -51,7 +51,7 @@ export class ImportEnding {
     const { record } = live;
     live.isCancelling = true;
     live.wake();
-    if (record.status === "importing" && !record.cancelRequested) {
+    if ((record.status === "importing" || live.isContinuing) && !record.cancelRequested) {
       record.cancelRequested = true;
       await registry.persist(live);
     }
@@ -123,7 +123,7 @@ export class ImportEnding {
     const { record, run, starting } = live;
     if (record.status === "scanning") return this.cancel({ importId });
     const isLive = (run ?? starting) !== undefined;
-    if (record.status !== "importing" || !isLive || live.isCancelling || record.cancelRequested)
+    if ((record.status !== "importing" && !live.isContinuing) || !isLive || live.isCancelling || record.cancelRequested)
       return registry.snapshot(live);
     live.isSuspending = true;
     live.wake();

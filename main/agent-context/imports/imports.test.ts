@@ -233,6 +233,30 @@ test("a cancel ends the import here and on its device, at once or as soon as the
   expect(await next.whole("claude_code")).toMatchObject({ status: "completed" });
 });
 
+test("an import that is ended while it begins again sends nothing more", async () => {
+  const page = await transferPage();
+  const { device, home, session } = page;
+  const { holds, journal } = home.world;
+  const { imports, plan, ended } = startImports({ page });
+  const { importId, sourceId } = await plan("codex");
+  device.fail(UPLOAD, { hold: "sending" });
+  await imports.start({ ...session, importId });
+  await holds.held("sending");
+  const resting = imports.suspend(importId);
+  holds.release("sending");
+  expect(await resting).toMatchObject({ status: "interrupted" });
+  const sent = () => journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
+  const before = sent();
+  device.fail(`POST /api/v1/context-import/sources/${sourceId}/resolve`, { hold: "resolving" });
+  const continued = imports.continue({ ...session, importId }).catch(() => {});
+  await holds.held("resolving");
+  const cancelled = imports.cancel({ importId });
+  holds.release("resolving");
+  await Promise.all([continued, cancelled]);
+  expect(await ended(importId)).toMatchObject({ status: "cancelled" });
+  expect(sent()).toBe(before);
+});
+
 test("nobody else uploads into the folder of an import, and an import waits for nobody", async () => {
   const page = await transferPage();
   const { device, home, session, here, tasks } = page;

@@ -4,6 +4,7 @@ import { BatchTransfers } from "./batch-transfers.ts";
 import { DeviceRuns } from "./device-run.ts";
 import { type CancelRequest, ImportEnding } from "./ending.ts";
 import { ImportRegistry } from "./import-registry.ts";
+import type { LiveImport } from "./live-import.ts";
 import { Planning } from "./planning.ts";
 import { RunLoop } from "./run-loop.ts";
 import { type ContinueRequest, ImportStarting, type PrepareRequest, type StartRequest } from "./starting.ts";
@@ -77,7 +78,8 @@ export class AgentContextOrchestrator {
 
   /** Another account has signed in, or nobody is: what runs for the one before rests. */
   async leaveAccount(ownerId: string): Promise<void> {
-    const foreign = this.#registry.all().filter(({ record, run }) => run && record.ownerId !== ownerId);
+    const isAtRest = ({ record, run, starting }: LiveImport) => !run && !starting && record.status !== "scanning";
+    const foreign = this.#registry.all().filter((live) => !isAtRest(live) && live.record.ownerId !== ownerId);
     await Promise.all(foreign.map(({ record }) => this.suspend(record.importId)));
   }
 

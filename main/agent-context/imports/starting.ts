@@ -62,9 +62,12 @@ export class ImportStarting {
     if (this.#around.store.consent().status !== "granted") throw new AgentContextError("CONSENT_REQUIRED");
     this.#assertIdle();
     this.#isPreparing = true;
+    const ownerId = this.#around.ownerId();
     try {
       const sourceId = this.#around.store.sourceIdFor(request.agent);
       await ending.settleOpenRuns(sourceId, request);
+      if (this.#around.ownerId() !== ownerId)
+        throw new AgentContextError("INVALID_STATE", "another account is signed in");
       const live = registry.add(this.#newRecord(request, { baseUrl, sourceId }));
       live.token = request.accessToken;
       await this.#scan(live, request);
@@ -134,7 +137,8 @@ export class ImportStarting {
     await this.#ready();
     const live = registry.get(request.importId);
     const { record } = live;
-    if (record.status !== "awaiting_confirm") throw new AgentContextError("INVALID_STATE", record.status);
+    const isForeign = record.ownerId !== this.#around.ownerId();
+    if (record.status !== "awaiting_confirm" || isForeign) throw new AgentContextError("INVALID_STATE", record.status);
     const { conflictChoice } = request;
     if (record.counts.conflict && !conflictChoice) throw new AgentContextError("CONFLICT_CHOICE_REQUIRED");
     this.#assertIdle();
@@ -212,19 +216,27 @@ export class ImportStarting {
     if (!["interrupted", "partial", "failed"].includes(record.status) || !isPlanned || isForeign)
       throw new AgentContextError("NOT_RESUMABLE", record.status);
     this.connect(live, request);
+    record.ownerId = this.#around.ownerId();
     live.isContinuing = true;
+    const ready = Promise.withResolvers<void>();
+    live.starting = ready.promise;
     try {
       const api = this.#around.api(live);
       await this.#prepareContinue(live, api);
       Object.assign(record, { status: "importing", error: null, finishedAt: null });
-      if (record.cancelRequested) live.isCancelling = true;
-      live.isContinuing = false;
       await registry.persist(live);
+      // Whoever wanted it to end meanwhile finds it settled by its run, which then sends nothing.
+      if (record.cancelRequested) live.isCancelling = true;
       this.launch(live, api, true);
     } catch (error) {
-      live.isContinuing = false;
+      live.isCancelling = false;
+      live.isSuspending = false;
       await registry.persist(live);
       throw mapApiError(error);
+    } finally {
+      live.isContinuing = false;
+      live.starting = undefined;
+      ready.resolve();
     }
     return registry.snapshot(live);
   }

@@ -99,9 +99,13 @@ test.each([
   [onButton, "ui.type-text", { text: " " }, true],
   [send, "ui.type-text", { text: "Dear Mia" }, true],
   [[], "ui.type-text", { text: " " }, true],
+  [inField, "ui.type-text", { text: "Dear Mia\t " }, true],
+  [inField, "ui.keystroke", { key: "\n" }, true],
+  [["button "], "ui.click", { element: 1 }, true],
+  [["button ", "entry Subject"], "ui.click", { x: 4, y: 4 }, true],
 ])("in a window with %j, %s of %j is asked about: %s", (things, action, params, expected) => {
   const elements = things.map((thing, at) => {
-    const [, role, name, focus] = /^(\w+) (\w+)(\*?)$/.exec(thing)!;
+    const [, role, name, focus] = /^(\w+) (\w*)(\*?)$/.exec(thing)!;
     return { index: at + 1, role, name, focused: focus === "*" };
   });
   const set = sanitizePCUIElements({ elements });

@@ -202,13 +202,14 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
       if (!connected) await endAll();
       return control.connectionChanged(partition, connected);
     },
-    decide: async ({ partition, decision }) => {
+    decide: async ({ partition, decision, session_id }) => {
       owner(partition);
+      if (session_id !== undefined && !control.activeTask(partition, session_id)) return control.projection(partition);
       // The user's word comes first, and the driver's hand is off the keys before it is written down.
       if (decision === "cancel") await endAll();
       if (decision === "pause") await calls.stopAll();
       try {
-        return await control.userAction(partition, decision);
+        return await control.userAction(partition, decision, session_id);
       } finally {
         if (decision === "resume") void inputOf().settle();
       }

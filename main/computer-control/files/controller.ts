@@ -7,7 +7,7 @@ import { isWithin } from "../../files/is-within.ts";
 import { Refusal } from "../answers.ts";
 import type { HostCommand } from "../commands.ts";
 import { privateComputerPath } from "../private-paths.ts";
-import { type PCFileAuthorization, PCFileAuthorizations } from "./authorizations.ts";
+import { type Owes, type PCFileAuthorization, PCFileAuthorizations } from "./authorizations.ts";
 import { changed, fileVersionOf, openChecked, stillThere } from "./checked-file.ts";
 import { listFolder } from "./listing.ts";
 import { displayRootName, isDirectory, type Opened, resolveTarget, validRelativePath } from "./paths.ts";
@@ -34,10 +34,10 @@ export class PCFileHostController {
   readonly #thumbnails = new PCThumbnailCache();
   readonly #drawing = new ThumbnailProcess();
 
-  constructor(folder: string, log: Log, rules: PlatformPath = nodePath) {
+  constructor(folder: string, log: Log, rules: PlatformPath = nodePath, owedWrites?: Owes) {
     this.#rules = rules;
     this.#controlRoot = folder;
-    this.authorizations = new PCFileAuthorizations(folder, rules, log);
+    this.authorizations = new PCFileAuthorizations(folder, rules, log, owedWrites);
   }
 
   status(partition: string): PCFileHostStatus {

@@ -4,6 +4,7 @@ import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
 import type { CommandAnswer } from "#shared/pc-node.ts";
 import { Scope } from "#shared/scope.ts";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { PHONE_PHOTO } from "#test/support/phone-photo.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { refusalOf, Refusal } from "../answers.ts";
@@ -47,6 +48,23 @@ test("an agent reads what lies in the opened folder, in pieces and pages", async
   expect(textOf(await run("file.read", { path: "letter.txt", offset: 7, version }))).toBe("a");
   writeFileSync(join(opened, "letter.txt"), "Dear Max");
   expect(textOf(await run("file.read", { path: "letter.txt", offset: 7, version }))).toBe("pc_file_changed");
+});
+
+test("what the user closes or switches off on a full disk is so after a restart, too", async () => {
+  const { outside, files } = await openFolder();
+  const next = () => new PCFileHostController(join(outside, "application"), () => {});
+  const others = PARTITION.replaceAll("a", "b");
+  let makeRoom = fillDisk();
+  files.authorizations.close(PARTITION);
+  makeRoom();
+  expect(next().status(PARTITION)).toMatchObject({ authorized: false });
+
+  next().authorizations.enable(PARTITION, true);
+  expect([PARTITION, others].map((one) => next().status(one).host_enabled)).toEqual([true, false]);
+  makeRoom = fillDisk();
+  next().authorizations.enable(PARTITION, false);
+  makeRoom();
+  expect(next().status(PARTITION).host_enabled).toBe(false);
 });
 
 test("nothing leads out of the opened folder", async () => {

@@ -1,3 +1,4 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
 import type { Log } from "#platform/shell.ts";
 import { Refusal } from "../answers.ts";
 import { type ComputerEnvironment, normalizeComputerRequest } from "./computer-request.ts";
@@ -26,6 +27,8 @@ export class ComputerTaskEngine {
   readonly #options: Options;
   readonly #host: PowerShellTaskHost;
   #generation = 0;
+  /** How often each session was stopped: what it asked for before isn't asked about any more. */
+  readonly #stops = new BoundedMap<string, number>();
   #plan: ComputerTaskPlan | undefined;
   /** What the user has agreed to. It serves for one start. */
   #admitted: ComputerTaskPlan | undefined;
@@ -44,6 +47,7 @@ export class ComputerTaskEngine {
   /** Begins to ask the user, or tells what became of the same wish before. */
   async prepare(scope: PowerShellTaskScope, session: string, raw: unknown): Promise<Record<string, unknown>> {
     const generation = this.#generation;
+    const stops = this.#stops.get(session);
     const { environment } = this.#options;
     const { request, payload } = normalizeComputerRequest(raw, session, environment);
     if (payload.action === "shell" && !this.#options.launchShell)
@@ -59,6 +63,7 @@ export class ComputerTaskEngine {
     });
     if (generation !== this.#generation)
       throw new Refusal("pc_powershell_disconnected", "the device has left meanwhile");
+    if (stops !== this.#stops.get(session)) throw new Refusal("pc_turn_stopped", "the user has stopped this");
     if (this.#host.isAwaitingApproval()) throw busy();
     const before = this.#plan;
     this.#plan = plan;
@@ -104,6 +109,12 @@ export class ComputerTaskEngine {
   async stopAll(): Promise<void> {
     this.#generation++;
     await this.#host.stopAll();
+  }
+
+  /** The user has stopped the turns of these sessions. */
+  async stopSessions(sessions: readonly string[]): Promise<void> {
+    for (const session of sessions) this.#stops.set(session, (this.#stops.get(session) ?? 0) + 1);
+    await this.#host.stopAll(sessions);
   }
 
   async close(): Promise<void> {

@@ -93,6 +93,7 @@ export function serveTasks(around: ComputerControl): { stop: () => Promise<void>
     disconnect: ({ partition, device, instance }) =>
       void engine?.disconnect({ owner: partition, tolv_id: device, host_instance_id: instance }).catch(() => {}),
     stop: () => void engine?.stopAll(),
+    stopSessions: (sessions) => void engine?.stopSessions(sessions),
   });
   quit.addStep("others", () => engine?.close());
   return { stop: async () => engine?.stopAll() };

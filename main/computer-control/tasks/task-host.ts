@@ -169,9 +169,11 @@ export class PowerShellTaskHost {
     if (this.#running?.scopeHash === scopeHashOf(scope)) await this.#stop(this.#running);
   }
 
-  /** Ends whatever runs, whoever has asked for it. */
-  async stopAll(): Promise<void> {
-    if (this.#running) await this.#stop(this.#running);
+  /** Ends whatever runs, whoever has asked for it; with `sessions` only what one of them has. */
+  async stopAll(sessions?: readonly string[]): Promise<void> {
+    const running = this.#running;
+    const session = running && this.#receipts.get(running.id)?.session_id;
+    if (running && (!sessions || sessions.includes(session ?? ""))) await this.#stop(running);
   }
 
   async close(): Promise<void> {

@@ -3,9 +3,6 @@ import { join } from "node:path";
 import { type Reader, readJson } from "#shared/readers.ts";
 import { sessionId } from "#shared/recordings.ts";
 
-/** A look at more takes too long for whoever waits for the list. */
-const MOST_LISTED = 100;
-
 /** The folder of all recordings, with one below it for each. Only this user may look into them. */
 export class SessionFiles {
   readonly root: string;
@@ -28,8 +25,8 @@ export class SessionFiles {
     return rm(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
   }
 
-  /** The oldest first. `after` goes on behind an earlier answer. */
-  async list(after?: string): Promise<string[]> {
+  /** The oldest first. */
+  async list(): Promise<string[]> {
     await mkdir(this.root, { recursive: true, mode: 0o700 });
     const folders = (await readdir(this.root, { withFileTypes: true })).filter(
       (entry) => entry.isDirectory() && sessionId(entry.name) !== undefined,
@@ -40,9 +37,7 @@ export class SessionFiles {
         born: (await stat(this.folder(name)).catch(() => undefined))?.birthtimeMs ?? 0,
       })),
     );
-    const names = ages.toSorted((a, b) => a.born - b.born || (a.name < b.name ? -1 : 1)).map(({ name }) => name);
-    const begin = after === undefined ? 0 : names.indexOf(after) + 1;
-    return names.slice(begin, begin + MOST_LISTED);
+    return ages.toSorted((a, b) => a.born - b.born || (a.name < b.name ? -1 : 1)).map(({ name }) => name);
   }
 
   async read<T>(path: string, reader: Reader<T>): Promise<T | undefined> {

@@ -24,8 +24,10 @@ export type RecordingSession = {
   capturedBy: Page | undefined;
   /** The disk has refused a piece, which its page will hand over again. */
   isOwed?: boolean;
-  /** While its sound is sent in one piece. */
+  /** While it is on its way to its meeting. */
   activeUpload: boolean;
+  /** Ends that, and settles when nothing of it runs any more. */
+  callOff?: () => Promise<void>;
   /** Open while it is captured. */
   sound?: { file: FileHandle; flushedAt: number };
 };
@@ -57,6 +59,10 @@ export class RecordingSessions {
 
   get known(): Iterable<RecordingSession> {
     return this.#sessions.values();
+  }
+
+  has(session: RecordingSession): boolean {
+    return this.#sessions.get(session.owner.sessionId) === session;
   }
 
   /** Steps of one recording run one after the other, whatever becomes of each. */
@@ -118,16 +124,11 @@ export class RecordingSessions {
   /** All that can be loaded, the oldest first. What can't be read stays where it is. */
   async loadAll(): Promise<RecordingSession[]> {
     const loaded: RecordingSession[] = [];
-    let last: string | undefined;
-    for (;;) {
-      const ids = await this.files.list(last);
-      if (!ids.length) return loaded;
-      for (const id of ids) {
-        const session = await this.load(id).catch(() => undefined);
-        if (session) loaded.push(session);
-      }
-      last = ids.at(-1);
+    for (const id of await this.files.list()) {
+      const session = await this.load(id).catch(() => undefined);
+      if (session) loaded.push(session);
     }
+    return loaded;
   }
 
   async persist({ manifest }: RecordingSession): Promise<void> {
@@ -137,9 +138,8 @@ export class RecordingSessions {
   /** For a change that holds although it can't be written now. It reaches the disk as soon as there is room. */
   async persistLater(session: RecordingSession): Promise<void> {
     const { sessionId } = session.owner;
-    const isThere = () => this.#sessions.get(sessionId) === session;
     await this.persist(session).catch((error: unknown) =>
-      this.#owedWrites.owe(`recording ${sessionId}`, error, async () => isThere() && this.persist(session)),
+      this.#owedWrites.owe(`recording ${sessionId}`, error, async () => this.has(session) && this.persist(session)),
     );
   }
 

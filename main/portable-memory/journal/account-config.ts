@@ -1,4 +1,5 @@
-import { readFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { rename } from "#platform/rename.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -21,13 +22,47 @@ export type AccountConfig = Record<string, unknown> & {
 const turns = new InTurn();
 const fileOf = (root: string, account: string) => join(accountDir(root, account), "config.json");
 
+/**
+ * On a full disk nothing can be written, but a file can be renamed. So the name says then what was switched off since it
+ * was written.
+ */
+const switchedOff = (path: string) => `${path}.off`;
+const paused = (path: string) => `${path}.paused`;
+
+async function readKept(path: string): Promise<Record<string, unknown>> {
+  const ways = [
+    [path, {}],
+    [switchedOff(path), { enabled: false, privacy: true }],
+    [paused(path), { privacy: true }],
+  ] as const;
+  for (const [file, since] of ways) {
+    const stored = await readStored(file);
+    if (stored) return { ...stored, ...since };
+  }
+  return {};
+}
+
+/** What the user has switched off stays so, whatever the disk says. */
+async function write(path: string, before: AccountConfig, next: AccountConfig): Promise<void> {
+  try {
+    await writeJsonAtomic(path, next);
+  } catch (error) {
+    const name = before.enabled && !next.enabled ? switchedOff : !before.privacy && next.privacy ? paused : undefined;
+    const standing = [path, paused(path)].find((file) => existsSync(file));
+    if (!name || !standing) throw error;
+    if (standing !== name(path)) await rename(standing, name(path));
+    return;
+  }
+  await Promise.all([switchedOff(path), paused(path)].map((file) => rm(file, { force: true })));
+}
+
 /** A missing file is an empty choice. One that can't be read for a moment isn't: exclusions would be forgotten. */
-async function readStored(path: string): Promise<Record<string, unknown>> {
+async function readStored(path: string): Promise<Record<string, unknown> | undefined> {
   let stored: string;
   try {
     stored = await readFile(path, "utf8");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;
   }
   try {
@@ -57,7 +92,7 @@ function configIn({
 }
 
 export const readAccountConfig = (root: string, account: string): Promise<AccountConfig> =>
-  turns.run(accountDir(root, account), async () => configIn(await readStored(fileOf(root, account))));
+  turns.run(accountDir(root, account), async () => configIn(await readKept(fileOf(root, account))));
 
 /** One change at a time, each on what the one before has left. */
 export const updateAccountConfig = (
@@ -67,8 +102,9 @@ export const updateAccountConfig = (
 ): Promise<AccountConfig> =>
   turns.run(accountDir(root, account), async () => {
     const path = fileOf(root, account);
-    const next = update(configIn(await readStored(path)));
+    const before = configIn(await readKept(path));
+    const next = update(before);
     await privateFolder(accountDir(root, account));
-    await writeJsonAtomic(path, next);
+    await write(path, before, next);
     return next;
   });

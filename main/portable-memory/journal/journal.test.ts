@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { fillDisk } from "#test/support/fill-disk.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { readAccountConfig, updateAccountConfig } from "./account-config.ts";
 import { deleteDayEvents, deleteDayFile } from "./delete-events.ts";
@@ -44,6 +45,26 @@ test("numbers only grow, whatever is deleted, cut off or set back", async () => 
   ]);
   expect([await deleteDayFile(folder, day), await deleteDayFile(folder, "2024-13-01")]).toEqual([3, 0]);
   expect([await readDeletedDays(folder), await readLastSeq(folder)]).toEqual([[day], 5]);
+});
+
+test("a memory that is paused or switched off on a full disk stays so, and forgets no exclusion", async () => {
+  const root = temporaryFolder();
+  const read = () => readAccountConfig(root, "robin");
+  const exclusions = { apps: ["Bank"] };
+  await updateAccountConfig(root, "robin", (now) => ({ ...now, enabled: true, exclusions }));
+  const makeRoom = fillDisk();
+  await updateAccountConfig(root, "robin", (now) => ({ ...now, privacy: true }));
+  const whileFull = async (change: object) =>
+    updateAccountConfig(root, "robin", (now) => ({ ...now, ...change })).catch(() => "refused");
+  expect(await whileFull({ privacy: false })).toBe("refused");
+  makeRoom();
+  expect(await read()).toMatchObject({ enabled: true, privacy: true, exclusions });
+  const makeRoomAgain = fillDisk();
+  await whileFull({ enabled: false });
+  makeRoomAgain();
+  expect(await read()).toMatchObject({ enabled: false, exclusions });
+  await updateAccountConfig(root, "robin", (now) => ({ ...now, enabled: true, privacy: false }));
+  expect(await read()).toMatchObject({ enabled: true, privacy: false, exclusions });
 });
 
 test("a damaged line of any length keeps nobody from writing or deleting", async () => {

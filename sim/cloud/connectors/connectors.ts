@@ -70,7 +70,6 @@ export class Connectors {
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #attempts = new BoundedMap<string, Attempt>(1000);
-  readonly #policies = new Map<string, Policy>();
   /** Accounts that the catalogue doesn't show yet, with the readings that are left until then. */
   readonly #hidden = new Map<string, number>();
 
@@ -109,18 +108,20 @@ export class Connectors {
 
   policiesOf(owner: Account, agent: string): Policy[] {
     const own = `${owner.id} ${agent} `;
-    return [...this.#policies].flatMap(([key, policy]) => (key.startsWith(own) ? [policy] : []));
+    return Object.entries(this.#state.connectorPolicies).flatMap(([key, policy]) =>
+      key.startsWith(own) ? [policy] : [],
+    );
   }
 
   /** All that was decided before about this agent and this connector goes. */
   decide(owner: Account, agent: string, connector: string, policy: Policy): Policy {
     const kept = { ...policy, agent_id: agent, updated_at: new Date(this.#now() * 1000).toISOString() };
-    this.#policies.set(`${owner.id} ${agent} ${connector}`, kept);
+    this.#state.connectorPolicies[`${owner.id} ${agent} ${connector}`] = kept;
     return kept;
   }
 
   mayUse(owner: Account, agent: string, connector: string): boolean {
-    return this.#policies.get(`${owner.id} ${agent} ${connector}`)?.enabled !== false;
+    return this.#state.connectorPolicies[`${owner.id} ${agent} ${connector}`]?.["enabled"] !== false;
   }
 
   open(owner: Account, serviceId: string, renews: Connection | undefined, callbackScheme?: string): Attempt {

@@ -255,9 +255,12 @@ const memories: Skill = (question: Question): Step[] | undefined => {
     return [...user, ...memory];
   });
   const about = words.filter((word) => !/^(?:remember|name|记得|记住|名字)$/.test(word));
-  const fitting = about.length
-    ? sections.filter(({ title = "", body = "" }) => shareOf(about, `${title} ${body}`) >= (about.length > 3 ? 0.8 : 1))
-    : [];
+  const shares = sections.map(({ title = "", body = "" }) => shareOf(about, `${title} ${body}`));
+  const best = Math.max(0, ...shares);
+  const least = about.length > 3 ? 0.8 : 1;
+  // Asked about the owner, the nearest note is better than all of them.
+  const enough = OWNER.test(asked) && best > 0 ? Math.min(best, least) : least;
+  const fitting = sections.filter((_, at) => (shares[at] ?? 0) >= enough);
   if (!OWNER.test(asked) && !fitting.length) return undefined;
   const shown = fitting.length ? fitting.slice(0, 3) : homes.of(agentId).profile.user;
   const look = looked("read_memory", {}, say(question, `${shown.length} notes`, `${shown.length} 条记录`));
@@ -277,11 +280,18 @@ const memories: Skill = (question: Question): Step[] | undefined => {
 };
 
 const CLOCK =
-  /\b(?:what time|what(?:['’]s| is) the time|what day|which day|what date|what(?:['’]s| is) the date|today['’]s date)\b|几点(?!.*提醒)|几号|星期几|什么日期|今天是/;
+  /\b(?:what time is it|(?:what|which) (?:day|date) is (?:it|today)|what(?:['’]s| is) (?:the (?:time|date)|today['’]s date)(?! (?:of|for|when)))\b|^(?:请问)?(?:现在|今天)?是?(?:几点|几号|星期几|周几|什么日期)[钟了]*[？?]?$/;
+
+/** The time zone of the city that is asked for; undefined for a place that isn't known here. */
+function zoneOf({ asked, device }: Question): string | undefined {
+  const place = /\bin (?!the\b)(\p{L}[\p{L} ]*)/u.exec(asked)?.[1];
+  const cityOf = (zone: string) => (zone.split("/").at(-1) ?? zone).replaceAll("_", " ").toLowerCase();
+  return place ? Intl.supportedValuesOf("timeZone").find((zone) => place.startsWith(cityOf(zone))) : timezoneOf(device);
+}
 
 const clock: Skill = (question: Question): Step[] | undefined => {
-  if (!CLOCK.test(question.asked)) return undefined;
-  const timeZone = timezoneOf(question.device);
+  const timeZone = CLOCK.test(question.asked) ? zoneOf(question) : undefined;
+  if (!timeZone) return undefined;
   const told = new Intl.DateTimeFormat(localeOf(question), { timeZone, dateStyle: "full", timeStyle: "short" }).format(
     question.now,
   );
@@ -346,7 +356,9 @@ const latest: Skill = async (question: Question): Promise<Step[] | undefined> =>
   ];
 };
 
-const WISH = /\b(?:make|build|create|need|want|wish for)\b.{0,30}\bapp\b|做(?:一?个|款).*(?:应用|程序)/;
+/** "Make the app larger" is about one that is there. */
+const WISH =
+  /^(?!(?:do|does|did|should|why|which|is|are)\b).*\b(?:make|build|create|need|want|wish for)\b(?!.{0,30}\b(?:the|this|that|my|our|your)\b.{0,30}\bapp\b).{0,30}\bapp\b|做(?:一?个|款).*(?:应用|程序)/;
 
 /** An app is made wherever it is wished for. */
 export const appWish: Skill = ({ asked, text, device, session }: Question): Step[] | undefined =>

@@ -27,7 +27,7 @@ const SMALL = new Set(
     "find show tell give get look search list see know need want like let make made say said read open check explain " +
     "last latest newest recent recently next new old now today yesterday tomorrow ever still already yet one ones thing " +
     "things something anything everything file files document documents folder folders paper papers stand stands written " +
-    "come go went gone happen happened get got ask use compare summarize summary summarise two three four five s t re ve ll d m don doesn didn isn aren wasn there's what's where's who's i'm let's stored saved kept keep put lies lie"
+    "day days week weeks month months year years add added come go went gone happen happened get got ask use compare summarize summary summarise two three four five s t re ve ll d m don doesn didn isn aren wasn there's what's where's who's i'm let's stored saved kept keep put lies lie"
   ).split(" "),
 );
 

@@ -18,8 +18,12 @@ const isPlain = (summary: string) => summary !== "" && !/Error|Errno|HTTP|\b\d{3
 /** What the agents do by themselves, and what came of it. */
 export const scheduleSkill: Skill = (question: Question): Step[] | undefined => {
   const { asked, device, words } = question;
-  const { jobs, runs } = schedulesOf(device);
-  const about = words.filter((word) => !OWN_WORDS.test(word));
+  const all = schedulesOf(device);
+  // The device's own tasks and those of apps stand in no list.
+  const jobs = all.jobs.filter(({ managed_by: isHidden }) => !isHidden);
+  const runs = all.runs.filter(({ agent_id, job_id }) => !all.find(agent_id, job_id)?.managed_by);
+  const span = spanOf(question);
+  const about = words.filter((word) => !OWN_WORDS.test(word) && !span?.said.includes(word));
   const named = about.length
     ? jobs.filter(({ name, prompt, deliver }) => shareOf(about, `${name} ${prompt} ${deliver}`) >= 0.6)
     : [];
@@ -42,7 +46,6 @@ export const scheduleSkill: Skill = (question: Question): Step[] | undefined => 
   }
   const newest = runs.toSorted((a, b) => b.finished_at - a.finished_at);
   if (wantsFailures || DID.test(asked)) {
-    const span = spanOf(question);
     // A night ends in the morning.
     const until = (span?.to ?? Infinity) + (/night|昨晚/.test(asked) ? 9 * 3_600_000 : 0);
     const ofNamed = newest.filter(
@@ -52,7 +55,12 @@ export const scheduleSkill: Skill = (question: Question): Step[] | undefined => 
         finished_at < until,
     );
     const shown = ofNamed.filter(({ status }) => !wantsFailures || status !== "success").slice(0, MOST_SHOWN);
-    if (!shown.length) return [look, { say: say(question, "Nothing has failed.", "没有失败的任务。") }];
+    if (!shown.length) {
+      const none = wantsFailures
+        ? say(question, "Nothing has failed.", "没有失败的任务。")
+        : say(question, "No task ran then.", "那段时间没有运行任何任务。");
+      return [look, { say: none }];
+    }
     const rows = shown.map(({ job_name, finished_at, summary, status }) => {
       const how = status === "success" ? "" : say(question, " (went wrong)", "（出错）");
       return `- **${job_name}**, ${momentOf(question, finished_at)}${how}${isPlain(summary) ? `: ${summary}` : ""}`;

@@ -72,11 +72,13 @@ export const smallTalk: Skill = (question: Question): Step[] | undefined => {
 };
 
 const OUTSIDE =
-  /\b(?:weather|rain|snow|sunny|temperature|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|internet|online|web|google|stocks?|traffic|buy|order|book|rent|movie|cinema|capital of|president|population)\b|天气|下雨|下雪|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
+  /\b(?:weather|rain|snow|sunny|temperature|forecast|news|prices?|cheap\w*|flights?|trains?|restaurants?|internet|online|web|google|stocks?|traffic|buy|order|book|rent an?|movie|cinema|capital of|president|population)\b|天气|下雨|下雪|气温|新闻|股票|航班|机票|火车|高铁|餐厅|上网|网上|买|订|路况|首都|总统/;
 const WRITING =
   /\b(?:write|poem|story|joke|translate|explain|essay|draft|compose|rewrite|song|idea|ideas|advice|recommend|suggest|why)\b|写一|诗|故事|笑话|翻译|解释|作文|起草|歌|建议|推荐|为什么/;
 const ACTING =
   /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印|播放|付款|分享|安装|整理|锁/;
+
+const QUESTION = /^(?:what|which|when|where|how|who|whose|is|are|was|were|do|does|did)\b/;
 
 /** Says why something can't be had here, and what can. Nothing was done. */
 export function limits(question: Question): Step[] {
@@ -88,7 +90,7 @@ export function limits(question: Question): Step[] {
           "I can’t look that up: this simulated home isn’t connected to the internet.",
           "这个我查不到：模拟环境不能上网。",
         )
-      : ORDER.test(asked.trim()) || ACTING.test(asked)
+      : ORDER.test(asked.trim()) || (ACTING.test(asked) && !QUESTION.test(asked.trim()))
         ? say(
             question,
             "I can’t do that by myself in this simulated home, and nothing has changed.",

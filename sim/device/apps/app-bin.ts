@@ -1,5 +1,6 @@
 import type { Device } from "../device.ts";
 import { appsOf, become, findApp, type SimulatedApp } from "./apps.ts";
+import { tellTasks } from "./tasks.ts";
 
 const inBin = (device: Device, name: string) =>
   appsOf(device)
@@ -7,13 +8,15 @@ const inBin = (device: Device, name: string) =>
     .toSorted((a, b) => b.deleted_at.localeCompare(a.deleted_at));
 
 export function recycleApp(device: Device, app: SimulatedApp): SimulatedApp {
-  return Object.assign(app, {
+  Object.assign(app, {
     state: "recycled",
     effective_state: "stopped",
     is_pinned: false,
     pinned_at: "",
     deleted_at: new Date(device.world.now()).toISOString(),
   });
+  tellTasks(device, app);
+  return app;
 }
 
 /** Of several with the same name the one comes back that was deleted last, whichever was meant. */

@@ -30,7 +30,7 @@ export function besideOf(device: Device, app: SimulatedApp): Beside {
 }
 
 /** Each app has an agent of its own, that nobody sees elsewhere. */
-function agentOf(device: Device, app: SimulatedApp): string {
+export function appAgentOf(device: Device, app: SimulatedApp): string {
   const id = `app-${app.name}`;
   const { agents } = device.chat;
   const created_at = new Date(device.world.now()).toISOString();
@@ -40,7 +40,7 @@ function agentOf(device: Device, app: SimulatedApp): string {
 
 function begin(device: Device, app: SimulatedApp, title?: string): Session {
   const now = device.world.now();
-  const { view } = createSession(device.chat, agentOf(device, app), now, { ...(title && { title }) });
+  const { view } = createSession(device.chat, appAgentOf(device, app), now, { ...(title && { title }) });
   return { id: view.id, started_at: new Date(now).toISOString(), ...(title && { title }) };
 }
 

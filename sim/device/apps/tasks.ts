@@ -1,8 +1,11 @@
 import { Cron } from "croner";
 import { inLanguageOf } from "../chinese/in-language.ts";
 import { type Device, keptFor } from "../device.ts";
+import { rememberedFor } from "../remembered.ts";
+import { type Job, schedulesOf } from "../schedules/store.ts";
 import type { StreamEvent } from "../streamed.ts";
 import type { SimulatedApp } from "./apps.ts";
+import { appAgentOf } from "./beside.ts";
 
 type Run = { at: string; status: "ok" | "failed" | "skipped"; error: string; attempts: number };
 type Task = {
@@ -21,7 +24,7 @@ type Task = {
   recent_runs: Run[];
   active_run?: { started_at: string; triggered_at: string; phase: "queued" | "running" };
 };
-type Board = { tasks: Task[]; watchers: Set<() => void> };
+type Board = { tasks: Task[]; jobs: Map<Task, Job | undefined>; watchers: Set<() => void> };
 
 const HOUR = 3_600_000;
 
@@ -95,24 +98,66 @@ function boardOf(device: Device, app: SimulatedApp): Board {
   const key = `${app.name} ${app.created_at}`;
   const known = kept(device).get(key);
   if (known) return known;
-  const board = { tasks: inLanguageOf(device, seeds(device, app)), watchers: new Set<() => void>() };
+  const tasks = inLanguageOf(device, seeds(device, app));
+  const board = { tasks, jobs: jobsOf(device, app, tasks), watchers: new Set<() => void>() };
   kept(device).set(key, board);
   return board;
 }
 
-export const taskBoard = (device: Device, app: SimulatedApp): { tasks: Task[] } => ({
-  tasks: boardOf(device, app).tasks,
-});
+/** The ids of the agents' tasks behind those of apps: one that was changed or deleted isn't made anew. */
+const madeJobs = rememberedFor("tasks of apps", () => new Map<string, string>());
 
-/** The board as it is, and again after each change. */
+/** What an agent does for the app is a scheduled task of that agent. */
+function jobsOf(device: Device, app: SimulatedApp, tasks: readonly Task[]): Map<Task, Job | undefined> {
+  const jobs = new Map<Task, Job | undefined>();
+  for (const task of tasks) {
+    if (task.executor !== "agent") continue;
+    const { name, schedule, timezone } = task;
+    const schedules = schedulesOf(device);
+    const agent = appAgentOf(device, app);
+    const place = `${app.name} ${app.created_at} ${task.spec_id}`;
+    const made = madeJobs(device).get(place);
+    if (made !== undefined) {
+      jobs.set(task, schedules.find(agent, made));
+      continue;
+    }
+    const known = schedules.jobs.find((job) => job.agent_id === agent && job.prompt === name);
+    const job = known ?? schedules.create(agent, { name, schedule, timezone, prompt: name });
+    if (typeof job === "string") continue;
+    jobs.set(task, Object.assign(job, { managed_by: "app" as const, timezone }));
+    madeJobs(device).set(place, job.id);
+  }
+  return jobs;
+}
+
+export function taskBoard(device: Device, app: SimulatedApp): { tasks: Task[] } {
+  const { tasks, jobs } = boardOf(device, app);
+  return {
+    tasks: tasks.flatMap((task) => {
+      if (!jobs.has(task)) return task;
+      const job = jobs.get(task);
+      if (!job || !schedulesOf(device).jobs.includes(job)) return [];
+      const { name, schedule_display: schedule, enabled, next_run_at, last_run_at } = job;
+      const times = { next_run_at: (enabled && next_run_at) || "", last_run_at: last_run_at ?? task.last_run_at };
+      return { ...task, name, schedule, ...times };
+    }),
+  };
+}
+
+/** Whoever follows the tasks of an app looks again. */
+export function tellTasks(device: Device, app: SimulatedApp): void {
+  for (const tell of boardOf(device, app).watchers) tell();
+}
+
+/** The board as it is, and again after each change, for as long as the app is there. */
 export async function* taskEvents(device: Device, app: SimulatedApp): AsyncGenerator<StreamEvent> {
-  const { tasks, watchers } = boardOf(device, app);
-  for (;;) {
+  const all = [boardOf(device, app).watchers, schedulesOf(device).watchers];
+  while (app.state !== "recycled") {
     const { promise, resolve } = Promise.withResolvers<void>();
-    watchers.add(resolve);
-    yield { event: "tasks", data: { tasks } };
+    for (const watchers of all) watchers.add(resolve);
+    yield { event: "tasks", data: taskBoard(device, app) };
     await promise;
-    watchers.delete(resolve);
+    for (const watchers of all) watchers.delete(resolve);
   }
 }
 

@@ -31,12 +31,14 @@ export const ofApp = <Body>(
     return app ? answer(app, body, device, { params, query }) : gone;
   });
 
+/** The last one is younger than the client. */
+const RISKS: Record<string, string[]> = { "household-budget": ["reads_files", "acts_for_owner", "reads_location"] };
 const sharing = (device: Device, { name }: SimulatedApp): Reply => {
   const share = appsOf(device).shares.get(name);
   return ok({
     supported: true,
     permission: "app",
-    risks: [],
+    risks: RISKS[name] ?? [],
     ...(share && {
       share: {
         id: share.id,

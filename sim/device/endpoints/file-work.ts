@@ -19,6 +19,21 @@ const CHUNK = 65_536;
 type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
 const tasksOf = keptFor(() => new Map<number, Task>());
 
+type Processed = { path: string; status: "done" | "failed"; reason: string; at: number };
+const processed = keptFor(() => new Map<string, Processed[]>());
+const processedBy = (device: Device, key: string) => processed(device).get(key) ?? [];
+
+/** The device couldn't make anything of a file. The next try goes well. */
+export function failProcessing(device: Device, key: string, file: string): void {
+  const one: Processed = {
+    path: file,
+    status: "failed",
+    reason: "out of memory",
+    at: Math.floor(device.world.now() / 1000),
+  };
+  processed(device).set(key, [one, ...processedBy(device, key)]);
+}
+
 /** Packs all of it into one archive, which is named after the first entry. */
 async function pack({ files }: Device, { source_paths: sources, target_path: folder }: Task): Promise<boolean> {
   const entries: Record<string, Uint8Array> = {};
@@ -154,8 +169,17 @@ export const fileWorkEndpoints: Endpoint[] = [
   }),
 
   endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
-  endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params }) => ok({ key: params.key, files: [] })),
-  endpoint("POST", "/api/v1/file/pipelines/:key/retry", noBody, ({ params }) => ok({ key: params.key, submitted: 0 })),
+  endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params: { key } }, device) => {
+    const files = processedBy(device, key);
+    const count = (status: string) => files.filter((file) => file.status === status).length;
+    const counts = { pending: 0, done: count("done"), failed: count("failed") };
+    return ok({ key, enabled: true, retry_supported: true, counts, files });
+  }),
+  endpoint("POST", "/api/v1/file/pipelines/:key/retry", noBody, ({ params: { key } }, device) => {
+    const failed = processedBy(device, key).filter(({ status }) => status === "failed");
+    for (const file of failed) file.status = "done";
+    return ok({ key, submitted: failed.length });
+  }),
 ];
 
 /** The end before a character that would be cut. */

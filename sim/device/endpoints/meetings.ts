@@ -129,7 +129,7 @@ export const meetingEndpoints: Endpoint[] = [
     return shown(device, meetings.hears(child.id, { created_at: source["created_at"] }));
   }),
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
-    change(device, params.id, { summary_name_state: "refreshing" }),
+    change(device, params.id, { summary_name_state: "current" }),
   ),
   endpoint("POST", `${SPEAKER}/rename`, plainRecord, async ({ params, body }, device) => {
     const meeting = meetingsOf(device).get(params.id);
@@ -145,11 +145,10 @@ export const meetingEndpoints: Endpoint[] = [
           : people.voices.find(({ id }) => id === person_id);
     if (action === "attach_existing" && !person) return notFound("no such person");
     const called = text()(name) ?? person?.name ?? "";
-    return change(
-      device,
-      params.id,
-      person ? withPerson(meeting, speaker, { ...person, name: called }) : withName(meeting, speaker, called),
-    );
+    return change(device, params.id, {
+      ...(person ? withPerson(meeting, speaker, { ...person, name: called }) : withName(meeting, speaker, called)),
+      ...(meeting["summary_overall"] !== undefined && { summary_name_state: "stale" }),
+    });
   }),
   endpoint("POST", `${SPEAKER}/create-linked-voice-person`, plainRecord, async ({ params, body }, device) => {
     const people = await peopleOf(device);

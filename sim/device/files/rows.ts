@@ -1,6 +1,6 @@
 import type { FileEntry } from "./entry.ts";
 
-const { compare } = new Intl.Collator();
+const { compare } = new Intl.Collator(undefined, { numeric: true });
 const byPath = (a: FileEntry, b: FileEntry) => (a.path < b.path ? -1 : Number(a.path > b.path));
 const isMedium = ({ file_type }: FileEntry) => file_type === 1 || file_type === 2;
 /** For pictures and films the time at which they were taken. */

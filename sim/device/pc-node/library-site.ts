@@ -1,3 +1,4 @@
+import { SIMULATED_SITE } from "#shared/simulated-hosts.ts";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type Device, keptFor } from "../device.ts";
@@ -72,5 +73,5 @@ export const librarySiteOf = keptFor(async (device: Device): Promise<string> => 
     server.close();
     server.closeAllConnections();
   });
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return `http://${SIMULATED_SITE}:${(server.address() as AddressInfo).port}`;
 });

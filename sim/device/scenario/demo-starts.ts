@@ -13,7 +13,7 @@ const findReport = (query: string, found: string): Step[] => [
 /** Answers to what a new chat suggests, which is what many a stranger tries first, in the languages of the pages. */
 export const startTurns: Scenario["turns"] = [
   {
-    when: "letters that were scanned",
+    when: "letters scanned since",
     repeat: true,
     steps: [
       ...readScans("3 letters"),

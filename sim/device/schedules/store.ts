@@ -107,6 +107,13 @@ export class ScheduleStore {
   find = (agentId: string, id: string): Job | undefined =>
     this.jobs.find((job) => job.agent_id === agentId && job.id === id);
 
+  /** Those who want to hear of each change. */
+  readonly watchers = new Set<() => void>();
+  #changed(): void {
+    this.#device.onChange();
+    for (const tell of this.watchers) tell();
+  }
+
   since = (job: Job): number | undefined => this.#running.get(keyOf(job));
 
   /** The new task, or the device's words of refusal. */
@@ -138,7 +145,7 @@ export class ScheduleStore {
     };
     this.jobs.push(job);
     this.#plan(job);
-    this.#device.onChange();
+    this.#changed();
     return job;
   }
 
@@ -159,21 +166,21 @@ export class ScheduleStore {
     if (job.state === "completed" && hasRunsLeft && isPlannedAnew)
       Object.assign(job, { state: "scheduled", enabled: true });
     this.#plan(job);
-    this.#device.onChange();
+    this.#changed();
     return job;
   }
 
   turn(job: Job, state: "scheduled" | "paused"): Job {
     Object.assign(job, { state, enabled: state === "scheduled" });
     this.#plan(job);
-    this.#device.onChange();
+    this.#changed();
     return job;
   }
 
   remove(job: Job): void {
     this.#timers.get(keyOf(job))?.();
     this.jobs = this.jobs.filter((one) => one !== job);
-    this.#device.onChange();
+    this.#changed();
   }
 
   /** By the clock of another zone, once the device stands elsewhere. */
@@ -210,7 +217,7 @@ export class ScheduleStore {
     const undelivered = run.delivery.filter(({ status }) => status === "failed");
     job.last_delivery_error = undelivered.map(({ reason }) => reason).join("; ") || null;
     this.runs.push(run);
-    device.onChange();
+    this.#changed();
   }
 
   #report(job: Job, { text, files, error }: Work, now: number): Run {

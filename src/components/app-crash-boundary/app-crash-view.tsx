@@ -1,18 +1,27 @@
+import { laterModule } from "#src/hooks/later-module.ts";
 import { useCopied } from "#src/hooks/use-copied.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useTranslation } from "../../i18n/index.ts";
 import { Button } from "../ui/button.tsx";
-import { buildCrashReport, buildCrashSummary, type Crash } from "./crash-report.ts";
+import type { Crash } from "./crash-report.ts";
 
 const VERBOSE_DETAILS = false;
+/** Without it there are no details, and the way on all the same. */
+const useReports = laterModule(
+  () => import("./crash-report.ts"),
+  () => {},
+);
 
 function CopyReport({ crash }: { crash: Crash }) {
   const { t } = useTranslation("error");
   const { isCopied, sayCopied } = useCopied();
   // Where nothing can be copied, the summary can still be selected.
-  const copy = async () => (await copyTextToClipboard(buildCrashReport(crash))) && sayCopied();
+  const copy = async () => {
+    const { buildCrashReport } = await useReports.load();
+    if (await copyTextToClipboard(buildCrashReport(crash))) sayCopied();
+  };
   return (
-    <Button variant="ghost" onClick={() => void copy()}>
+    <Button variant="ghost" onClick={() => void copy().catch(() => {})}>
       {isCopied ? t("crash.copied") : t("crash.copy")}
     </Button>
   );
@@ -21,6 +30,7 @@ function CopyReport({ crash }: { crash: Crash }) {
 /** Stands in the place of what crashed. */
 export function AppCrashView({ verbose = VERBOSE_DETAILS, ...crash }: Crash & { verbose?: boolean }) {
   const { t } = useTranslation("error");
+  const reports = useReports();
   return (
     <main className="grid min-h-full place-items-center overflow-auto bg-canvas p-12 text-primary">
       <div className="w-full max-w-[440px]">
@@ -34,7 +44,7 @@ export function AppCrashView({ verbose = VERBOSE_DETAILS, ...crash }: Crash & { 
         <section className="mt-10 border-t border-line pt-4">
           <h2 className="text-footnote font-medium text-secondary">{t("crash.details")}</h2>
           <pre className="mt-2 max-h-48 overflow-auto font-mono text-caption wrap-anywhere whitespace-pre-wrap text-tertiary select-text">
-            {verbose ? buildCrashReport(crash) : buildCrashSummary(crash)}
+            {verbose ? reports?.buildCrashReport(crash) : reports?.buildCrashSummary(crash)}
           </pre>
           {crash.eventId && (
             <p className="mt-2 text-caption text-tertiary select-text">

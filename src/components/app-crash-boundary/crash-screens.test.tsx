@@ -33,7 +33,7 @@ test("a crash shows a masked summary, and the report is copied", async () => {
       <Broken />
     </RootCrashBoundary>,
   );
-  const summary = screen.getByText(/TypeError/).textContent;
+  const summary = (await screen.findByText(/TypeError/)).textContent;
   expect(summary).toBe("TypeError: no list for <removed>\nBroken\n0 (unbuilt) · /");
   await user.click(screen.getByRole("button", { name: "Copy report" }));
   await screen.findByRole("button", { name: "Copied" });
@@ -66,5 +66,5 @@ test("a crash in one module leaves the rest usable", async () => {
 
 test("what the router tells of a crash is shown before it is reported", async () => {
   await renderInRouter(<RouteCrashView error="plain" info={{ componentStack: "\n    at div\n    at ChatPanel" }} />);
-  expect(screen.getByText(/plain/).textContent).toBe("Error: plain\nChatPanel\n0 (unbuilt) · /workspace/chat");
+  expect((await screen.findByText(/plain/)).textContent).toBe("Error: plain\nChatPanel\n0 (unbuilt) · /workspace/chat");
 });

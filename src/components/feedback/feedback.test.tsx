@@ -20,7 +20,7 @@ test("a report with pictures and the log arrives once, and an anonymous one name
   openFeedback();
   await renderInRouter(<FeedbackDialog />, "/workspace/chat");
   const user = userEvent.setup();
-  const dialog = within(await screen.findByRole("dialog", { name: "Tell us" }));
+  const dialog = within(await screen.findByRole("dialog", { name: "Send feedback" }));
   await user.type(dialog.getByRole("textbox", { name: /What happened/ }), "It stopped");
   const pictures = ["a.png", "b.png", "c.png"].map((name) => new File([PNG], name, { type: "image/png" }));
   await user.upload(dialog.getByTestId("feedback-files"), pictures);

@@ -7,9 +7,11 @@ const PAGE = 0.9;
 /** Scrolls what scrolls in the part of the page, and gives it the keyboard. False for other keys, and where nothing does. */
 export function scrollByKey({ key, shiftKey, ctrlKey, metaKey, altKey }: Key, part: HTMLElement): boolean {
   if (ctrlKey || metaKey || altKey) return false;
-  const scroller = [...part.querySelectorAll<HTMLElement>("[tabindex='0']")].find(
-    ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight + 1,
-  );
+  // A text document stands in a frame. Into others nobody can look.
+  const frames = [...part.querySelectorAll("iframe")].flatMap(({ contentDocument }) => contentDocument ?? []);
+  const scroller = [part, ...frames]
+    .flatMap((one: ParentNode) => [...one.querySelectorAll<HTMLElement>("[tabindex='0']")])
+    .find(({ scrollHeight, clientHeight }) => scrollHeight > clientHeight + 1);
   if (!scroller) return false;
   const page = scroller.clientHeight * PAGE;
   const ways: Partial<Record<string, number>> = {

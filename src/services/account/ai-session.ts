@@ -1,4 +1,5 @@
 import { AI_RESOURCE, AI_SCOPE } from "#shared/cloud-protocol.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
 import {
   getSessionEpoch,
@@ -27,8 +28,20 @@ let refreshing: Promise<string> | undefined;
 
 /** One refresh for all callers in this window; each window has an access token of its own. */
 function refresh(): Promise<string> {
-  refreshing ??= withRefreshLease(refreshOnce).finally(() => (refreshing = undefined));
+  refreshing ??= (desktop()?.auth?.renewToken ? askMainWindow() : withRefreshLease(refreshOnce)).finally(
+    () => (refreshing = undefined),
+  );
   return refreshing;
+}
+
+async function askMainWindow(): Promise<string> {
+  const epoch = getSessionEpoch();
+  const renewed = await desktop()?.auth?.renewToken?.("ai");
+  if (getSessionEpoch() !== epoch) throw new SessionBoundaryError();
+  if (!renewed) throw new Error("there is no access to the AI services");
+  const { token: text, expiresAt } = renewed;
+  aiAccess().token = { text, expiresAt };
+  return text;
 }
 
 async function refreshOnce(): Promise<string> {

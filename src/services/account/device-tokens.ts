@@ -1,4 +1,5 @@
 import { DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
 import {
   getSessionEpoch,
@@ -83,6 +84,12 @@ async function refreshAcrossWindows(): Promise<VornTokenBundle | undefined> {
   if (!tokenStorage.getRefreshToken()) return undefined;
   const epoch = getSessionEpoch();
   const worn = tokenStorage.getAccessToken();
+  const renewToken = desktop()?.auth?.renewToken;
+  if (renewToken) {
+    await renewToken("account");
+    requireNoOtherSession(epoch);
+    return newerTokens(worn);
+  }
   return withRefreshLease(async () => {
     requireNoOtherSession(epoch);
     try {

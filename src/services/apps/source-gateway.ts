@@ -1,11 +1,32 @@
 import { getAiAccessTokenOptional } from "#src/services/account/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { withinTime } from "#shared/within-time.ts";
 
 const TOKEN_MS = 5000;
 const PRIME_MS = 10_000;
+
+const AGAIN_MS = [500, 1000];
+/** A page doesn't wait longer for another try. */
+const PATIENCE_MS = 5000;
+
+/** Tries it three times: a hiccup at the start would leave the app without the user's data until it is loaded again. */
+export async function primeSourceGateway(
+  client: LocalServerClient,
+  app: Pick<DeviceApp, "name" | "source_gateway_read">,
+): Promise<void> {
+  const until = performance.now() + PATIENCE_MS;
+  const epoch = getSessionEpoch();
+  for (const wait of [0, ...AGAIN_MS]) {
+    // oxlint-disable no-await-in-loop -- one try after the other
+    await pause(wait);
+    const isOver = performance.now() > until || getSessionEpoch() !== epoch;
+    if (isOver || (await primeSourceGatewaySession(client, app)) !== "degraded") return;
+    // oxlint-enable no-await-in-loop
+  }
+}
 
 /**
  * An app that reads the user's data through the device needs a session for that. The account's token travels in the

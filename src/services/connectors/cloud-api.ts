@@ -1,4 +1,6 @@
 import type { Reader } from "#shared/readers.ts";
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { nameInLanguage } from "../../utils/connectors/known-services.ts";
 import { desktop } from "../../utils/desktop.ts";
 import { type CloudAnswer, request } from "../account/index.ts";
 import {
@@ -61,7 +63,9 @@ export async function listConnectorsPage(options: PageOptions = {}): Promise<Con
   if (!read) throw new Error("connector_catalogue_invalid");
   const pagination = readPagination((meta as { pagination?: unknown } | undefined)?.pagination);
   const guide = (data as { guide_release?: unknown }).guide_release;
-  return { ...read, guide_release: guide, pagination: pagination ?? { has_more: false } };
+  const language = getCurrentResolvedLanguage();
+  const providers = read.providers.map((one) => ({ ...one, name: nameInLanguage(one.id, one.name, language) }));
+  return { providers, guide_release: guide, pagination: pagination ?? { has_more: false } };
 }
 
 /** The services that the cloud can connect, those with accounts first. */

@@ -84,8 +84,8 @@ export const readPagination = record({
   total: optional(count),
 });
 
-const STATE = /^[A-Za-z0-9_-]{16,128}$/;
-const state = mapped(text(128), (value) => (STATE.test(value) ? value : undefined));
+/** Any sign, but none that controls: it becomes a part of addresses. */
+const state = mapped(filledText(512), (value) => (/\p{Cc}/u.test(value) ? undefined : value));
 const generation = {
   connection_id: optional(filledText(512)),
   credential_generation: optional(count),

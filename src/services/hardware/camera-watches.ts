@@ -128,9 +128,8 @@ export async function switchCameraWatch(
     throw new Error("camera_monitoring_consent_unconfirmed");
   }
   if (!policy.schedule_ref) return;
-  const jobs = createCronJobsClient(client, policy.agent_id);
   try {
-    await jobs[enabled ? "resume" : "pause"](policy.schedule_ref);
+    await turnTask(client, policy.agent_id, policy.schedule_ref, enabled ? "resume" : "pause");
   } catch (error) {
     // Without its task nobody looks.
     if (enabled) await update({ enabled: false });

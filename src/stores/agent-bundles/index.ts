@@ -5,25 +5,32 @@ import { isOneOf } from "#shared/readers.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { prepareFileTransferContext } from "../task-center/run-context.ts";
+import { type Decision, followArrival, type Wish } from "./arrival.ts";
 
 /** How far an agent of this computer has come on its way to the device. */
 export type Move =
   | { step: "packing" }
   | { step: "ready"; bundle: BuiltBundle }
   | { step: "sending"; bundle: BuiltBundle; part: number }
-  | { step: "arriving" }
+  /** "asked": the device has an agent of that name. */
+  | { step: "arriving" | "asked" | "stopping" }
   | { step: "done" }
   | { step: "failed"; reason: "packing" | "sending" | "arriving"; bundle?: BuiltBundle };
 
 type State = { agents: readonly FoundAgent[]; moves: Readonly<Record<string, Move | undefined>> };
 const START: State = { agents: [], moves: {} };
 export const useAgentBundles = create<State>(() => START);
-subscribeSessionEpochBoundary(() => useAgentBundles.setState(START, true));
+/** What the user wants of each agent that is on its way. */
+const wishes = new Map<string, Wish>();
+subscribeSessionEpochBoundary(() => {
+  wishes.clear();
+  useAgentBundles.setState(START, true);
+});
 
 const POLL_MS = 1000;
-const MOST_SILENT_POLLS = 30;
 
 const put = (id: string, move: Move | undefined) =>
   useAgentBundles.setState(({ moves }) => ({ moves: { ...moves, [id]: move } }));
@@ -65,34 +72,62 @@ export async function packAgent({ id, source }: FoundAgent): Promise<BuiltBundle
   }
 }
 
-/** Also in the midst of sending. */
 export async function dropBundle(id: string): Promise<void> {
   const move = moveOf(id);
   put(id, undefined);
-  if (move && "bundle" in move && move.bundle) await desktop()?.agentBundles?.discard?.(move.bundle.bundleId);
+  if (move && "bundle" in move && move.bundle) await discard(move.bundle);
+}
+const discard = async ({ bundleId }: BuiltBundle) => desktop()?.agentBundles?.discard?.(bundleId);
+
+/** Wherever it is by now. Its row tells in the end what the device has. */
+export function stopAgent(id: string): void {
+  const wish = wishes.get(id);
+  const move = moveOf(id);
+  if (!wish) return;
+  wish.isStopped = true;
+  put(id, { step: "stopping" });
+  if (move?.step === "sending") void discard(move.bundle);
+}
+
+export function decideAgent(id: string, decision: Decision): void {
+  const wish = wishes.get(id);
+  if (!wish) return;
+  wish.decision = decision;
+  put(id, { step: "arriving" });
 }
 
 /** Sends a packed agent to the connected device. After a failure the same bundle can go again. */
 export async function sendAgent(id: string, bundle: BuiltBundle): Promise<void> {
-  const isStill = () => moveOf(id)?.step === "sending";
-  put(id, { step: "sending", bundle, part: 0 });
+  const wish: Wish = { isStopped: false };
+  wishes.set(id, wish);
+  /** Another account, or another try, has nothing to do with this one. */
+  const show = (move: Move | undefined) => wishes.get(id) === wish && put(id, move);
+  show({ step: "sending", bundle, part: 0 });
   const off = desktop()?.agentBundles?.onProgress?.(({ bundleId, sentBytes, totalBytes }) => {
-    if (bundleId === bundle.bundleId && isStill())
-      put(id, { step: "sending", bundle, part: sentBytes / Math.max(1, totalBytes) });
+    if (bundleId === bundle.bundleId && moveOf(id)?.step === "sending")
+      show({ step: "sending", bundle, part: sentBytes / Math.max(1, totalBytes) });
   });
   const client = getCurrentLocalServerClient();
   try {
     if (!client) throw new BundleFailure("no device is connected");
     const importId = await upload(client, bundle);
-    if (!isStill()) return;
-    put(id, { step: "arriving" });
-    void desktop()?.agentBundles?.discard?.(bundle.bundleId);
-    put(id, (await hasArrived(client, importId)) ? { step: "done" } : { step: "failed", reason: "arriving" });
+    if (!wish.isStopped) show({ step: "arriving" });
+    void discard(bundle);
+    const end = await followArrival(client, importId, wish, {
+      onAsked: (isAsked) => {
+        if (!wish.isStopped && !wish.decision) show({ step: isAsked ? "asked" : "arriving" });
+      },
+      pause: () => pause(POLL_MS),
+    });
+    const isTakenBack = wish.isStopped && end === "cancelled";
+    if (end === "completed") show({ step: "done" });
+    else show(isTakenBack ? undefined : { step: "failed", reason: "arriving" });
   } catch (error) {
     console.warn("[agent-bundles] an agent didn't reach the device:", error);
-    if (isStill()) put(id, { step: "failed", reason: "sending", bundle });
+    show(wish.isStopped ? undefined : { step: "failed", reason: "sending", bundle });
   } finally {
     off?.();
+    if (wishes.get(id) === wish) wishes.delete(id);
   }
 }
 
@@ -117,20 +152,4 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
     client.discardAgentImportUpload(uploadId).catch(() => {});
     throw error;
   }
-}
-
-/** Waits until the device has unpacked it. */
-async function hasArrived(client: LocalServerClient, importId: string): Promise<boolean> {
-  for (let silent = 0; silent < MOST_SILENT_POLLS;) {
-    try {
-      const { status } = await client.getAgentImportJob(importId);
-      if (status === "completed") return true;
-      if (status === "failed" || status === "cancelled") return false;
-      silent = 0;
-    } catch {
-      silent++;
-    }
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
-  }
-  return false;
 }

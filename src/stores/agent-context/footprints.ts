@@ -2,14 +2,19 @@ import { AGENT_CONTEXT_AGENT_IDS, type AgentId, type PurgeMarker } from "#shared
 import { snMatches } from "#shared/device-serial.ts";
 import { isNotFound } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { isActive, isPausedBySwitch, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
+import {
+  isActive,
+  isPausedBySwitch,
+  latestSnapshotForSource,
+  parseImportErrorCode,
+} from "#src/utils/agent-context/import-view.ts";
 import { isWithin } from "#src/utils/device-files/paths.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { useContextTreeStore } from "../context-library/store.ts";
 import { resolveConnection } from "./connection.ts";
 import { applySnapshot, refresh } from "./imports.ts";
-import { host, isOnConnected, now, set } from "./state.ts";
+import { type AgentContextState, host, isOnConnected, now, set } from "./state.ts";
 import { setAutoBackupEnabled, setConnected } from "./switches.ts";
 import { goOnWithInterrupted, isSyncing, syncNow } from "./sync.ts";
 
@@ -109,17 +114,27 @@ async function restImports(): Promise<void> {
     }
 }
 
-/** The folder on the device, if it really is one of those that the device keeps for agents. */
-async function ownFolders(
-  client: LocalServerClient,
-): Promise<{ agent: AgentId; agentDir: string; sourceId: string }[]> {
-  const { root, sources } = await client.listContextImportSources();
-  const ids = now().autoBackup?.localSourceIds;
-  return sources.flatMap(({ source_id: sourceId, agent, agent_dir: agentDir }) => {
-    const isOwn = agent !== "unknown" && ids?.[agent] === sourceId;
-    return isOwn && root && agentDir !== root && isWithin(agentDir, root) ? [{ agent, agentDir, sourceId }] : [];
+type Listing = Awaited<ReturnType<LocalServerClient["listContextImportSources"]>>;
+type Known = Pick<AgentContextState, "autoBackup" | "imports">;
+
+/**
+ * This computer's folders on a device, if they really are among those that the device keeps for agents. A device may have
+ * forgotten whose they are while the files are still there: then the last import knows its folder, unless that is somebody
+ * else's now.
+ */
+export function ownFoldersOf({ root, sources }: Listing, { autoBackup, imports }: Known, deviceSn: string) {
+  return AGENT_CONTEXT_AGENT_IDS.flatMap((agent) => {
+    const sourceId = autoBackup?.localSourceIds[agent];
+    if (!sourceId || !root) return [];
+    const listed = sources.find((source) => source.agent === agent && source.source_id === sourceId);
+    const agentDir = listed?.agent_dir ?? latestSnapshotForSource(imports, sourceId, deviceSn)?.agentDir ?? root;
+    const isOthers = !listed && sources.some(({ agent_dir }) => agent_dir === agentDir);
+    return agentDir !== root && isWithin(agentDir, root) && !isOthers ? [{ agent, agentDir, sourceId }] : [];
   });
 }
+
+const ownFolders = async (client: LocalServerClient) =>
+  ownFoldersOf(await client.listContextImportSources(), now(), client.deviceSn);
 
 /**
  * This agent keeps a project's sessions in a folder named after the project's. It clears old ones away by itself, so some

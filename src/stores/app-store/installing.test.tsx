@@ -61,5 +61,5 @@ test("a changed app is only updated when its owner agrees, and each failure has 
   device.storeFault = "disk_full";
   goOnWith("bike-garage");
   expect(await installRecommendedApp(cardOf("bike-garage"))).toBe("failed");
-  expect(notices).toEqual(["Chore wheel is updated to 1.3", "It couldn’t be installed: the device’s disk is full"]);
+  expect(notices).toEqual(["Chore wheel was updated to 1.3", "It couldn’t be installed: your device’s disk is full"]);
 });

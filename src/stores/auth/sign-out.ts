@@ -21,6 +21,7 @@ const rememberedFor = {
     "workspaceAgentsByDevice",
     "agentOfficeSystemLayouts",
     "meetingListByOwnerDevice",
+    "albumsLanding",
     "deviceNamesByOwner",
     "rightWorkspaces",
     "appPreviews",
@@ -71,6 +72,11 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   await within(
     PATIENCE,
     leaveCloud().catch((error: unknown) => console.info("[auth] the cloud didn't confirm the sign-out:", error)),
+  );
+  // The second copy of what was deleted goes, too. A page that ends right now would leave it.
+  await within(
+    PATIENCE,
+    storage.onDisk().catch(() => {}),
   );
   if (reload) await signOutSteps.run("reload");
 }

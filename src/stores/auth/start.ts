@@ -41,7 +41,13 @@ export function initAuthStore(): () => void {
     otherWindows.hear((event, isLate) => {
       if (event === "signed-out") {
         // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
-        if (!isLate) void clearAccountHere();
+        if (!isLate) {
+          void clearAccountHere();
+          // Only the main window may ask for that, and it was a chat's own window that has signed out.
+          Promise.resolve(desktop()?.accountSession?.forget?.()).catch((error: unknown) =>
+            console.error("[auth] traces of the account may be left:", error),
+          );
+        }
       } else if (useAuthStore.getState().isLoggedIn) return;
       void signOutSteps.run("reload");
     }),

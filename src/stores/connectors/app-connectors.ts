@@ -63,6 +63,8 @@ export function subscribeAppConnectorStatusChanges(
 
 export type AppConnectorStart =
   | { mode: "browser" }
+  /** The user doesn't want it. */
+  | { mode: "declined" }
   | { mode: "settings"; reason: "connector-unavailable" | "authorization-unavailable" | "authorization-failed" };
 
 const noAnswer = () => undefined;
@@ -72,6 +74,8 @@ const reasonOf = (reason: unknown) => (reason instanceof Error ? reason : new Er
 export async function openAppConnectorAuthorization(
   providerId: string,
   signal: AbortSignal,
+  /** Asks the user, by the service's name. An app alone opens no page and connects nothing. */
+  agrees: (service: string) => Promise<boolean>,
 ): Promise<AppConnectorStart> {
   const catalogue = await unlessAborted(loadConnectorCatalogue().catch(noAnswer), signal, reasonOf);
   const provider = dataOf(catalogue)?.find(({ id }) => nameOf(id) === providerId);
@@ -85,6 +89,7 @@ export async function openAppConnectorAuthorization(
   const { primaryAuthorization: intent } = deriveConnectorProviderAccountState(provider);
   if (isClosed || !intent || !connectorCatalogConfirmationTargetForAuthorization(provider, intent))
     return { mode: "settings", reason: "authorization-unavailable" };
+  if (!(await unlessAborted(agrees(provider.name), signal, reasonOf))) return { mode: "declined" };
   connectAccount(provider, intent);
   return (await hasBegun(provider.id, signal))
     ? { mode: "browser" }

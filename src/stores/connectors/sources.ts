@@ -1,5 +1,9 @@
 import { listAgentConnectorPolicies } from "#src/services/connectors/cloud-api.ts";
-import { allCustomConnections, listConnectorPublications } from "#src/services/connectors/custom/listing.ts";
+import {
+  allCustomConnections,
+  listConnectorPublications,
+  listedTogether,
+} from "#src/services/connectors/custom/listing.ts";
 import type { ConnectorPublication, CustomConnection } from "#src/services/connectors/custom/records.ts";
 import {
   CONNECTOR_CATALOG_RESOURCE,
@@ -8,7 +12,6 @@ import {
   connectorPolicyResource,
   type ConnectorFreshnessResource,
 } from "#src/services/connectors/freshness/keys.ts";
-import { fitting } from "#src/services/connectors/freshness/limits.ts";
 import {
   connectorFreshnessStore,
   type ConnectorFreshnessSnapshot,
@@ -49,11 +52,14 @@ const load = (resource: ConnectorFreshnessResource, loader: () => Promise<readon
     loader as () => Promise<readonly Record<string, unknown>[]>,
   );
 
-export const loadCustomConnections = (): Promise<Snapshot> =>
-  load(CONNECTOR_CUSTOM_RESOURCE, async () =>
-    // Whether a server works, only the device knows.
-    fitting(await loadCustomMCPDeviceCatalog(await allCustomConnections())),
-  );
+const isServer = ({ kind }: CustomConnection) => kind === "custom_mcp";
+/** `hasDeleted`: one of the user's servers has just gone. */
+export const loadCustomConnections = ({ hasDeleted = false } = {}): Promise<Snapshot> =>
+  load(CONNECTOR_CUSTOM_RESOURCE, async () => {
+    const hadServers = hasDeleted || knownConnectorSources().customConnections.some(isServer);
+    // Whether a server works, only the device knows. It goes on with those that it hasn't heard the end of.
+    return listedTogether(await loadCustomMCPDeviceCatalog(await allCustomConnections(), { tellsOfNone: hadServers }));
+  });
 export const loadPublications = () => load(CONNECTOR_PUBLICATION_RESOURCE, listConnectorPublications);
 
 /** What is known now; nothing is asked for. */

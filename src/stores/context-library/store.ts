@@ -95,10 +95,12 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
     invalidate(path) {
       folderChanged.tell(path);
       const { client, nodes, expanded } = get();
-      if (client && expanded[path] && nodes.get(path)?.loadedOnce && canRead(get(), path)) {
+      const page = nodes.get(path);
+      if (client && expanded[path] && page?.loadedOnce && canRead(get(), path)) {
         // What was on its way may be older than the change.
         loading.outdate(path);
-        set({ nodes: new Map(nodes).set(path, { ...nodes.get(path)!, loading: false }) });
+        // Else it stays the same one: who waits for what is new knows the next list by its being another.
+        if (page.loading) set({ nodes: new Map(nodes).set(path, { ...page, loading: false }) });
         void loading.refreshed(path, client);
         return;
       }

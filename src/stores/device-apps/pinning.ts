@@ -77,6 +77,21 @@ export async function setAppPinned(app: DeviceApp, pinned: boolean): Promise<voi
   }
 }
 
+/** An app that isn't there any more leaves the rail, too. */
+export async function forgetPin(name: string): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  if (!client) return;
+  const { deviceSn } = client;
+  // A device that has forgotten the app may know nothing of its pin.
+  await client.setNasAppPinned(name, false).catch(() => undefined);
+  for (const app of (await client.listNasApps().catch(() => undefined)) ?? [])
+    if (app.name === name) patchNasApp(deviceSn, app, { is_pinned: false });
+  writePins(
+    deviceSn,
+    readPins(deviceSn).filter((pin) => pin.name !== name),
+  );
+}
+
 export const setAlbumPinned = (pinned: boolean): Promise<void> => albumActions.pin(pinned).catch(tellPinFailure);
 
 function tellPinFailure(error: unknown): void {

@@ -101,7 +101,7 @@ test("files that weren't deleted are told, and others are none the worse", async
   expect(await runStreamDelete(client, ["/user/a", "/user/gone"])).toMatchObject({
     result: { deleted_files: 2, skipped_files: 1 },
   });
-  expect(told).toEqual(["1 file couldn’t be deleted, 2 could."]);
+  expect(told).toEqual(["1 file couldn’t be deleted. Deleted: 2."]);
   expect(await readdir(join(files, "user"))).toEqual(["3"]);
   expect(useDeleteProgressStore.getState().layers).toEqual([]);
   expect(seen).toContainEqual([2, 2, "/user/a"]);

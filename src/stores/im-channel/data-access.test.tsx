@@ -101,6 +101,16 @@ test("whatever is lost, nothing runs on that the user believes stopped", async (
   expect(wrong).toEqual([]);
 });
 
+test("nobody waits for a channel that was disconnected elsewhere", async () => {
+  const { begin, device } = await readingPage();
+  const { setup, view, settled } = begin(FEISHU);
+  await setup.begin();
+  await settled("authorize");
+  device.messengers.channels = [];
+  await settled("failed");
+  expect(view().end).toEqual({ message: expect.stringContaining("no longer exists"), retry: "hidden" });
+});
+
 test("a window whose attempt was replaced by another ends nothing of the other's", async () => {
   const { begin, access } = await readingPage();
   const [one, other] = [begin(FEISHU), begin(FEISHU)];
@@ -153,7 +163,7 @@ test("WhatsApp is connected with keys, a public address and a first message", as
   const view = () => setup.view.getState();
   const keys = { phone_number_id: "1029384756", access_token: "EAA-marked", app_secret: "marked-secret" };
   await setup.save({ ...keys, access_token: "EAA-marked-revoked" });
-  expect(view()).toMatchObject({ step: "keys", failure: expect.stringContaining("doesn’t take") });
+  expect(view()).toMatchObject({ step: "keys", failure: expect.stringContaining("doesn’t accept") });
   await Promise.all([setup.save(keys), setup.save(keys)]);
   expect(view()).toMatchObject({ step: "console", failure: undefined, status: { tunnel_ready: true } });
   expect(view().status?.callback_url).toMatch(/^https:\/\/.+\/whatsapp-cloud\/webhook\/\d+$/);

@@ -5,8 +5,13 @@ import {
   currentCLIAuthAttemptToken,
   nextCLIAuthAttemptToken,
 } from "#src/services/im-channel/cli-auth-fence.ts";
-import { describeChannelError } from "#src/services/im-channel/failures.ts";
-import { type CLIAuthResult, type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { describeChannelError, isChannelForbidden } from "#src/services/im-channel/failures.ts";
+import {
+  type CLIAuthResult,
+  type LocalServerClient,
+  LocalServerError,
+  LocalTransportError,
+} from "#src/services/local-server/index.ts";
 import { normalizeOrNull } from "#shared/authorization/allowed-addresses.ts";
 import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import {
@@ -41,6 +46,7 @@ export type DataAccessView = {
 const READ_S = 1.5;
 const CHECK_S = 3;
 const MOST_CHECKS = 40;
+const CHANNEL_NOT_FOUND = 95001;
 
 /**
  * Lets an agent read what its owner has at Feishu or WeCom. The device runs it by itself and outlives every window: so
@@ -249,6 +255,12 @@ export class DataAccessSetup extends SetupSteps<DataAccessView> {
       const told = await (isCheck ? client.checkCLIAuth(this.#kind, id) : client.getCLIAuthStatus(this.#kind, id));
       // What the user has pressed meanwhile counts more.
       if (!isOver() && !this.view.getState().isBusy && this.view.getState().step === step) this.#apply(told);
+    } catch (error) {
+      // Disconnected elsewhere, or no longer this account's: no later look has more luck.
+      const isGone = error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND;
+      if (isOver() || this.view.getState().isBusy || !(isGone || isChannelForbidden(error))) return;
+      const end: DataAccessFailure = { message: describeChannelError(error), retry: "hidden" };
+      this.view.setState({ step: "failed", isBusy: false, end }, true);
     } finally {
       if (!isOver() && this.#checks >= MOST_CHECKS) this.view.setState({ isQuiet: true });
     }

@@ -125,7 +125,7 @@ test("the feed's old notices aren't told, each new one once, also after a reload
   expect([await pass(), await pass(), titles()]).toEqual([1, 0, ["Dentist, Mia"]]);
   await reload();
   cloud.notify("demo@example.com", { kind: "tolv.payment.succeeded" });
-  expect([await pass(), titles()]).toEqual([1, ["Dentist, Mia", "Your payment has arrived"]]);
+  expect([await pass(), titles()]).toEqual([1, ["Dentist, Mia", "Payment received"]]);
 
   // What came while the page was away is told after it.
   cloud.notify("demo@example.com", { kind: "device.update" });

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { filledText, finite, list, optional, or, record, text } from "#shared/readers.ts";
 import { t } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { madeOnce } from "#src/services/local-server/settled.ts";
+import { isUnclear, madeOnce } from "#src/services/local-server/settled.ts";
 import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
 import { keptLanding } from "./kept-landing.ts";
@@ -81,6 +81,9 @@ const EMPTY: Albums = {
   phase: "idle",
   error: undefined,
 };
+
+/** By device and name: new albums of which nobody knows whether they were made. */
+const unanswered = new Set<string>();
 
 const toItem = (row: unknown): AlbumItem[] => {
   const read = member(row);
@@ -187,17 +190,29 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
       }
     },
     create: async (client, title) => {
-      if (!title.trim()) return undefined;
+      const name = title.trim();
+      if (!name) return undefined;
       let id: number | undefined;
       await change(
         client,
-        (device) =>
-          madeOnce(() => device.createAlbum(title.trim()), device.listAlbums, {
-            idOf: ({ id }) => id,
-            isIt: (one) => one.title === title.trim(),
-          }),
+        async (device) => {
+          const key = `${device.deviceSn} ${name}`;
+          const isIt = (one: { title: string }) => one.title === name;
+          // The device has each name once, and would refuse the one that the last try has made.
+          const made = unanswered.has(key)
+            ? (await device.listAlbums()).find((one) => isIt(one) && one.item_count === 0)
+            : undefined;
+          unanswered.delete(key);
+          if (made) return made;
+          try {
+            return await madeOnce(() => device.createAlbum(name), device.listAlbums, { idOf: ({ id }) => id, isIt });
+          } catch (error) {
+            if (isUnclear(error)) unanswered.add(key);
+            throw error;
+          }
+        },
         (row) => {
-          set(({ albums }) => ({ albums: [toPhotoAlbum(row, client), ...albums] }));
+          set(({ albums }) => ({ albums: [toPhotoAlbum(row, client), ...albums.filter((one) => one.id !== row.id)] }));
           ({ id } = row);
         },
       );
@@ -248,6 +263,10 @@ export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
         (device) => device.removeAlbumItems(albumId, valid),
         async () => {
           patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - valid.length, 0) }));
+          // To read a long album anew takes its time.
+          const gone = new Set(valid);
+          const left = (get().itemsByAlbum.get(albumId) ?? []).filter((item) => !gone.has(item.path));
+          set(({ itemsByAlbum }) => ({ itemsByAlbum: new Map(itemsByAlbum).set(albumId, left) }));
           if (client) await recount(client, albumId).catch(unlessUnread);
         },
       );

@@ -138,6 +138,11 @@ export class MediaTimeline {
     this.#client = client;
   }
 
+  /** For whoever comes back after the end. */
+  begin(): void {
+    this.#hasEnded = false;
+  }
+
   end(): void {
     this.#hasEnded = true;
     this.#generation++;
@@ -149,7 +154,8 @@ export class MediaTimeline {
 
   /** Counts anew, and keeps what is looked at in its place. What has happened during a count gives another one. */
   refresh(): Promise<void> {
-    this.#hasEnded = false;
+    // A deletion or an upload may end after its page.
+    if (this.#hasEnded) return Promise.resolve();
     if (this.#counting) this.#isCountOwed = true;
     else this.#counting = this.#countWhileOwed();
     return this.#counting;

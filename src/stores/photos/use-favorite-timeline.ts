@@ -9,10 +9,12 @@ import { listSource } from "./media-timeline.ts";
 const PAGE = 200;
 
 /** The favourites by their dates, which the device tells page by page. What isn't dated yet waits. */
-export function useFavoriteTimeline(client: LocalServerClient) {
+export function useFavoriteTimeline(client: LocalServerClient, refreshKey: number) {
   const { items, phase, deviceSn, load } = usePhotoFavoritesStore();
   const [dated, setDated] = useState<ReadonlyMap<string, MediaItem>>(new Map());
-  useEffect(() => void load(client), [load, client]);
+  useEffect(() => {
+    if (refreshKey >= 0) void load(client);
+  }, [load, client, refreshKey]);
   const isOwn = deviceSn === client.deviceSn;
   const missing = isOwn ? items.filter(({ path }) => !dated.has(path)).slice(0, PAGE) : [];
   const wanted = JSON.stringify(missing);

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { whileSeen } from "#src/services/page/on-return.ts";
+import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 import { MediaTimeline, type TimelineState } from "./media-timeline.ts";
 
 /** All pictures of the client's device. `refreshKey` counts them anew; so does coming back to the window. */
@@ -12,9 +12,12 @@ export function useMediaTimeline(
   const [timeline] = useState(() => new MediaTimeline(client, types));
   useEffect(() => timeline.goOnWith(client), [timeline, client]);
   useEffect(() => {
-    const unwatch = whileSeen(() => void timeline.refresh());
+    timeline.begin();
+    const look = () => void timeline.refresh();
+    // The window in which something was added may lie beside this one.
+    const ends = [whileSeen(look), onFocus(look)];
     return () => {
-      unwatch();
+      ends.forEach((end) => end());
       timeline.end();
     };
   }, [timeline]);

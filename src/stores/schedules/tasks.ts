@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { listAllCronJobs } from "#src/services/local-server/domains/cron-jobs.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import { type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { isAppOwnedJob, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 
 type Tasks = {
   /** The device whose tasks these are. */
@@ -63,6 +63,8 @@ export async function refreshTasks(client: LocalServerClient): Promise<void> {
  */
 export function putTask(deviceSn: string, job: OrvellJob): void {
   changes += 1;
+  // Apps show theirs themselves.
+  if (isAppOwnedJob(job)) return;
   const key = orvellJobScopedKey(job);
   if (!snMatches(useTaskStore.getState().deviceSn, deviceSn)) useTaskStore.setState({ ...nothing, deviceSn }, true);
   useTaskStore.setState(({ jobs }) => {

@@ -4,6 +4,7 @@ import { LocalTaskType } from "#shared/device-files.ts";
 import { Scope } from "#shared/scope.ts";
 import type { TaskCenterSnapshot } from "#shared/transfer/task-center.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { again } from "#src/services/page/again.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
@@ -60,6 +61,7 @@ export type TaskCenterState = {
 };
 
 const POLL_MS = 2500;
+const REST_MS = 20_000;
 const AGAIN_MS = 5000;
 const FILE_OPERATIONS: ReadonlySet<number> = new Set(Object.values(LocalTaskType));
 
@@ -189,10 +191,19 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
         set({ backgroundTasks: tasks });
       };
       // What was known stays until the device answers again.
-      const tick = () => void look().catch(() => {});
+      const isWatched = () => get().modalOpen || get().backgroundTasks.some((task) => !hasEnded(task));
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const tick = () => {
+        clearTimeout(timer);
+        const goOn = () => {
+          if (!scope.ended && isWatched()) timer = setTimeout(tick, POLL_MS);
+        };
+        look().then(goOn, goOn);
+      };
       tick();
-      const timer = setInterval(tick, POLL_MS);
-      scope.add(() => clearInterval(timer));
+      scope.add(() => clearTimeout(timer));
+      // Another page or an agent may begin something, too.
+      scope.add(again(REST_MS, () => isWatched() || tick()));
     },
   };
 });

@@ -28,7 +28,8 @@ export type ResolvedLanCandidate = { host: string; port: number; source?: string
 const MOST_CANDIDATES = 16;
 
 const normalizedHost = (host: string) => host.trim().toLowerCase();
-const isLoopback = (host: string) => /^(localhost|127(\.\d+){3}|\[?::1\]?)$/.test(host);
+/** It leads to the very computer that uses it. */
+export const isLoopback = (host: string): boolean => /^(localhost|127(\.\d+){3}|\[?::1\]?)$/.test(host);
 
 /** An IPv4 address that leads to another computer. */
 export function isDirectIpEndpointHost(host: string): boolean {

@@ -19,8 +19,11 @@ export const serviceOfToolName = (tool: string): string | undefined =>
   BY_LENGTH.find((id) => tool.length > id.length + 1 && tool.startsWith(`${id}_`));
 
 const SPELT: Record<string, string> = {
+  aliyun_bailian: "Alibaba Cloud Bailian",
   aws: "AWS",
+  baidu_map: "Baidu Maps",
   clickup: "ClickUp",
+  dingtalk: "DingTalk",
   github: "GitHub",
   gitlab: "GitLab",
   hubspot: "HubSpot",
@@ -30,6 +33,10 @@ const SPELT: Record<string, string> = {
   onedrive: "OneDrive",
   quickbooks: "QuickBooks",
   sharepoint: "SharePoint",
+  tencent_wesurvey: "Tencent Survey",
+  wechat: "WeChat",
+  wecom: "WeCom",
+  weread: "WeRead",
   wordpress: "WordPress",
   youtube: "YouTube",
 };
@@ -43,3 +50,7 @@ export function serviceLabel(id: string): string {
     (_, letter: string, at: number) => (at ? " " : "") + letter.toUpperCase(),
   );
 }
+
+/** The cloud calls some services by their Chinese names alone. Whoever reads another language gets the other one. */
+export const nameInLanguage = (id: string, name: string, language: string): string =>
+  isKnownService(id) && /\p{Script=Han}/u.test(name) && !language.startsWith("zh") ? serviceLabel(id) : name;

@@ -114,6 +114,7 @@ function messagingReason({ channel }: ConnectedChannel): string {
 }
 
 const PENDING: readonly unknown[] = ["pending", "binding", "preparing", "pending_result"];
+const FAILED: readonly unknown[] = ["error", "revoked", "external_blocked"];
 
 /** Whether the agent may also read what its owner has there. Undefined where there is nothing to read. */
 export function dataAccessStatus(row: ConnectedChannel): CapabilityStatus | undefined {
@@ -124,7 +125,7 @@ export function dataAccessStatus(row: ConnectedChannel): CapabilityStatus | unde
   const status = { kind: "dataAccess", action: agent ? "enableDataAccess" : "none" } as const;
   // Who has stopped it knows that it isn't on.
   const isStopped = channel.data_access_status === "paused";
-  if ((state === "error" && !isStopped) || state === "expired") {
+  if ((FAILED.includes(state) && !isStopped) || state === "expired") {
     const { message, retry, referenceId } = presentDataAccessError(imServiceDisplayNameForChannel(row), {
       errorCode: channel.data_access_error_code ?? (state === "expired" ? "login_timeout" : undefined),
       errorClass: channel.data_access_error_class,

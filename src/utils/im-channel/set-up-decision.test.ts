@@ -41,7 +41,7 @@ test.each<[kind: string, told: Told, expected: object]>([
   ["slack", { agents: [] }, { kind: "refused", reason: expect.stringContaining("no agent") }],
   ["slack", { row: { write_allowed: false, write_reason: "region_blocked" } }, { reason: /isn’t offered where/ }],
   ["slack", { row: { backend_supported: false } }, { reason: /can’t use Slack/ }],
-  ["slack", { row: { backend_supported: true }, region: "mars" }, { reason: /doesn’t know yet where/ }],
+  ["slack", { row: { backend_supported: true }, region: "mars" }, { reason: /doesn’t know where it is/ }],
   ["slack", { row: { supported: true } }, { reason: /can’t use Slack/ }],
   ["slack", { row: { supported: true }, channels: null }, { kind: "begin" }],
 ])("adding %s to %o", (kind, told, expected) => {

@@ -77,7 +77,7 @@ export const isAppOwnedJob = ({ managed_by }: OrvellJob): boolean => managed_by 
 export const isJobActive = ({ enabled, state }: OrvellJob): boolean => enabled && state === "scheduled";
 
 /** Whether it runs by itself, whatever came of its last run. */
-const isJobOn = ({ enabled, state = "" }: OrvellJob): boolean =>
+export const isJobOn = ({ enabled, state = "" }: OrvellJob): boolean =>
   enabled && !["staged", "paused", "completed"].includes(state);
 
 /** What its switch does, and is called. */

@@ -114,10 +114,10 @@ test("days, budgets and times in words", () => {
   ]);
   const budget = (times: number | null, completed: number) => formatRepeatLabel({ times, completed });
   expect([budget(null, 3), budget(1, 0), budget(5, 3), budget(5, 5)]).toEqual([
-    "Without end",
+    "No end date",
     "Once",
-    "3 of 5 runs made",
-    "5 of 5 runs made, ended",
+    "3 of 5 runs done",
+    "5 of 5 runs done, ended",
   ]);
   const now = Date.parse("2026-12-30T23:30:00Z");
   const next = (instant: string) => formatNextRun(instant, "Europe/Berlin", now);

@@ -72,7 +72,7 @@ async function paper(life: Life): Promise<Trace[]> {
   await row("Home.md").click();
   const ask = page.getByRole("button", { name: "Ask about this" });
   if (await ask.isVisible()) await ask.click();
-  const beside = page.getByRole("complementary", { name: "Chat beside the page" });
+  const beside = page.getByRole("complementary", { name: "Chat about this page" });
   await beside.locator("[data-chat-composer]").fill(question);
   await page.keyboard.press("Enter");
   await beside.getByRole("article", { name: "You" }).getByText(question).waitFor();
@@ -89,9 +89,9 @@ async function album(life: Life): Promise<Trace[]> {
   await page.getByRole("button", { name: "Choose photos" }).click();
   const picker = page.getByRole("dialog", { name: "Choose photos" });
   for (const at of [1, 2, 3]) await picker.locator(`[data-timeline-index='${at}']`).click();
-  await picker.getByRole("button", { name: "Take these" }).click();
+  await picker.getByRole("button", { name: "Add these" }).click();
   await page.getByRole("button", { name: "Create album" }).click();
-  await page.getByText(`The album “⁨${title}⁩” is there`).waitFor();
+  await page.getByText(`Album “⁨${title}⁩” created`).waitFor();
   await page.getByRole("button", { name: "Back to the albums" }).click();
   return [
     once(
@@ -107,7 +107,7 @@ async function app(life: Life): Promise<Trace[]> {
   const name = `Chores ${spelled(life.mark())}`;
   await life.open("Apps");
   await page.getByRole("button", { name: "New app" }).click();
-  await page.getByRole("menuitem", { name: "Tell an agent" }).click();
+  await page.getByRole("menuitem", { name: "Ask an agent" }).click();
   await page.getByRole("button", { name: /^A plant diary/ }).waitFor();
   await ask(page, `${name} for the family`);
   const { holds } = life.home.world;
@@ -182,9 +182,9 @@ async function snapshot(life: Life): Promise<Trace[]> {
   await life.openAt("#/workspace/context?view=snapshot");
   await page.locator('[data-snapshot-target="Cabin"]').getByRole("button").first().click();
   await page.locator("[data-snapshot]").first().click();
-  await page.getByRole("button", { name: "Bring everything back" }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Bring everything back" }).click();
-  await page.getByText("Cabin is as it was", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "Restore everything" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Restore everything" }).click();
+  await page.getByText("Cabin was restored", { exact: true }).waitFor();
   return [once("the guest book", book)];
 }
 
@@ -193,7 +193,7 @@ async function upgrade(life: Life): Promise<Trace[]> {
   device.firmware.release = releaseOf("4.3.0");
   device.firmware.stepMs = 20;
   await life.openAt(`#/workspace/chat?settings=device-firmware&deviceId=${device.sn}`);
-  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Check again" }).click();
   await page.getByRole("button", { name: "Download" }).click();
   await page.getByRole("button", { name: "Install", exact: true }).click();
   await page.getByRole("button", { name: "Install and restart" }).click();
@@ -220,12 +220,12 @@ async function agent(life: Life): Promise<Trace[]> {
   const name = `Helper ${life.mark()}`;
   await life.open("New chat");
   await page.locator("[data-conversation]").first().click();
-  await page.getByRole("button", { name: /^Settings of/ }).click();
+  await page.getByRole("button", { name: /^Settings for/ }).click();
   await page.getByRole("dialog").getByRole("button", { expanded: false }).first().click();
   await page.getByText("New agent", { exact: true }).last().click();
   const form = page.getByRole("dialog", { name: "New agent" });
   await form.getByLabel("Name").fill(name);
-  await form.getByRole("button", { name: "Make agent" }).click();
+  await form.getByRole("button", { name: "Create agent" }).click();
   await form.waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
   return [once(`the agent “${name}”`, ({ device }) => device?.agents.filter((one) => one.name === name).length ?? 0)];
@@ -238,7 +238,7 @@ async function guest(life: Life): Promise<Trace[]> {
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Sign out" }).last().click();
-  await page.getByRole("textbox", { name: "E-mail" }).fill(`guest${life.mark()}@example.com`);
+  await page.getByRole("textbox", { name: "Email" }).fill(`guest${life.mark()}@example.com`);
   const agrees = page.getByRole("checkbox");
   if (await agrees.count()) await agrees.check();
   await page.getByRole("button", { name: "Send me a code" }).click();
@@ -259,7 +259,7 @@ async function journal(life: Life): Promise<Trace[]> {
   const line = `tide ${spelled(life.mark())} came in`;
   await life.openAt("#/workspace/chat?settings=memory");
   const [begin, notes] = [
-    page.getByRole("button", { name: "Start noting" }),
+    page.getByRole("button", { name: "Start taking notes" }),
     page.getByRole("switch", { name: "Remember what I do on this computer" }),
   ];
   await begin.or(notes).first().waitFor();
@@ -288,7 +288,7 @@ async function credits(life: Life): Promise<Trace[]> {
     .getByRole("button", { name: /^Buy .* credits$/ })
     .first()
     .click();
-  await page.getByRole("button", { name: /^Pay .* by Card$/ }).click();
+  await page.getByRole("button", { name: /^Pay .* with Card$/ }).click();
   await life.until(() => made().length > 0, "the order is with the cloud");
   for (const order of made()) purchases.pay(order);
   cloud.changed();

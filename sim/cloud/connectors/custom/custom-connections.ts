@@ -29,7 +29,7 @@ type Endpoint = {
 const SECRET = ["secret", "auth_headers", "mtls_client_cert_pem", "mtls_client_key_pem", "mtls_ca_cert_pem"];
 
 const toolNameOf = ({ tool_name, method = "GET", endpoint_path = "/" }: Endpoint) =>
-  tool_name ??
+  tool_name ||
   `${method}_${endpoint_path}`
     .toLowerCase()
     .replaceAll(/[^a-z0-9]+/g, "_")
@@ -52,11 +52,14 @@ export class CustomConnections {
   readonly #state: CloudState;
   readonly #now: () => number;
   readonly #intents = new BoundedMap<string, Intent>(1000);
-  readonly #publications = new Map<string, Publication>();
 
-  constructor(state: CloudState, now: () => number) {
+  /** An older cloud knows no keys under which something is made once. */
+  readonly keepsIntents: () => boolean;
+
+  constructor(state: CloudState, now: () => number, keepsIntents = () => true) {
     this.#state = state;
     this.#now = now;
+    this.keepsIntents = keepsIntents;
   }
 
   #all(): CustomRecord[] {
@@ -106,7 +109,12 @@ export class CustomConnections {
       owner: owner.id,
       status: "active",
       secret_configured: payload["auth_kind"] !== "none" && (hasNew || known["secret_configured"] === true),
-      ...(typeof headers === "object" && headers && { auth_header_names: Object.keys(headers) }),
+      auth_header_names:
+        payload["auth_kind"] !== "header"
+          ? []
+          : typeof headers === "object" && headers
+            ? Object.keys(headers)
+            : (known["auth_header_names"] ?? []),
       authorized_default_policy_enabled: true,
       updated_at: new Date(this.#now() * 1000).toISOString(),
     } as unknown as CustomRecord;
@@ -118,8 +126,9 @@ export class CustomConnections {
     this.#state.customConnections = this.#all().filter((one) => one !== known);
   }
 
-  #intentOf(owner: Account, key: string): Intent {
+  #intentOf(owner: Account, key: string): Intent | undefined {
     const intent = this.#intents.get(`${owner.id} ${key}`);
+    if (!intent && !this.keepsIntents()) return undefined;
     if (!intent) throw new Refusal("not_found", "CREATION_INTENT_NOT_FOUND");
     return intent;
   }
@@ -145,12 +154,18 @@ export class CustomConnections {
   }
 
   outcome(owner: Account, key: string): object {
-    const { status, made } = this.#intentOf(owner, key);
+    const intent = this.#intentOf(owner, key);
+    if (!intent) throw new Refusal("not_found", "CREATION_INTENT_NOT_FOUND");
+    const { status, made } = intent;
     return { status, ...(made && { connection: withoutOwner(this.find(owner, made)) }) };
   }
 
+  get #publications(): Publication[] {
+    return this.#state.publications as Publication[];
+  }
+
   publicationsOf(owner: Account): Publication[] {
-    return [...this.#publications.values()].filter((one) => one.owner === owner.id);
+    return this.#publications.filter((one) => one.owner === owner.id);
   }
 
   publish(owner: Account, connectionId: string, payload: Record<string, unknown>): Publication {
@@ -164,7 +179,7 @@ export class CustomConnections {
   }
 
   change(owner: Account, id: string, changes: Record<string, unknown>, from: string[]): Publication {
-    const known = this.#publications.get(id);
+    const known = this.#publications.find((one) => one.id === id);
     if (known?.owner !== owner.id) throw new Refusal("not_found", "PUBLICATION_NOT_FOUND");
     if (!from.includes(known.review_status)) throw new Refusal("conflict", "PUBLICATION_STATE_CHANGED");
     return this.#keep({ ...known, ...changes });
@@ -172,14 +187,15 @@ export class CustomConnections {
 
   /** As when somebody has looked at all that waits for it. */
   review(status: string): void {
-    for (const one of this.#publications.values()) {
+    for (const one of this.#publications) {
       if (one.review_status === "reviewing") this.#keep({ ...one, review_status: status });
     }
   }
 
   #keep(publication: Publication): Publication {
     const kept = { ...publication, updated_at: new Date(this.#now() * 1000).toISOString() };
-    this.#publications.set(kept.id, kept);
+    const at = this.#publications.findIndex(({ id }) => id === kept.id);
+    this.#state.publications = at < 0 ? [...this.#publications, kept] : this.#publications.with(at, kept);
     return kept;
   }
 }

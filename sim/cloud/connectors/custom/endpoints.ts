@@ -48,16 +48,20 @@ export const customConnections = family(bearerOfAnyFamily, withPages, (route) =>
       .filter((one) => (!kind || one.kind === kind) && one.name.toLowerCase().includes(wanted));
     const more = start + size < found.length;
     return new Page(
-      { connections: found.slice(start, start + size).map(withoutOwner), ...PROTOCOL },
+      {
+        connections: found.slice(start, start + size).map(withoutOwner),
+        ...(cloud.customConnections.keepsIntents() && PROTOCOL),
+      },
       { has_more: more, total: found.length, ...(more && { next_cursor: String(start + size) }) },
     );
   }),
   route("POST", CUSTOM, plainRecord, ({ body, headers }, { cloud, account }) => {
     const key = headers["idempotency-key"];
-    if (!key || headers["x-morvane-creation-intent"] !== "registered-v1") {
+    const isRegistered = key && headers["x-morvane-creation-intent"] === "registered-v1";
+    if (!isRegistered && cloud.customConnections.keepsIntents()) {
       throw new Refusal("bad_request", "creation_intent_required");
     }
-    return withoutOwner(cloud.customConnections.create(account, body, String(key)));
+    return withoutOwner(cloud.customConnections.create(account, body, key === undefined ? undefined : String(key)));
   }),
   route("POST", `${CUSTOM}/openapi/import`, plainRecord, ({ body }) => imported(body)),
   route("GET", `${CUSTOM}/:id`, noBody, ({ params }, { cloud, account }) =>

@@ -118,14 +118,14 @@ const refused = (reason: string, status = 400, meta?: Record<string, unknown>) =
   new AuthProxyError(status, { code: "x", reason, message: "words of the cloud", ...(meta && { meta }) });
 
 test.each<[SignInPlace, unknown, string]>([
-  ["email", refused("AUTH_TOKEN_INVALID", 401), "The e-mail or the password isn’t right"],
+  ["email", refused("AUTH_TOKEN_INVALID", 401), "The email address or the password isn’t right"],
   ["phone", refused("AUTH_TOKEN_INVALID", 401), "The number or the password isn’t right"],
   ["welcomePhone", refused("AUTH_TOKEN_INVALID", 401), "The account or the password isn’t right"],
   ["email", refused("STEP_UP_NOT_FOUND", 404), "This took too long. Please sign in again."],
-  ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the application, then try again."],
+  ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the app, then try again."],
   ["phone", refused("NEW_REASON"), "words of the cloud"],
   ["phone", new AuthProxyError(400, { reason: "NEW_REASON" }), "Couldn’t sign you in (NEW_REASON). Please try again."],
-  ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many tries. Please wait a few minutes."],
+  ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many attempts. Please wait a few minutes."],
   [
     "welcomeEmail",
     new AuthProxyError(200, { code: "" }),
@@ -157,7 +157,7 @@ test.each([
   expect([retryAfterSeconds(refusal), sendFault("email", refusal)]).toEqual(
     seconds
       ? [seconds, { at: "pause" }]
-      : [0, { at: "all", text: "Codes were sent too quickly. Please wait a few minutes." }],
+      : [0, { at: "all", text: "Too many codes were requested. Please wait a few minutes." }],
   );
 });
 
@@ -167,7 +167,7 @@ test("the pause before the next code counts down to its end, and is read out onc
   const said = screen.getByRole("alert").textContent;
   rerender(at(54));
   expect(screen.getByRole("alert").textContent).toBe(said);
-  screen.getByText("Codes were sent too quickly. You can send the next one in 54 s.");
+  screen.getByText("Too many codes were requested. You can get the next one in 54 s.");
   rerender(at(0));
   expect(container.textContent).toBe("");
 });
@@ -183,7 +183,7 @@ test("whoever sets a clock right that ran ahead doesn't wait hours for the next 
 test.each([
   ["Global", "welcomeEmail", "138 0000 0000", "switch to Mainland China"],
   ["CN", "phone", "me@example.com", "switch to Global"],
-  ["Global", "welcomeEmail", "me@example", "whole e-mail"],
+  ["Global", "welcomeEmail", "me@example", "full email address"],
 ] as const)("in the region %s a %s of %s is told: %s", async (region, place, identifier, text) => {
   const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
   const card = { region, place, consent, start: { identifier, mode: "code" as const }, onSignedIn: async () => {} };

@@ -50,6 +50,11 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
     if (isAway) setStart(currentTime || start);
     return setFailure(isAway ? "away" : "unknown");
   });
+  useEffect(() => {
+    if (!streamKey) return undefined;
+    // The device makes the film anew for whoever watches.
+    return () => void client.closePlay(streamKey, path);
+  }, [streamKey, client, path]);
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { parseCameraEvidenceWindow } from "./camera/evidence-window.tsx";
 import { parseCameraReport } from "./camera/camera-report.ts";
 import { parseSessionPreview } from "./session/session-log.ts";
+import { sessionTitle } from "./session/session-title.ts";
 import { foldSessionWindows } from "./session/use-session-data.ts";
 
 const line = (type: string, payload: object) => JSON.stringify({ type, timestamp: "2026-05-01T10:00:00Z", payload });
@@ -67,6 +68,12 @@ test("a log whose every turn names its session is one, too", () => {
       { role: "assistant", text: "Hi" },
     ],
   });
+});
+
+test("sessions are told apart by their project, the first words and the day", () => {
+  const codex = [head, said("user", "<environment_context>"), said("user", "Mend the door\nplease")].join("\n");
+  expect(sessionTitle(`${codex}\n{"type":"respo`)).toBe("work · Mend the door · May 1");
+  expect(sessionTitle('{"type":"user","name":"Ada"}\n')).toBeUndefined();
 });
 
 const FOLDER = "/data/agents/main/output/door";

@@ -7,7 +7,12 @@ import { getRegion, subscribeRegion, type UserInfo } from "#src/utils/session/in
 
 /** What the account is called in the interface, if it has a name at all. */
 const nameOf = (user: UserInfo | null): string | undefined =>
-  [user?.name, user?.nickname, user?.preferred_username].find((name) => name?.trim());
+  [user?.name, user?.nickname, user?.preferred_username].find((name) => name?.trim() && !isPhoneOf(user, name));
+
+const digitsOf = (text = "") => text.replace(/[\s()+-]/g, "");
+/** A new account is called by its number, which isn't for everybody who looks at the screen. */
+const isPhoneOf = (user: UserInfo | null, name: string): boolean =>
+  /^\d{7,}$/.test(digitsOf(name)) && digitsOf(user?.phone_number).endsWith(digitsOf(name));
 
 /** Outside mainland China a number is nobody's public name. */
 const shownPhone = (number: string, region: string) =>

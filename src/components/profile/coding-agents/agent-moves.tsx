@@ -5,7 +5,15 @@ import { Progress } from "#src/components/ui/progress.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { dropBundle, findAgents, packAgent, sendAgent, useAgentBundles } from "#src/stores/agent-bundles/index.ts";
+import {
+  decideAgent,
+  dropBundle,
+  findAgents,
+  packAgent,
+  sendAgent,
+  stopAgent,
+  useAgentBundles,
+} from "#src/stores/agent-bundles/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 
@@ -53,6 +61,7 @@ function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
     await (isSure ? sendAgent(agent.id, bundle) : dropBundle(agent.id));
   };
   const isIdle = !move || move.step === "done" || move.step === "failed";
+  const isOnItsWay = move?.step === "sending" || move?.step === "arriving" || move?.step === "asked";
   return (
     <ProfileSettingRow
       label={name}
@@ -64,10 +73,18 @@ function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
       statusTone={move?.step === "failed" ? "error" : move?.step === "done" ? "success" : "muted"}
       statusRole="status"
       control={
-        move?.step === "sending" && (
+        isOnItsWay && (
           <>
-            <Progress value={move.part} ariaLabel={t("agentMoves.steps.sending", { device })} />
-            <GhostButton onClick={() => void dropBundle(agent.id)}>{t("agentMoves.stop")}</GhostButton>
+            {move.step === "sending" && (
+              <Progress value={move.part} ariaLabel={t("agentMoves.steps.sending", { device })} />
+            )}
+            {move.step === "asked" &&
+              (["keep_both", "replace"] as const).map((decision) => (
+                <GhostButton key={decision} onClick={() => decideAgent(agent.id, decision)}>
+                  {t(`agentMoves.decisions.${decision}`)}
+                </GhostButton>
+              ))}
+            <GhostButton onClick={() => stopAgent(agent.id)}>{t("agentMoves.stop")}</GhostButton>
           </>
         )
       }

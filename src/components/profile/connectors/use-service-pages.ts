@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
 import { listConnectorsPage, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 
@@ -14,7 +15,7 @@ const AFTER_TYPING_MS = 250;
 
 /** The services that fit the search, a page at a time. Rows that come twice stand once, where they were. */
 export function useServicePages(query: string) {
-  const key = JSON.stringify([currentConnectorIdentityKey(), query.trim()]);
+  const key = JSON.stringify([currentConnectorIdentityKey(), getCurrentResolvedLanguage(), query.trim()]);
   const [pages, setPages] = useState<Pages>();
   const running = useRef<AbortController>(undefined);
 

@@ -26,7 +26,7 @@ const GROUPS = [
   ["device-firmware", "device-ai-models", "device-components"],
   ["device-snapshot", "device-storage"],
   ["device-runtime", "device-connection", "device-timezone", "device-remote-assistance"],
-  ["device-obsidian"],
+  ["device-ambient-light", "device-obsidian"],
 ] as const;
 
 /** A device of the account, with all that can be looked at and set there. */
@@ -42,6 +42,9 @@ export function DevicePage() {
   );
   const stage = phase ? t(`eventLog.phase.${phase}`) : status ? t(`profile:devices.${status}`) : t("page.unknown");
   const latest = useDeviceOtaStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]?.latest);
+  // A device in the cloud has no case.
+  const isThere = (section: string) =>
+    section !== "device-ambient-light" || !binding || !isCloudHostDeviceBinding(binding);
   const told = useDeviceTelemetryStore(({ bySn }) => bySn[canonicalSn(deviceSn) ?? ""]);
   const refresh = useDeviceTelemetryStore((state) => state.refresh);
   useEffect(() => {
@@ -88,7 +91,7 @@ export function DevicePage() {
       <DeviceConnecting key={`way ${deviceSn}`} />
       {GROUPS.map((sections) => (
         <InfoPanel key={sections[0]}>
-          {sections.map((section) => (
+          {sections.filter(isThere).map((section) => (
             <SettingsNavigationRow
               key={section}
               label={

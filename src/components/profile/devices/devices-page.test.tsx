@@ -41,7 +41,7 @@ test("the account's devices say how they are, and of several choices the last on
   const router = await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
   const seen = [statuses()];
   const choose = async (name: string) => {
-    await act(async () => void fireEvent.click(screen.getByRole("button", { name: `Use this one: ${name}` })));
+    await act(async () => void fireEvent.click(screen.getByRole("button", { name: `Use this device: ${name}` })));
     seen.push(statuses());
   };
   await choose("Shed");
@@ -57,7 +57,7 @@ test("the account's devices say how they are, and of several choices the last on
     ["Ready", "Ready", "Connecting"],
     ["Ready", "Connecting", "Not answering"],
     ["Ready", "Connecting", "Not answering"],
-    ["In use", expect.stringContaining("doesn’t answer"), "Not answering"],
+    ["In use", expect.stringContaining("isn’t answering"), "Not answering"],
     // As long as no other device takes over, its chat stays open.
     "/workspace/chat/main?conversationId=c&settings=devices",
   ]);
@@ -70,7 +70,7 @@ test("a chat in a window of its own stays on its device", async () => {
   useRelayStore.setState({ devices, refreshDevices: async () => ({ authoritative: true, bindings: devices }) });
   await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
   await screen.findByText("Cabin");
-  expect(screen.queryByRole("button", { name: /Use this one/ })).toBeNull();
+  expect(screen.queryByRole("button", { name: /Use this device/ })).toBeNull();
 });
 
 test("who opens the list while the cloud is away is told so, and can try again", async () => {
@@ -118,7 +118,7 @@ test("whoever adds a device sees it come, apart from those that were there, and 
   await renderInRouter(<ConnectDevicePage />, "/workspace/chat?settings=connect-device");
   expect(screen.queryByRole("button", { name: "Connect" })).toBeNull();
   bindings = devices;
-  fireEvent.click(screen.getByRole("button", { name: "Look again" }));
+  fireEvent.click(screen.getByRole("button", { name: "Search again" }));
   fireEvent.click(await screen.findByRole("button", { name: "Connect" }));
   expect([screen.queryByText("Hallway"), screen.getByText("Shed").tagName, used]).toEqual([null, "BDI", ["SHED-1"]]);
 });

@@ -30,8 +30,8 @@ const module = (read: string, request = "false") =>
    exports.requestNotificationPermission = (tell) => { ${request}; return true; };`;
 
 test.each([
-  ["1", "Morvane Tolv may not show them. You can change that in the system’s settings.", "Open settings"],
-  ["2", "Morvane Tolv may show them.", "Open settings"],
+  ["1", "Morvane Tolv isn’t allowed to show them. You can change that in the system’s settings.", "Open settings"],
+  ["2", "Morvane Tolv is allowed to show them.", "Open settings"],
   ["'?'", "The system doesn’t say whether Morvane Tolv may show them.", "Open settings"],
 ])("the card tells what the system says: %s", async (status, text, action) => {
   const { asked } = await onMac(module(`tell(${status})`));
@@ -43,9 +43,9 @@ test.each([
 test("who was never asked is asked once, and the card then tells the answer", async () => {
   await onMac(module("tell(status)", "status = 2; asked += 1; tell(asked === 1 ? 2 : 99)"));
   await act(async () => (await screen.findByRole("button", { name: "Allow" })).click());
-  expect(await screen.findByText("Morvane Tolv may show them.")).toBeTruthy();
+  expect(await screen.findByText("Morvane Tolv is allowed to show them.")).toBeTruthy();
   await act(async () => useNotificationPermissionStore.getState().considerFirstChatSend("a", "b"));
-  expect(await screen.findByText("Morvane Tolv may show them.")).toBeTruthy();
+  expect(await screen.findByText("Morvane Tolv is allowed to show them.")).toBeTruthy();
 });
 
 test("other systems have no such card", async () => {

@@ -22,7 +22,7 @@ const page = (load: () => Promise<ComponentType>) =>
   laterComponent(load, createElement(SkeletonText, { className: "pt-3" }));
 
 /** What has no page here: the memory only where this computer can keep one, the others as part of another page. */
-type Elsewhere = "notifications" | "device-ambient-light" | `memory${string}`;
+type Elsewhere = "notifications" | `memory${string}`;
 
 /**
  * The page of each section, loaded when it opens. A feature adds its pages here, one line each; the sidebar shows a
@@ -51,6 +51,7 @@ export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   "device-runtime": page(async () => (await import("../devices/runtime/runtime-page.tsx")).DeviceRuntimePage),
   "device-connection": page(async () => (await import("../devices/connection-page.tsx")).DeviceConnectionPage),
   "device-timezone": page(async () => (await import("../devices/clock/timezone-page.tsx")).DeviceTimezonePage),
+  "device-ambient-light": page(async () => (await import("../devices/light-page.tsx")).DeviceLightPage),
   "device-remote-assistance": page(
     async () => (await import("../devices/remote-help/remote-help-page.tsx")).DeviceRemoteAssistancePage,
   ),

@@ -115,7 +115,7 @@ test("a settings page that crashes leaves the others and the workspace usable", 
   );
   fireEvent.change(await screen.findByLabelText("Draft"), { target: { value: "half a sentence" } });
   await screen.findByText(/TypeError: no help/);
-  fireEvent.click(screen.getByRole("button", { name: "This app" }));
+  fireEvent.click(screen.getByRole("button", { name: "General" }));
   await screen.findByText("Theme");
   act(() => router.history.back());
   await screen.findByText(/TypeError: no help/);
@@ -178,10 +178,7 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   await screen.findByText("Edited");
   const seen: unknown[] = [];
   act(() => report({ dirty: true, locked: false }));
-  for (const leave of [
-    () => press("Escape"),
-    () => fireEvent.click(screen.getByRole("button", { name: "This app" })),
-  ]) {
+  for (const leave of [() => press("Escape"), () => fireEvent.click(screen.getByRole("button", { name: "General" }))]) {
     act(() => {
       leave();
     });
@@ -191,7 +188,7 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   }
   act(() => report({ dirty: true, locked: true }));
   press("Escape");
-  seen.push(screen.getByRole<HTMLButtonElement>("button", { name: "This app" }).disabled);
+  seen.push(screen.getByRole<HTMLButtonElement>("button", { name: "General" }).disabled);
   act(() => report({ dirty: true, locked: false }));
   press("Escape");
   fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
@@ -232,8 +229,8 @@ test("new keys are taken over when they are free and fit, and Escape leaves ever
   press("Escape", { ctrlKey: true });
   heard.push(said());
   expect(heard).toEqual([
-    "“Open settings” has these keys",
-    "The system needs these keys",
+    "“Open settings” uses these keys",
+    "The system uses these keys",
     "These keys can’t be used",
     "Changed",
     "This one needs Enter",
@@ -268,12 +265,12 @@ test("keys that the host can't have come back, and a failed reset changes nothin
   const name = "Show or hide the window from anywhere";
   fireEvent.click(await screen.findByRole("button", { name: `Change keys: ${name}` }));
   press("KeyJ", { ctrlKey: true });
-  await screen.findByText("Another application has these keys");
+  await screen.findByText("Another app uses these keys");
   press("Escape");
   fireEvent.click(screen.getByRole("button", { name: "Restore all" }));
   fireEvent.click(await screen.findByRole("button", { name: "Restore all", hidden: false }));
   await waitFor(() => expect(asked).toHaveLength(2));
-  await screen.findByText("Another application has these keys");
+  await screen.findByText("Another app uses these keys");
   const { getBinding } = useShortcutStore.getState();
   expect([getBinding("toggle-main-window"), getBinding("new-session")]).toEqual([own, { code: "F2" }]);
 });

@@ -16,8 +16,8 @@ const newChat = () => useShortcutStore.getState().getBinding("new-session")?.cod
 
 test.each([
   ["{Control>}[KeyL]{/Control}", "Changed", "KeyL"],
-  ["{Control>}[Comma]{/Control}", "“Open settings” has these keys", "KeyN"],
-  ["{Control>}[KeyC]{/Control}", "The system needs these keys", "KeyN"],
+  ["{Control>}[Comma]{/Control}", "“Open settings” uses these keys", "KeyN"],
+  ["{Control>}[KeyC]{/Control}", "The system uses these keys", "KeyN"],
   ["[ArrowUp]", "These keys can’t be used", "KeyN"],
   ["{Escape}", "Nothing changed", "KeyN"],
 ])("%s for a new chat reads: %s", async (keys, message, code) => {
@@ -35,14 +35,14 @@ test("keys that can't be kept are refused, and those before still work", async (
   await userEvent.click(screen.getByRole("button", { name: "Remove keys: New chat" }));
   makeRoom();
   expect([screen.getByRole("status").textContent, newChat()]).toEqual([
-    "Couldn’t save this. The keys before still work.",
+    "Couldn’t save this. The old shortcut still works.",
     "KeyN",
   ]);
 });
 
 test("who removes keys or takes that back goes on in the same row", async () => {
   await renderInRouter(<ShortcutSettingsPage />);
-  for (const name of ["Remove keys: New chat", "Usual keys: New chat"]) {
+  for (const name of ["Remove keys: New chat", "Restore default: New chat"]) {
     await userEvent.click(screen.getByRole("button", { name }));
     expect([name, document.activeElement?.getAttribute("aria-label")]).toEqual([name, "Change keys: New chat"]);
     expect(screen.queryByRole("button", { name })).toBeNull();

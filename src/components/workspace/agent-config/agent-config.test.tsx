@@ -55,7 +55,7 @@ test("with a save held up, another edit is saved on the way out, and the agent�
 
 test("whoever leaves unsaved words is asked on every way, and comes back to the caret", async () => {
   const { user, go, isOpen } = await openSettingsOf("keeper");
-  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Character" });
+  const field = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Personality" });
   await user.type(field, "Hm, ", { initialSelectionStart: 0, initialSelectionEnd: 0 });
   const ways = [
     () => user.keyboard("{Escape}"),
@@ -90,7 +90,7 @@ test("the agent that the question names is deleted, and its chat gives way", asy
   useWorkspaceStore.getState().switchAgent("keeper");
   device.agentHomes.busy = ["scout"];
   await user.click(confirm);
-  await screen.findByText(/Scout.* is at work/);
+  await screen.findByText(/Scout.* is working/);
   const names = () => useWorkspaceStore.getState().agents.map(({ name }) => name);
   await until(() => names().length === 3);
   expect([names(), isOpen()]).toEqual([["Tolv", "Scout", "Keeper"], true]);
@@ -136,7 +136,7 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   await go("Connections");
   await go("What Google Calendar may be used for");
   await user.click(await screen.findByRole("switch", { name: "Create event, Google Calendar" }));
-  await screen.findByText("1 of 2 things allowed");
+  await screen.findByText("1 of 2 actions allowed");
   expect(await listAgentConnectorPolicies("main")).toMatchObject([
     { agent_id: "main", provider_id: "google-calendar", enabled: true, disabled_tools: ["create_event"] },
   ]);
@@ -144,8 +144,8 @@ test("rights belong to one agent, and those that aren’t known can’t be chang
   home.clouds.Global.fail("GET /agent/v1/api/connectors/policies/scout", { code: "unavailable", reason: "DOWN" });
   await go("Tolv. Choose another agent");
   await user.click(await screen.findByRole("option", { name: "Scout" }));
-  await screen.findByText(/What Scout may use couldn’t be read/);
-  expect([screen.queryAllByRole("switch"), screen.queryByText("1 of 2 things allowed")]).toEqual([[], null]);
+  await screen.findByText(/Couldn’t load what Scout may use/);
+  expect([screen.queryAllByRole("switch"), screen.queryByText("1 of 2 actions allowed")]).toEqual([[], null]);
   await go("Try again");
   const calendar = await screen.findByRole("switch", { name: "Use Google Calendar" });
   expect(calendar.getAttribute("aria-checked")).toBe("true");

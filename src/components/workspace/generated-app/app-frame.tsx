@@ -7,6 +7,7 @@ import { Mark } from "#src/components/ui/mark.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { newFrameName } from "#src/services/apps/frame-address.ts";
+import { TOOK_KEYS } from "#src/services/page/keys-stay-here.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
@@ -138,10 +139,13 @@ function FrameAttempt({
   });
   useEffect(() => {
     const hear = (event: MessageEvent) => onMessage(event);
+    const stop = ({ target }: Event) => target === frame.current && setTrouble("lost");
     window.addEventListener("message", hear);
+    window.addEventListener(TOOK_KEYS, stop);
     const off = desktop()?.generatedApps?.onFrameLost?.((lost) => onLost(lost));
     return () => {
       window.removeEventListener("message", hear);
+      window.removeEventListener(TOOK_KEYS, stop);
       off?.();
     };
   }, []);
@@ -172,7 +176,7 @@ function FrameAttempt({
         />
       )}
       {wish && src !== undefined && (
-        <AppConnectors frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
+        <AppConnectors title={title} frame={frame} src={src} first={wish} onSettings={onConnectorSettings} />
       )}
       {!loaded && !trouble && <ComingApp preview={preview} />}
       {trouble === "hangs" && <HangingApp title={title} onWait={() => setTrouble(undefined)} onRetry={onRetry} />}

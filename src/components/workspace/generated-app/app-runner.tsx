@@ -7,9 +7,9 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/apps.ts";
+import { whenAppEnds } from "#src/services/apps/beside/when-app-ends.ts";
 import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
-import { primeSourceGatewaySession } from "#src/services/apps/source-gateway.ts";
-import { again } from "#src/services/page/again.ts";
+import { primeSourceGateway } from "#src/services/apps/source-gateway.ts";
 import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { findLiveApp, type KeptApp, titleOf, useNasAppCatalog } from "#src/stores/device-apps/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -32,8 +32,6 @@ import { useAppWakeGate } from "./use-wake-gate.ts";
 
 /** By then a page has usually drawn what it shows. */
 const BEFORE_PREVIEW_MS = 2500;
-/** Another computer may delete the app that is open here, and the device tells nobody. */
-const LOOK_MS = 10_000;
 
 const AppSidebar = laterComponent(async () => (await import("./sidebar/app-sidebar.tsx")).AppSidebar);
 const AppShareDialog = laterComponent(async () => (await import("./app-share-dialog.tsx")).AppShareDialog);
@@ -42,7 +40,9 @@ const AppShareDialog = laterComponent(async () => (await import("./app-share-dia
 export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptApp & { isActive: boolean }) {
   const { t } = useTranslation(["common", "apps"]);
   const navigate = useNavigate();
-  const client = useLocalServerClient();
+  // Another device may have an app of the same name.
+  const connected = useLocalServerClient();
+  const client = connected?.deviceSn === deviceSn ? connected : undefined;
   const { apps, status, reload } = useNasAppCatalog(deviceSn);
   const app = findLiveApp(apps, name);
   const title = app ? titleOf(app) : name;
@@ -74,16 +74,17 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     const now = getCurrentLocalServerClient();
     if (!now || now.deviceSn !== deviceSn) throw new Error("the device isn't connected");
     // It opens in any case, and says itself when it can't read the user's data.
-    if (app?.source_gateway_read) await primeSourceGatewaySession(now, app);
+    if (app?.source_gateway_read) await primeSourceGateway(now, app);
     return prepareAppFrameURL(now, name, "http", frameName);
   };
-  // Only whether it is still there: an app that rests isn't woken by this.
-  const lookWhetherThere = useEffectEvent(async () => {
-    const now = await client?.listNasApps().catch(() => undefined);
-    if (now && app && !findLiveApp(now, name)) await reload();
-  });
-  useEffect(() => (isActive ? again(LOOK_MS, () => void lookWhetherThere()) : undefined), [isActive]);
-  const { phase } = useAppWakeGate(app, reload, async () => touch(name), isActive);
+  const instance = app?.created_at;
+  const onMaybeGone = useEffectEvent(() => reload());
+  // Another computer may delete the app that is open here.
+  useEffect(() => {
+    if (!isActive || !client || instance === undefined) return undefined;
+    return whenAppEnds(client, name, () => onMaybeGone());
+  }, [isActive, client, name, instance]);
+  const { phase } = useAppWakeGate(app, reload, async () => touch(deviceSn, name), isActive);
   const [wasShown, setWasShown] = useState(false);
   // The device may put an app to sleep whose page is open. It wakes with the page's next word.
   const isShown = (phase === "mount" && (app !== undefined || status === "error")) || (phase === "waking" && wasShown);
@@ -238,7 +239,8 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
 }
 
 /** The device wakes a parked app when its page is asked for. */
-async function touch(name: string): Promise<void> {
+async function touch(deviceSn: string, name: string): Promise<void> {
   const client = getCurrentLocalServerClient();
-  await client?.request(`/api/v1/apps/${encodeURIComponent(name)}/http/`, { method: "HEAD", raw: true });
+  if (client?.deviceSn !== deviceSn) return;
+  await client.request(`/api/v1/apps/${encodeURIComponent(name)}/http/`, { method: "HEAD", raw: true });
 }

@@ -1,9 +1,11 @@
+import { TriangleAlert } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { t as translate, useTranslation } from "#src/i18n/apps.ts";
 import type { AppShareCapabilities } from "#src/services/apps/capabilities.ts";
 import {
@@ -53,9 +55,18 @@ function invitation(app: DeviceApp, share: AppShare, url: string, password: stri
   return lines.filter(Boolean).join("\n");
 }
 
-function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialogProps, "open" | "onClose">) {
+const RISKS = ["reads_files", "writes_files", "reads_accounts", "acts_for_owner", "uses_agent"] as const;
+/** What others could do with the app. A risk that has no words here is still one. */
+function riskTexts(risks: readonly string[]): string[] {
+  const texts = risks.map((risk) => translate(`apps:share.risk.${RISKS.find((known) => known === risk) ?? "other"}`));
+  return [...new Set(texts)];
+}
+
+function AppShareDialogContent({ app, client: now, capabilities }: Omit<AppShareDialogProps, "open" | "onClose">) {
   const { t } = useTranslation(["common", "apps"]);
-  const [sharing, setSharing] = useState<AppSharing>();
+  // The app is on this device, whichever the page works with later.
+  const [client] = useState(now);
+  const [sharing, setSharing] = useState<AppSharing | "unread">();
   const [days, setDays] = useState<ShareDays>(7);
   const [password, setPassword] = useState(generateAppSharePassword);
   const [savedPassword, setSavedPassword] = useState<string>();
@@ -63,7 +74,12 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
   const [hasFailed, setHasFailed] = useState(false);
   const life = useRef({ isOpen: false, runs: false });
 
-  const read = () => getAppSharing(client, app.name).catch(() => undefined);
+  const read = () => getAppSharing(client, app.name).catch(() => "unread" as const);
+  const look = async () => {
+    setSharing(undefined);
+    const found = await read();
+    if (life.current.isOpen) setSharing(found);
+  };
   const onOpen = useEffectEvent(async () => {
     const now = await read();
     if (life.current.isOpen && !life.current.runs) setSharing(now);
@@ -75,7 +91,8 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
     return () => void (here.isOpen = false);
   }, []);
 
-  const share = sharing?.share;
+  const known = typeof sharing === "object" ? sharing : undefined;
+  const share = known?.share;
   const isActive = share?.status === "active";
   const [url] = share ? appShareURLs(share, capabilities.entryOrigins) : [];
 
@@ -88,7 +105,7 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
     setSavedPassword(undefined);
     try {
       const now =
-        kind === "save" ? await saveAppSharing(client, app.name, days, password) : await stopped(client, app, sharing);
+        kind === "save" ? await saveAppSharing(client, app.name, days, password) : await stopped(client, app, known);
       if (!life.current.isOpen) return;
       setSharing(now);
       if (kind === "stop") setPassword(generateAppSharePassword());
@@ -119,6 +136,18 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
   };
 
   if (!capabilities.entryOrigins.length) return <p>{t("apps:share.noAddress")}</p>;
+  if (sharing === "unread")
+    return (
+      <div className="flex flex-col items-start gap-4">
+        <p role="alert">{t("apps:share.unread")}</p>
+        <Button variant="outline" onClick={() => void look()}>
+          {t("retry")}
+        </Button>
+      </div>
+    );
+  if (!known) return <Skeleton className="h-40" />;
+  if (!known.supported) return <p>{t("apps:share.unsupported")}</p>;
+  const risks = riskTexts(known.risks);
   return (
     <form
       className="flex flex-col gap-4"
@@ -128,6 +157,19 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
       }}
     >
       <p>{t("apps:share.note")}</p>
+      {risks.length > 0 && (
+        <div className="rounded-card bg-warning-soft px-3.5 py-3 text-footnote text-primary">
+          <p className="flex items-center gap-2 font-medium text-warning">
+            <TriangleAlert aria-hidden className="size-4" strokeWidth={1.75} />
+            {t("apps:share.risks")}
+          </p>
+          <ul className="mt-1.5 grid gap-1">
+            {risks.map((text) => (
+              <li key={text}>{text}</li>
+            ))}
+          </ul>
+        </div>
+      )}
       {share && (
         <div className="flex items-center gap-3 rounded-card bg-fill py-2 pr-2 pl-4">
           <div className="min-w-0 flex-1">
@@ -135,6 +177,11 @@ function AppShareDialogContent({ app, client, capabilities }: Omit<AppShareDialo
             <div className="text-footnote">
               {isActive ? t("apps:share.shared", { time: momentText(share.expiresAt) }) : t("apps:share.over")}
             </div>
+            {isActive && savedPassword !== undefined && (
+              <div className="text-footnote wrap-anywhere">
+                {t("apps:share.password")}: <span className="font-medium text-primary">{savedPassword}</span>
+              </div>
+            )}
           </div>
           {isActive && (
             <Button variant="outline" size="sm" disabled={busy !== undefined} onClick={() => void copy()}>

@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
 import { isRecord } from "#shared/readers.ts";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useTranslation } from "#src/i18n/apps.ts";
 import {
   type AppConnectorStatuses,
   openAppConnectorAuthorization,
@@ -8,6 +10,10 @@ import {
 } from "#src/stores/connectors/app-connectors.ts";
 import { type ConnectorWish, isConnectorWish } from "./connector-wish.ts";
 import { useAppFrameActive } from "./frame-active.ts";
+
+/** Who was just told no doesn't ask again at once, whichever app it is. */
+const PAUSE_AFTER_NO_MS = 30_000;
+const asked = { isOpen: false, saidNoAt: -Infinity };
 
 const MOST_WATCHED = 32;
 const LONGEST_ID = 128;
@@ -18,6 +24,8 @@ const idsOf = (value: unknown) =>
   Array.isArray(value) ? [...new Set(value.slice(0, MOST_WATCHED).map(idOf).filter(Boolean))] : [];
 
 type AppConnectorAuthorizationLifecycleProps = {
+  /** The app's name. */
+  title: string;
   frame: RefObject<HTMLIFrameElement | null>;
   /** The address that was given to the frame; only its origin hears the answers. */
   src: string;
@@ -29,6 +37,7 @@ type AppConnectorAuthorizationLifecycleProps = {
 
 /** Tells an app how things stand with the services that it names, and connects one when it asks for that. */
 export function AppConnectorAuthorizationLifecycle({
+  title,
   frame,
   src,
   first,
@@ -37,6 +46,25 @@ export function AppConnectorAuthorizationLifecycle({
   const watched = useRef<readonly string[]>([]);
   const running = useRef<AbortController>(null);
   const isActive = useAppFrameActive();
+  const { t } = useTranslation("apps");
+  const confirm = useConfirm();
+  const agrees = async (service: string) => {
+    if (asked.isOpen || performance.now() - asked.saidNoAt < PAUSE_AFTER_NO_MS) return false;
+    asked.isOpen = true;
+    try {
+      const names = { name: title, service };
+      const yes = await confirm({
+        title: t("connect.title", names),
+        description: t("connect.note", names),
+        confirmLabel: t("connect.yes"),
+        cancelLabel: t("connect.no"),
+      });
+      if (!yes) asked.saidNoAt = performance.now();
+      return yes;
+    } finally {
+      asked.isOpen = false;
+    }
+  };
   const answer = useEffectEvent((message: Record<string, unknown>) => {
     const origin = URL.parse(src)?.origin;
     if (origin && origin !== "null") frame.current?.contentWindow?.postMessage(message, origin);
@@ -51,7 +79,7 @@ export function AppConnectorAuthorizationLifecycle({
     const run = new AbortController();
     running.current = run;
     try {
-      const result = await openAppConnectorAuthorization(provider, run.signal);
+      const result = await openAppConnectorAuthorization(provider, run.signal, agrees);
       answer({ type: "morvane:authorize-result", id: data["id"], provider, ...result });
       if (result.mode === "settings") onSettings?.();
     } catch {

@@ -1,5 +1,5 @@
 import { deviceForWindow } from "#src/components/preview/native-preview.ts";
-import { primeSourceGatewaySession } from "#src/services/apps/source-gateway.ts";
+import { primeSourceGateway } from "#src/services/apps/source-gateway.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -13,7 +13,7 @@ export async function openAppInWindow(
 ): Promise<boolean> {
   const openApp = desktop()?.previewWindow?.openApp;
   if (!client || !openApp) return false;
-  await primeSourceGatewaySession(client, app);
+  await primeSourceGateway(client, app);
   return openApp({ mode: "app", appName: app.name, title, ...deviceForWindow(client) }).catch(() => false);
 }
 

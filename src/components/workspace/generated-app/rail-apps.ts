@@ -1,13 +1,13 @@
 import { useLocation, useNavigate } from "@tanstack/react-router";
 import { createElement, type ReactNode } from "react";
-import { LayoutGrid } from "lucide-react";
+import { Images, LayoutGrid, type LucideIcon } from "lucide-react";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { findLiveApp } from "#src/stores/device-apps/app-instances.ts";
 import { titleOf, useNasAppCatalog } from "#src/stores/device-apps/catalog.ts";
 import { MOST_PINS } from "#src/stores/device-apps/local-pins.ts";
 import { useNativeApps } from "#src/stores/device-apps/native-apps.ts";
-import { setAlbumPinned, setAppPinned, useAppPins } from "#src/stores/device-apps/pinning.ts";
+import { forgetPin, setAlbumPinned, setAppPinned, useAppPins } from "#src/stores/device-apps/pinning.ts";
 import { safeReturnTo } from "./return-to.ts";
 
 /** An app, or a page of the application itself, that the user pinned to the rail. */
@@ -35,11 +35,12 @@ export function useSidebarAppPinning(): AppPinning {
   const rows = pins.map((pin) => {
     const app = findLiveApp(apps, pin.name);
     const image = app?.icon_image ?? "";
+    const title = app ? titleOf(app) : (pin.displayName ?? pin.name);
     return {
       kind: "app" as const,
       key: pin.name,
       name: pin.name,
-      title: app ? titleOf(app) : (pin.displayName ?? pin.name),
+      title: apps && !app ? t("apps:pin.gone", { name: title }) : title,
       icon: iconOf(app?.icon_emoji ?? pin.iconEmoji ?? "", image),
       canOpen: true,
       pinnedAt: pin.pinnedAt,
@@ -51,7 +52,7 @@ export function useSidebarAppPinning(): AppPinning {
       key: "native:photos",
       name: "photos",
       title: photos.display_name || t("apps:photos.name"),
-      icon: iconOf(photos.icon_emoji, photos.icon_image),
+      icon: iconOf(photos.icon_emoji, photos.icon_image, Images),
       canOpen: true,
       pinnedAt: Date.parse(photos.pinned_at) || 0,
     };
@@ -59,7 +60,7 @@ export function useSidebarAppPinning(): AppPinning {
     entries: mergeSidebarPinnedEntries<PinnedEntry & { pinnedAt: number }>(rows, album ? [album] : []),
     unpin: ({ name }) => {
       const app = findLiveApp(apps, name);
-      if (app) void setAppPinned(app, false);
+      void (app ? setAppPinned(app, false) : forgetPin(name));
     },
     unpinPhotos: () => void setAlbumPinned(false),
   };
@@ -72,11 +73,11 @@ export const mergeSidebarPinnedEntries = <Entry extends { key: string; pinnedAt:
 ): Entry[] =>
   [...rows, ...natives].toSorted((a, b) => b.pinnedAt - a.pinnedAt || a.key.localeCompare(b.key)).slice(0, MOST_PINS);
 
-const iconOf = (emoji: string, image: string): ReactNode => {
+const iconOf = (emoji: string, image: string, otherwise: LucideIcon = LayoutGrid): ReactNode => {
   if (image.startsWith("data:image/"))
     return createElement("img", { src: image, alt: "", className: "size-4 shrink-0 rounded-[4px] object-cover" });
   if (emoji) return createElement("span", { "aria-hidden": true, className: "w-4 text-center text-[13px]" }, emoji);
-  return createElement(LayoutGrid, { "aria-hidden": true });
+  return createElement(otherwise, { "aria-hidden": true });
 };
 
 export type GeneratedApp = Pick<DeviceApp, "name" | "display_name" | "state"> &
@@ -93,10 +94,14 @@ export function useOpenGeneratedApp(): (name: string) => void {
   return (name) => void navigate({ to: "/workspace/apps/$appId", params: { appId: name }, search });
 }
 
-/** Opens the photos of the device. */
+const PHOTOS = "/workspace/photos";
+/** Opens the photos of the device. Their back button leads to where the user is now. */
 export function useOpenNativePhotos(): () => void {
   const navigate = useNavigate();
-  return () => void navigate({ to: "/workspace/photos" });
+  const { pathname, href } = useLocation();
+  return () => {
+    if (pathname !== PHOTOS) void navigate({ to: PHOTOS, search: { from: href } });
+  };
 }
 
 export {

@@ -31,6 +31,7 @@ export function SetupWizard({ platform, agent, channel, replaces, onClose }: Set
   const [isTyped, setTyped] = useState(
     !isHosted && (!service || (channel !== undefined && needsOwnerCode(platform, channel))),
   );
+  const [made, setMade] = useState<IMChannel>();
   if (platform.id === WHATSAPP)
     return <WhatsAppCloudWizard target={{ agentId: agent.id, agentName: agent.name, channel }} onClose={onClose} />;
   if (isHosted && !isTyped) {
@@ -38,14 +39,18 @@ export function SetupWizard({ platform, agent, channel, replaces, onClose }: Set
     return <HostedWizard target={target} onType={() => setTyped(true)} onClose={onClose} />;
   }
   if (isTyped || !service) {
-    const target = { platform, agentId: agent.id, agentName: agent.name, channel };
+    const target = { platform, agentId: agent.id, agentName: agent.name, channel, made };
     return <KeyWizard target={target} onClose={onClose} />;
   }
+  const type = (broken: IMChannel | undefined) => {
+    setMade(broken);
+    setTyped(true);
+  };
   return (
     <ScanFirstWizard
       target={{ service, agentId: agent.id, channel }}
       agentName={agent.name}
-      onType={keysOf(platform.id) && (() => setTyped(true))}
+      onType={keysOf(platform.id) && type}
       onClose={onClose}
     />
   );

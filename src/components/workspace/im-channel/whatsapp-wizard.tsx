@@ -85,6 +85,7 @@ function Keys({ setup, alert }: StepProps) {
       }}
     >
       <p className="text-small text-secondary">{t("whatsApp.intro")}</p>
+      <p className="mt-2 text-small text-secondary">{t("whatsApp.where")}</p>
       <Field
         label={t("whatsApp.phoneId")}
         error={required(phoneId) ?? (isChecked && !isNumber ? t("whatsApp.digits") : undefined)}

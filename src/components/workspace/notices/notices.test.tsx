@@ -17,7 +17,7 @@ test.each(["settings=notifications", "settings=notification-settings", "notifica
   "where notices can't be looked at, %s leads to the general settings and says so",
   async (asked) => {
     const router = await renderInRouter(<NoticeLinks />, `${PAGE}&${asked}`);
-    expect(await screen.findByText("Notices can’t be looked at here yet.")).toBeTruthy();
+    expect(await screen.findByText("Notifications can’t be shown here yet.")).toBeTruthy();
     expect(router.state.location.href).toBe(`${PAGE}&settings=settings`);
   },
 );

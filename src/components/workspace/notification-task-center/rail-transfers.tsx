@@ -1,7 +1,9 @@
 import { ArrowDownUp } from "lucide-react";
+import { useEffect } from "react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/transfer.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import {
   hasUnseenTransferStatusChange,
   selectRecentRailTasks,
@@ -36,6 +38,12 @@ export function RailTransfers() {
   const tasks = useTaskCenterStore((state) => state.tasks);
   const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
   const open = useTaskCenterStore((state) => state.openTaskCenterModal);
+  const client = useLocalServerClient();
+  const follow = useTaskCenterStore((state) => state.syncBackgroundTasks);
+  useEffect(() => {
+    follow(client);
+    return () => follow(undefined);
+  }, [client, follow]);
   const { tasks: shown, overflowCount, overflowTab } = selectRecentRailTasks(tasks, backgroundTasks);
   if (!shown.length) return null;
   return (

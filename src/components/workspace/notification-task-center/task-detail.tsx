@@ -16,7 +16,7 @@ import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
 import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
-import { runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
+import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
 import { momentText } from "#src/utils/moment-text.ts";
 
 type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (() => void) | undefined };
@@ -59,10 +59,7 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
             </Button>
           ))}
           {place && reveal && task.status === "completed" && (
-            <Button
-              variant="outline"
-              onClick={() => void reveal(task.children[0]?.localPath ?? place).catch(tellTransferFailure)}
-            >
+            <Button variant="outline" onClick={() => void revealDownload(task).catch(tellTransferFailure)}>
               {t("act.reveal")}
             </Button>
           )}

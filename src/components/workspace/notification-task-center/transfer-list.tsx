@@ -16,6 +16,7 @@ import {
   selectClearableTasks,
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
+import { SystemProcessing } from "./system-processing.tsx";
 import { TaskDetail } from "./task-detail.tsx";
 import { TaskRow } from "./task-row.tsx";
 import { isFailure } from "./task-texts.ts";
@@ -43,10 +44,8 @@ export function PanelTransferList() {
     markTransferStatusesSeen,
   } = useTaskCenterStore();
   const client = useLocalServerClient();
-  useEffect(() => {
-    syncBackgroundTasks(client);
-    return () => syncBackgroundTasks(undefined);
-  }, [client, syncBackgroundTasks]);
+  // Whoever opens the list sees what is true now.
+  useEffect(() => syncBackgroundTasks(client), [client, syncBackgroundTasks]);
   const onLook = useEffectEvent((_tasks: readonly CenterTask[]) => markTransferStatusesSeen());
   useEffect(() => onLook(tasks), [tasks]);
 
@@ -111,6 +110,7 @@ export function PanelTransferList() {
           description={t(`empty.${activeTab}Hint`)}
         />
       )}
+      {activeTab === "task" && client && <SystemProcessing key={client.deviceSn} client={client} />}
     </div>
   );
 }

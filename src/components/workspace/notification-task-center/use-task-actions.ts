@@ -7,6 +7,7 @@ import {
   NotConnectedError,
   useTaskCenterStore,
 } from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 
 export type TaskAction = "pause" | "resume" | "retry" | "cancel" | "remove";
@@ -29,7 +30,23 @@ async function onDevice({ id }: CenterTask, action: TaskAction): Promise<void> {
     remove: client.removeTask,
   };
   await calls[action](id);
-  useTaskCenterStore.getState().syncBackgroundTasks(client);
+  // Another device may be in use by now.
+  if (getCurrentLocalServerClient() === client) useTaskCenterStore.getState().syncBackgroundTasks(client);
+}
+
+/** Shows where a download lies: the folder that it was, or the first of its files that is still there. */
+export async function revealDownload({ children, childrenTotal, localPath }: CenterTask): Promise<void> {
+  const { pathExists, showItemInFolder } = desktop()?.files ?? {};
+  const [first] = children;
+  const places = children.flatMap((child) => child.localPath ?? []);
+  const inside = first?.path.indexOf("/") ?? -1;
+  if (first?.localPath && childrenTotal > 1 && inside > 0)
+    places.unshift(first.localPath.slice(0, inside - first.path.length));
+  if (!places.length && localPath) places.push(localPath);
+  for (const place of places)
+    // oxlint-disable-next-line no-await-in-loop -- the first that is there is enough
+    if (!pathExists || (await pathExists(place))) return showItemInFolder?.(place);
+  notify.error(t("transfer:filesGone"), { id: "task-center" });
 }
 
 async function act(task: CenterTask, action: TaskAction): Promise<void> {

@@ -1,5 +1,5 @@
 import { BookImage, BookX, Download, Heart, ImageUp, MessageSquarePlus, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
+import { type ComponentProps, type MouseEvent, type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { openNativeMediaPreview } from "#src/components/preview/native-preview.ts";
@@ -50,6 +50,8 @@ const MediaPreviewOverlay = laterComponent(
   async () => (await import("./media-preview/media-preview-overlay.tsx")).MediaPreviewOverlay,
 );
 
+/** What is deleted at once in another window is told one by one. */
+const GATHER_MS = 100;
 /** The last row isn't hidden by what floats above it. */
 const BAR_ROOM = 72;
 
@@ -128,7 +130,12 @@ export function PhotoGrid(props: PhotoGridProps) {
   };
 
   const sourceId = useMediaPreviewWindowSource(client, source);
-  useMediaPreviewWindowSync(client, { onDeleted: (path) => onGone([path]) });
+  const goneElsewhere = useRef<string[]>([]);
+  useMediaPreviewWindowSync(client, {
+    onDeleted: (path) => {
+      if (goneElsewhere.current.push(path) === 1) setTimeout(() => onGone(goneElsewhere.current.splice(0)), GATHER_MS);
+    },
+  });
   /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);

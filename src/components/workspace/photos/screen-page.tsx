@@ -1,3 +1,5 @@
+import { useEffect, useState } from "react";
+import { onFocus } from "#src/services/page/on-return.ts";
 import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { mergeClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
 import { AlbumPage } from "./albums/album-page.tsx";
@@ -11,7 +13,7 @@ import { PhotoMapClusterPhotosView } from "./photo-map/photo-map-photos-view.tsx
 import { PhotoMapView } from "./photo-map/photo-map-view.tsx";
 import { type PhotoScreen, screenBefore } from "./photo-screens.ts";
 
-type ScreenPageProps = Omit<DetailPageProps, "onBack"> & {
+type ScreenPageProps = Omit<DetailPageProps, "onBack" | "refreshKey"> & {
   screen: PhotoScreen;
   refreshKey: number;
   onOpen: (screen: PhotoScreen) => void;
@@ -23,7 +25,11 @@ type ScreenPageProps = Omit<DetailPageProps, "onBack"> & {
 /** What was opened from the albums: it has the whole area, and leads back. */
 export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePerson, ...inputs }: ScreenPageProps) {
   const onBack = () => onOpen(screenBefore(screen));
-  const page = { ...inputs, onBack };
+  const page = { ...inputs, refreshKey, onBack };
+  // Another window or computer may have changed them meanwhile.
+  const [returns, setReturns] = useState(0);
+  useEffect(() => onFocus(() => setReturns((before) => before + 1)), []);
+  const followed = { ...page, refreshKey: refreshKey + returns };
   const { client, belowTitleBar } = inputs;
   switch (screen.kind) {
     case "favorites":
@@ -35,12 +41,13 @@ export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePe
     case "album":
       return <AlbumPage key={screen.id} {...page} albumId={screen.id} />;
     case "scene":
-      return <ScenePage key={screen.category.id} {...page} category={screen.category} />;
+      return <ScenePage key={screen.category.id} {...followed} category={screen.category} />;
     case "faces":
       return (
         <FacesPage
           client={client}
           belowTitleBar={belowTitleBar}
+          refreshKey={followed.refreshKey}
           showsHidden={screen.showsHidden}
           onShowHidden={() => onOpen({ kind: "faces", showsHidden: true })}
           onOpen={(cluster, type) => onOpen({ kind: "person", type, cluster })}
@@ -51,7 +58,7 @@ export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePe
       return (
         <PersonPage
           key={screen.cluster.id}
-          {...page}
+          {...followed}
           type={screen.type}
           cluster={screen.cluster}
           onCluster={(cluster) => onPerson(screen.cluster.id, cluster)}

@@ -7,21 +7,21 @@ import {
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 
 /** What messengers are called. A text from outside chooses none but these. */
-export const CHANNEL_LABEL: ReadonlyMap<string, string> = new Map([
-  ["feishu", "Feishu"],
-  ["lark", "Lark"],
-  ["wecom", "WeCom"],
-  ["dingtalk", "DingTalk"],
-  ["wechat", "WeChat"],
-  ["slack", "Slack"],
-  ["telegram", "Telegram"],
-  ["discord", "Discord"],
-  ["whatsapp_cloud", "WhatsApp"],
-  ["whatsapp", "WhatsApp"],
+const CHANNEL_LABEL: ReadonlyMap<string, () => string> = new Map([
+  ["feishu", () => t("schedule:messengers.feishu")],
+  ["lark", () => "Lark"],
+  ["wecom", () => t("schedule:messengers.wecom")],
+  ["dingtalk", () => t("schedule:messengers.dingtalk")],
+  ["wechat", () => t("schedule:messengers.wechat")],
+  ["slack", () => "Slack"],
+  ["telegram", () => "Telegram"],
+  ["discord", () => "Discord"],
+  ["whatsapp_cloud", () => "WhatsApp"],
+  ["whatsapp", () => "WhatsApp"],
 ]);
 
 export const deliveryKindLabel = (kind: string): string =>
-  kind === "conversation" ? t("schedule:delivery.conversation") : (CHANNEL_LABEL.get(kind) ?? kind);
+  kind === "conversation" ? t("schedule:delivery.conversation") : (CHANNEL_LABEL.get(kind)?.() ?? kind);
 
 /** Where a result goes, as a target's token says. Older forms stand as they are. */
 export function deliveryTargetLabel(token: string): string {
@@ -67,13 +67,13 @@ export function jobChannel({ deliver: given, origin }: Pick<OrvellJob, "deliver"
   if (deliver && deliver !== "local" && deliver !== "origin") {
     const at = deliver.indexOf(":");
     const platform = (at > 0 ? deliver.slice(0, at) : deliver).toLowerCase();
-    const label = CHANNEL_LABEL.get(platform);
+    const label = CHANNEL_LABEL.get(platform)?.();
     const chat = at > 0 ? deliver.slice(at + 1) : "";
     const text = label ? label + (chat && `·${chat}`) : deliver;
     return { kind: label ? platform : null, icon: "target", appLocal: false, label: text };
   }
   const kind = originChannelKind(chatId);
-  const platform = kind && CHANNEL_LABEL.get(kind);
+  const platform = kind && CHANNEL_LABEL.get(kind)?.();
   if (kind && platform) {
     const name = chatName.trim();
     const label = name ? `${platform}·${name}` : t("schedule:channel.namedChat", { name: platform });

@@ -27,8 +27,11 @@ const newSession = (agentId: string) =>
 /** Runs a step that leaves this page; whoever holds the page may have to close first. */
 export type LeaveForNavigation = (step: () => Promise<boolean>) => unknown;
 
+/** Where nothing has to close. Always the same function, so that lists draw only the rows that have changed. */
+const leaveAtOnce: LeaveForNavigation = (step) => step();
+
 /** The ways from tasks into the chat. */
-export function useTaskConversation(leave: LeaveForNavigation = (step) => step()) {
+export function useTaskConversation(leave = leaveAtOnce) {
   const openConversation = useOpenConversation();
   return useMemo(() => {
     /** Puts the text into an empty composer, never over what stands there, and goes to the conversation. */

@@ -14,6 +14,7 @@ const texts = {
   RATE_LIMITED: "auth:errors.rateLimited",
   UPSTREAM_UNAVAILABLE: "auth:errors.cloudUnreachable",
   IN_PROGRESS: "auth:wechat.errors.inProgress",
+  REFUSED: "auth:wechat.errors.failed",
   BUNDLE_INCOMPLETE: "auth:wechat.errors.failed",
   SESSION_COMMIT_FAILED: "auth:wechat.errors.failed",
 } as const;
@@ -56,7 +57,9 @@ export function normalizeWechatError(cause: unknown): Error {
   if (!(cause instanceof QcapEnvelopeError)) return new WechatAuthError("UPSTREAM_UNAVAILABLE", { cause });
   const { reason, status, meta } = cause;
   const wait = Number(isRecord(meta) ? meta["retry_after"] : 0);
-  return new WechatAuthError(byReason[reason] ?? byStatus[status] ?? "UPSTREAM_UNAVAILABLE", {
+  // A cloud that says no was reached.
+  const other = status >= 400 && status < 500 ? "REFUSED" : "UPSTREAM_UNAVAILABLE";
+  return new WechatAuthError(byReason[reason] ?? byStatus[status] ?? other, {
     reason,
     status,
     retryAfterSeconds: Number.isFinite(wait) && wait > 0 ? Math.ceil(wait) : 0,

@@ -48,8 +48,10 @@ export const followAppTasks = (
     call("GET", addressOf(app, "/tasks/events"), {
       events: {
         signal,
+        // A frame without a name is a board, too.
+        hasNamelessFrames: true,
         onEvent: (event, data) => {
-          const board = event === "tasks" ? taskBoard(data) : undefined;
+          const board = event === "tasks" || event === "message" ? taskBoard(data) : undefined;
           if (board && !signal.aborted) onBoard(board);
         },
       },

@@ -16,7 +16,7 @@ import { oauthClient } from "../cloud-api.ts";
 import { type ConnectorAuthorization, readAuthorization } from "../records.ts";
 import type { CustomConnectionDraft } from "./form.ts";
 import { CONNECTORS, CUSTOM } from "./listing.ts";
-import { type CustomConnectionPayload, requestBodyOf } from "./payload.ts";
+import { changeBodyOf, type CustomConnectionPayload, requestBodyOf } from "./payload.ts";
 import {
   type ConnectorPublication,
   type CustomConnection,
@@ -39,14 +39,19 @@ const ofConnection = (id: string) => `${CUSTOM}/${encodeURIComponent(id)}`;
 export const getCustomConnection = (id: string): Promise<CustomConnection> =>
   ask(ofConnection(id), readCustomConnection);
 
-/** An API connection, under a key that was registered: made once, however often it is asked for. */
-export const createInCloud = (payload: CustomConnectionPayload, key: string): Promise<CustomConnection> =>
+/**
+ * An API connection. Under a key that was registered it is made once, however often it is asked for; clouds that know no
+ * such keys get none.
+ */
+export const createInCloud = (payload: CustomConnectionPayload, key?: string): Promise<CustomConnection> =>
   ask(CUSTOM, readCustomConnection, {
     ...post(requestBodyOf(payload)),
-    headers: { "Idempotency-Key": key, "X-Morvane-Creation-Intent": "registered-v1" },
+    ...(key !== undefined && {
+      headers: { "Idempotency-Key": key, "X-Morvane-Creation-Intent": "registered-v1" },
+    }),
   });
 export const updateInCloud = (id: string, payload: CustomConnectionPayload): Promise<CustomConnection> =>
-  ask(ofConnection(id), readCustomConnection, { method: "PATCH", body: requestBodyOf(payload) });
+  ask(ofConnection(id), readCustomConnection, { method: "PATCH", body: changeBodyOf(payload) });
 export const refreshInCloud = (id: string): Promise<CustomConnection> =>
   ask(`${ofConnection(id)}/refresh`, readCustomConnection, post());
 export const deleteInCloud = (id: string): Promise<unknown> => request(ofConnection(id), { method: "DELETE" });

@@ -8,11 +8,13 @@ import {
   FormFault,
   parseOptionalInteger,
 } from "./form.ts";
+import { listedTogether } from "./listing.ts";
 import { parsePasted } from "./paste.ts";
 import {
   buildCustomConnectionRequest,
   canonicalConnectorJSON,
   canReuseSavedDeviceCredentials,
+  changeBodyOf,
   customConnectionRequiresInsecureConfirmation,
   markCustomConnectionInsecureTransportConfirmed,
   requiresSecretRotationConfirmation,
@@ -100,6 +102,46 @@ test("a stored credential goes only where it went before", () => {
   expect(requiresSecretRotationConfirmation(form)).toBe(false);
 });
 
+test("what the user has emptied is emptied where it is stored, which keeps all that isn't named", () => {
+  const full = readCustomConnection({
+    ...saved,
+    auth_kind: "bearer",
+    endpoints: [{ endpoint_path: "/plants", method: "DELETE", tool_name: "remove", description: "Removes" }],
+    timeout_ms: 900,
+    retry_count: 3,
+  }) as CustomConnection;
+  const form = customConnectionToForm(full);
+  expect([form.method, form.tool_name]).toEqual(["GET", ""]);
+  const emptied = { endpoints_json: "[]", timeout_ms: "", retry_count: "", description: "", tool_name: "" };
+  const stored = { ...full, ...changeBodyOf(buildCustomConnectionRequest({ ...form, ...emptied })) };
+  const again = customConnectionToForm({ ...stored, tool_defs: [] });
+  expect(again).toMatchObject({ ...emptied, retry_count: "0" });
+});
+
+test("a program's variables go along as credentials, and only those that it gets", () => {
+  const bridge_config_json = '{"command":"npx","env_keys":["KEY","HOME"]}';
+  const program = mcp({ transport: "stdio", bridge_config_json });
+  const sent = (change: Partial<CustomConnectionFormState>) => {
+    const { auth_kind, auth_headers } = buildCustomConnectionRequest({ ...program, ...change });
+    return [auth_kind, auth_headers];
+  };
+  expect(sent({ auth_headers_json: '{"KEY":"word","OTHER":"x","HOME":""}' })).toEqual(["header", { KEY: "word" }]);
+  expect(sent({})).toEqual(["none", undefined]);
+  // Those that are stored stay.
+  expect(sent({ secret_configured: true })).toEqual(["header", undefined]);
+});
+
+test("a server with very many tools stays in the list, with all others", () => {
+  const tool_defs = Array.from({ length: 600 }, (_, at) => ({
+    name: `tool_number_${at}`,
+    description: "What it does, at length. ".repeat(12),
+  }));
+  const many = Array.from({ length: 200 }, (_, at) => ({ ...saved, id: `c${at}`, tool_defs }));
+  const listed = listedTogether(many);
+  expect([listed.length, listed[199]?.tool_total]).toEqual([200, 600]);
+  expect(listedTogether(many.slice(0, 1))[0]?.tool_defs.length).toBeGreaterThan(64);
+});
+
 test("a draft's first address fills what it leaves open", () => {
   const endpoints = [{ endpoint_path: "/a", method: "POST" as const, tool_name: "a" }];
   expect(customConnectionDraftToForm({ kind: "custom_api", timeout_ms: 0, endpoints })).toMatchObject({
@@ -144,6 +186,25 @@ test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
   ],
   ["curl -u ann:hunter2 garden.example", "custom_api", { auth_kind: "basic", auth_username: "ann" }],
   [
+    "claude mcp add notes -s user -e NOTES_KEY=s3cret99 -e LEVEL=debug -- npx -y notes --all",
+    "custom_mcp",
+    {
+      name: "notes",
+      transport: "stdio",
+      bridge_config: { command: "npx", args: ["-y", "notes", "--all"], env_keys: ["NOTES_KEY", "LEVEL"] },
+    },
+  ],
+  [
+    `claude mcp add --transport http garden https://garden.example/mcp --header "Authorization: Bearer s3cret99"`,
+    "custom_mcp",
+    { name: "garden", url: "https://garden.example/mcp", transport: "streamable_http" },
+  ],
+  [
+    '[mcp_servers.notes]\ncommand = "npx"\nargs = ["-y", "notes"]\n[mcp_servers.notes.env]\nNOTES_KEY = "s3cret99"\n',
+    "custom_mcp",
+    { name: "notes", bridge_config: { command: "npx", args: ["-y", "notes"], env_keys: ["NOTES_KEY"] } },
+  ],
+  [
     '{"mcpServers":{"notes":{"command":"npx","args":["-y","notes"],"env":{"NOTES_KEY":"s3cret99"}}}}',
     "custom_mcp",
     {
@@ -162,6 +223,16 @@ test.each<[text: string, kind: "custom_api" | "custom_mcp", draft: object]>([
   expect(pasted.candidates).toMatchObject([draft]);
   expect(pasted.credentialRemoved).toBe(true);
   expect(JSON.stringify(pasted.candidates)).not.toMatch(/s3cret99|hunter2|abcdef123456/);
+});
+
+test("places for values stay in a path, and a server may be cut from the middle of a file", () => {
+  const address = "https://garden.example/plants/{id}?day={day}";
+  expect(parsePasted(address, "custom_api").candidates[0]?.endpoint_path).toBe("/plants/{id}?day={day}");
+  const servers = parsePasted(
+    '"notes": { "command": "notes" }, "pots": { "url": "https://pots.example" },',
+    "custom_mcp",
+  );
+  expect(servers.candidates.map(({ name }) => name)).toEqual(["notes", "pots"]);
 });
 
 test("nothing of a pasted line is run", () => {

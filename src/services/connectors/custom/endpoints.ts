@@ -104,6 +104,17 @@ export function applyEndpointToForm(endpoint: CustomEndpoint, onChange: OnFieldC
   onChange("risk_level", normalizeFormRiskLevel(endpoint.risk_level));
 }
 
+/** The address that was on show has gone from the list, and nothing of it comes back with the next one. */
+export function clearEndpointInForm(onChange: OnFieldChange): void {
+  onChange("endpoint_path", "");
+  onChange("tool_name", "");
+  onChange("description", "");
+  for (const name of ["request_schema", "request_mapping", "response_mapping", "error_mapping"] as const)
+    onChange(`${name}_json`, "{}");
+  for (const name of ["pagination", "idempotency", "rate_limit"] as const) onChange(`${name}_json`, "{}");
+  onChange("risk_level", "read");
+}
+
 export type EndpointList = { endpoints: CustomEndpoint[]; error?: "invalidJson" | "mustBeArray" | "partialInvalid" };
 
 export function parseEndpointList(raw: string): EndpointList {

@@ -134,7 +134,16 @@ const sharedFields = (from: Shared) => ({
 
 export function customConnectionToForm(connection: CustomConnection): CustomConnectionFormState {
   const { kind, id, sync_revision, auth_header_names: names = [], tool_defs } = connection;
-  const [tool] = tool_defs;
+  // Of several addresses the one on show has its own name.
+  const onShow = connection.endpoints?.length
+    ? connection.endpoints.find(
+        ({ endpoint_path: path, method }) =>
+          path === (connection.endpoint_path || "/") && method === (connection.method ?? "GET"),
+      )
+    : undefined;
+  const tool = connection.endpoints?.length
+    ? { name: onShow?.tool_name, description: onShow?.description }
+    : tool_defs[0];
   return {
     ...defaultCustomConnectionForm(kind),
     ...sharedFields(connection),

@@ -1,4 +1,5 @@
 import { request } from "../../account/index.ts";
+import { fitting, MOST_ITEMS } from "../freshness/limits.ts";
 import { readPagination } from "../records.ts";
 import {
   type ConnectorPublication,
@@ -6,6 +7,7 @@ import {
   type CustomKind,
   readConnectionsPage,
   readPublications,
+  withListedTools,
 } from "./records.ts";
 
 export const CONNECTORS = "/agent/v1/api/connectors";
@@ -54,6 +56,19 @@ export async function allCustomConnections(signal?: AbortSignal): Promise<Custom
     seen.add(cursor);
   }
   return [...found.values()];
+}
+
+/** Every connection stays in the list, however many tools it has: where room is short, each names fewer of them. */
+export function listedTogether(connections: readonly CustomConnection[]): readonly CustomConnection[] {
+  let listed: readonly CustomConnection[] = [];
+  for (const bytes of [10_000, 2000, 400, 0]) {
+    listed = fitting(
+      connections.map((one) => withListedTools(one, bytes)),
+      MOST_ITEMS,
+    );
+    if (listed.length >= Math.min(connections.length, MOST_ITEMS)) break;
+  }
+  return listed;
 }
 
 /** What the user has offered to others. */

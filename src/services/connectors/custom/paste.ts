@@ -1,4 +1,5 @@
 import { parse } from "shell-quote";
+import { parse as parseToml } from "smol-toml";
 import { isOneOf, isRecord } from "#shared/readers.ts";
 import { credentialLikeKey, templateVariableContainsCredential } from "../../../utils/connectors/credentials.ts";
 import type { CustomConnectionDraft } from "./form.ts";
@@ -55,12 +56,23 @@ function cleanAddress(raw: string): { url: URL; hadSecret: boolean } {
 
 const WITHOUT_VALUE =
   /^-(?:[sSkLivgfN#]+|-(?:silent|location|insecure|compressed|verbose|include|globoff|fail|http\S*))$/;
+/** A place for a value, such as {id}, stays one: an address would hide it. */
+const pathIn = ({ pathname, search }: URL) => (pathname + search).replaceAll(/%7B([\w.-]+)%7D/gi, "{$1}");
+
+/** The words of a command. Variables stay as they stand; nothing is run, and nothing of this computer is put in. */
+function wordsOf(text: string): string[] {
+  return parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`).map((word) => {
+    if (typeof word === "string") return word;
+    // "?" and "*" stand in addresses, too.
+    if ("pattern" in word) return word.pattern;
+    throw new PasteError("parse_failed");
+  });
+}
+
 const nameOf = ({ hostname }: URL) => hostname.replace(/^(www|api)\./, "");
 
 function fromCurl(text: string): Pasted {
-  // Variables stay as they stand; nothing is run, and nothing of this computer is put in.
-  const words = parse(text.replaceAll(/\\\r?\n/g, " "), (name) => `$${name}`);
-  if (!words.every((word) => typeof word === "string")) throw new PasteError("parse_failed");
+  const words = wordsOf(text);
   const headers: Record<string, string> = {};
   let [method, address, user, body] = ["", "", "", ""];
   for (let at = 1; at < words.length; at++) {
@@ -86,7 +98,7 @@ function fromCurl(text: string): Pasted {
     kind: "custom_api",
     name: nameOf(url),
     base_url: url.origin,
-    endpoint_path: url.pathname + url.search,
+    endpoint_path: pathIn(url),
     method: isOneOf(METHODS, wanted) ? wanted : "GET",
     request_headers: kept,
     ...(user ? { auth_kind: "basic", auth_username: user.split(":")[0] ?? "" } : (sign ?? { auth_kind: "none" })),
@@ -112,13 +124,17 @@ function fromServer(
 ): { draft: CustomConnectionDraft; hadSecret: boolean } {
   const { url, command, args, env, headers, type, transport } = server;
   if (typeof command === "string" && command.trim()) {
-    const bridge_config = { command, args: texts(args), env_keys: Object.keys(textMap(env)) };
+    const env_keys = [...new Set([...Object.keys(textMap(env)), ...texts(server["env_vars"])])];
+    const bridge_config = { command, args: texts(args), env_keys };
     const draft = { kind: "custom_mcp", name, url: "stdio://program", transport: "stdio", bridge_config } as const;
     return { draft, hadSecret: Object.values(textMap(env)).some((value) => value !== "") };
   }
   if (typeof url !== "string") throw new PasteError("parse_failed");
   const { url: address, hadSecret } = cleanAddress(url);
-  const { kept, sign } = signInOf(textMap(headers));
+  const isByToken = typeof server["bearer_token_env_var"] === "string";
+  const { kept, sign = isByToken ? ({ auth_kind: "bearer" } as const) : undefined } = signInOf(
+    textMap(headers ?? server["http_headers"]),
+  );
   const draft: CustomConnectionDraft = {
     kind: "custom_mcp",
     name,
@@ -130,18 +146,60 @@ function fromServer(
   return { draft, hadSecret: hadSecret || sign !== undefined };
 }
 
-/** Settings of MCP servers as other programs keep them: one, or several under their names. */
-function fromMcpConfig(text: string): Pasted {
+function readText(read: () => unknown): Record<string, unknown> {
   let value: unknown;
   try {
-    value = JSON.parse(text);
+    value = read();
   } catch {
     throw new PasteError("parse_failed");
   }
   if (!isRecord(value)) throw new PasteError("parse_failed");
-  const named = value["mcpServers"] ?? value["servers"];
+  return value;
+}
+
+/** With which coding agents get a server: `claude mcp add notes -e KEY=… -- npx notes`, `codex mcp add …`. */
+const ADDING = /^(?:[$>]\s+)?(?:claude|codex|gemini)\s+mcp\s+add(-json)?\s+/i;
+const isAddress = (word = "") => /^https?:\/\//i.test(word);
+function fromAddingCommand(text: string, isJson: boolean): Pasted {
+  const words = wordsOf(text);
+  const env: Record<string, string> = {};
+  const headers: Record<string, string> = {};
+  let [type, address, isWhole] = ["", "", false];
+  const rest: string[] = [];
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at] ?? "";
+    const [, long, inline] = /^(--[\w-]+)=(.*)$/s.exec(word) ?? [];
+    const option = long ?? word;
+    const value = () => inline ?? words[++at] ?? "";
+    // What follows a program is the program's own.
+    if (isWhole || (rest.length > 1 && !isAddress(rest[1]))) rest.push(word);
+    else if (word === "--") isWhole = true;
+    else if (option === "-H" || option === "--header") {
+      const [, name = "", content = ""] = /^([^:]+):\s*(.*)$/s.exec(value()) ?? [];
+      if (name) headers[name.trim()] = content;
+    } else if (option === "-t" || option === "--transport") type = value();
+    else if (option === "--url") address = value();
+    else if (option === "-e" || option === "--env" || /^[A-Za-z_]\w*=/.test(word)) {
+      const [, name = "", content = ""] = /^([^=]+)=(.*)$/s.exec(option.startsWith("-") ? value() : word) ?? [];
+      if (name) env[name] = content;
+    } else if (option.startsWith("-")) value();
+    else rest.push(word);
+  }
+  const [name = "MCP", target = address, ...args] = rest;
+  if (isJson) return fromServers([[name, readText(() => JSON.parse(target))]]);
+  if (!target) throw new PasteError("parse_failed");
+  return fromServers([[name, isAddress(target) ? { url: target, type, headers } : { command: target, args, env }]]);
+}
+
+/** Settings of MCP servers as other programs keep them: one, or several under their names. */
+function fromMcpConfig(value: Record<string, unknown>): Pasted {
+  const isOne = typeof value["command"] === "string" || typeof value["url"] === "string";
+  const named = value["mcpServers"] ?? value["mcp_servers"] ?? value["servers"] ?? (isOne ? undefined : value);
   const ownName = typeof value["name"] === "string" ? value["name"] : "MCP";
-  const servers = isRecord(named) ? Object.entries(named) : [[ownName, value] as const];
+  return fromServers(isRecord(named) ? Object.entries(named) : [[ownName, value]]);
+}
+
+function fromServers(servers: readonly (readonly [name: string, server: unknown])[]): Pasted {
   const read = servers.slice(0, 32).flatMap(([name, server]) => (isRecord(server) ? fromServer(name, server) : []));
   return {
     candidates: read.map(({ draft }) => draft),
@@ -155,13 +213,20 @@ export function parsePasted(raw: string, kind: CustomKind): Pasted {
   const text = raw.trim();
   if (text.length > LONGEST) throw new PasteError("too_large");
   if (kind === "custom_api" && isCurlCommand(text)) return fromCurl(text);
-  if (kind === "custom_mcp" && text.startsWith("{")) return fromMcpConfig(text);
+  if (kind === "custom_mcp") {
+    const adding = ADDING.exec(text);
+    if (adding) return fromAddingCommand(text.slice(adding[0].length), adding[1] !== undefined);
+    if (text.startsWith("{")) return fromMcpConfig(readText(() => JSON.parse(text)));
+    // Mostly it is copied from the middle of a file.
+    if (text.startsWith('"')) return fromMcpConfig(readText(() => JSON.parse(`{${text.replace(/,$/, "")}}`)));
+    if (/^\s*\[mcp_servers\b/m.test(text)) return fromMcpConfig(readText(() => parseToml(text)));
+  }
   if (!/^https?:\/\/\S+$/i.test(text)) throw new PasteError("unsupported");
   const { url, hadSecret } = cleanAddress(text);
   const draft: CustomConnectionDraft =
     kind === "custom_mcp"
       ? { kind, name: nameOf(url), url: url.href }
-      : { kind, name: nameOf(url), base_url: url.origin, endpoint_path: url.pathname + url.search };
+      : { kind, name: nameOf(url), base_url: url.origin, endpoint_path: pathIn(url) };
   return { candidates: [draft], format: "address", credentialRemoved: hadSecret };
 }
 

@@ -57,6 +57,23 @@ export const requestBodyOf = (payload: CustomConnectionPayload): Record<string, 
     hasCurrentInsecureTransportConfirmation(payload) && { insecure_transport_confirmed: true }),
 });
 
+const EMPTIED = {
+  auth_username: "",
+  auth_header_name: "",
+  oauth_authorize_url: "",
+  oauth_token_url: "",
+  oauth_client_id: "",
+  oauth_scope: "",
+  timeout_ms: 0,
+  retry_count: 0,
+};
+const EMPTIED_API = { ...EMPTIED, endpoints: [], tool_name: "", description: "" };
+/** A change keeps whatever it doesn't name. So what the user has emptied is named, too. */
+export const changeBodyOf = (payload: CustomConnectionPayload): Record<string, unknown> => ({
+  ...(payload.kind === "custom_api" ? EMPTIED_API : EMPTIED),
+  ...requestBodyOf(payload),
+});
+
 const PROGRAMS = new Set(["stdio", "local_desktop"]);
 /** Whether the device would start a program for it. */
 export const startsProgram = ({ kind, transport }: Pick<CustomConnectionFormState, "kind" | "transport">): boolean =>
@@ -103,8 +120,33 @@ type Options = { includeTestArguments?: boolean };
 const filled = (values: Record<string, string>): Record<string, string> =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value.trim() !== ""));
 
+/** The names of the variables that a program gets. */
+export function variablesOf({ kind, transport, bridge_config_json: text }: CustomConnectionFormState): string[] {
+  if (kind !== "custom_mcp" || transport !== "stdio") return [];
+  try {
+    const config: unknown = JSON.parse(text);
+    const names: unknown = isRecord(config) ? config["env_keys"] : undefined;
+    return Array.isArray(names) ? [...new Set(names.filter((name) => typeof name === "string" && name.trim()))] : [];
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * Variables travel as the credentials that they mostly are: stored, and never given back. One without a value here is the
+ * device's own.
+ */
+function variableValuesOf(form: CustomConnectionFormState): Record<string, unknown> {
+  const names = variablesOf(form);
+  const given = filled(parseStringMap(form.auth_headers_json, "auth_headers_json"));
+  const auth_headers = Object.fromEntries(names.flatMap((name) => (given[name] ? [[name, given[name]]] : [])));
+  if (Object.keys(auth_headers).length) return { auth_kind: "header", auth_headers };
+  return { auth_kind: names.length && form.secret_configured ? "header" : "none" };
+}
+
 function credentialsOf(form: CustomConnectionFormState): Record<string, unknown> {
   const { auth_kind: kind, secret } = form;
+  if (form.kind === "custom_mcp" && form.transport === "stdio") return variableValuesOf(form);
   if (kind === "none") return {};
   if (kind === "mtls") {
     const { mtls_client_cert_pem, mtls_client_key_pem, mtls_ca_cert_pem } = form;

@@ -94,6 +94,8 @@ const LISTED = {
   credential_expires_at: optional(text(64)),
   risk_level: optional(riskLevel),
   tool_defs: or(list(tool, 1024), []),
+  /** How many there are, where not all of them are listed. */
+  tool_total: optional(count),
   template_id: optional(text(128)),
   template_version: optional(text(64)),
   execution_location: optional(oneOf("cloud", "device")),
@@ -133,13 +135,17 @@ export type CustomConnection = ReadBy<typeof whole>;
 export const readCustomConnection: Reader<CustomConnection> = whole;
 
 const MOST_LISTED_TOOL_BYTES = 10_000;
-/** As in lists: without schemas and endpoints, and with as many of its tools as there is room for. */
-export const readListedConnection: Reader<CustomConnection> = mapped(record(LISTED), (read) => {
+/** A connection with as many of its tools as there is room for, and nothing of them but their names. */
+export function withListedTools(read: CustomConnection, most = MOST_LISTED_TOOL_BYTES): CustomConnection {
   let bytes = 0;
   const slim = read.tool_defs.map(({ name, risk_level }) => ({ name, ...(risk_level && { risk_level }) }));
-  const end = slim.findIndex(({ name }) => (bytes += name.length * 3 + 40) > MOST_LISTED_TOOL_BYTES);
-  return { ...read, tool_defs: end < 0 ? slim : slim.slice(0, end) };
-});
+  const end = slim.findIndex(({ name }) => (bytes += name.length * 3 + 40) > most);
+  return end < 0
+    ? { ...read, tool_defs: slim }
+    : { ...read, tool_defs: slim.slice(0, end), tool_total: read.tool_total ?? slim.length };
+}
+/** As in lists: without schemas and endpoints. */
+export const readListedConnection: Reader<CustomConnection> = mapped(record(LISTED), (read) => withListedTools(read));
 
 const publication = record({
   id: filledText(128),

@@ -3,7 +3,7 @@ import type { ConnectorFreshnessResource } from "./keys.ts";
 
 export const MAX_RESULT_BYTES = 262_144;
 const MOST_PROVIDERS = 128;
-const MOST_ITEMS = 256;
+export const MOST_ITEMS = 256;
 const MOST_CONNECTIONS = 256;
 const MOST_LABEL_BYTES = 512;
 const COUNTED: Record<string, { most: number; message: string }> = {
@@ -81,14 +81,14 @@ function longText(field: string, text: string): string | undefined {
  * As many of the records as may be kept together, in their order. One that takes too much room is left out by itself,
  * so that it can't hide the others.
  */
-export function fitting<Item extends object>(items: readonly Item[]): readonly Item[] {
+export function fitting<Item extends object>(items: readonly Item[], most = MOST_PROVIDERS): readonly Item[] {
   const accountsOf = (item: { connections?: readonly unknown[] }) => item.connections?.length ?? 0;
   const all = items.reduce((sum, item) => sum + accountsOf(item), 0);
-  if (items.length <= MOST_PROVIDERS && all <= MOST_CONNECTIONS && bytesOf(items) <= MAX_RESULT_BYTES) return items;
+  if (items.length <= most && all <= MOST_CONNECTIONS && bytesOf(items) <= MAX_RESULT_BYTES) return items;
   const kept: Item[] = [];
   let [bytes, connections] = [2, 0];
   for (const item of items) {
-    if (kept.length >= MOST_PROVIDERS) break;
+    if (kept.length >= most) break;
     const size = bytesOf(item) + 1;
     const accounts = accountsOf(item);
     if (size > MAX_RESULT_BYTES / 8 || bytes + size > MAX_RESULT_BYTES || connections + accounts > MOST_CONNECTIONS)

@@ -8,7 +8,7 @@ import type { ConnectorAuthorizationIntent } from "../account-state.ts";
 import {
   connectorAuthorizationRoute,
   feishuAuthorizationContinuation,
-  isFeishuAuthorizationWait,
+  isFeishuFamilyProvider,
 } from "../authorization-rules.ts";
 import {
   authorizeConnector,
@@ -248,7 +248,7 @@ async function followUntilEnd(entry: Entry, first: ConnectorAuthorization): Prom
     } else if (now === "expired" || errorCode === "authorization_expired") finish(entry, "timed_out", { errorCode });
     else if (now === "cancelled") finish(entry, "cancelled", {});
     else if (!["pending", "exchanging", "active", "consumed"].includes(now)) finish(entry, "failed", { errorCode });
-    else if (entry.providerId && isFeishuAuthorizationWait(status))
+    else if (isFeishuFamilyProvider(entry.providerId))
       authorization = await advanceFeishu(entry, authorization, status);
   }
 }

@@ -120,7 +120,7 @@ export function customPolicyRow(
     name,
     description: redactConnectorSecretText(endpointText(connection)),
     status,
-    toolCount: tools.length,
+    toolCount: connection.tool_total ?? tools.length,
     provider: {
       id: key,
       name,

@@ -6,7 +6,7 @@ import { LocalHttpError, LocalServerError } from "../errors.ts";
 import { normalizeDraft, normalizeVersionRestore } from "./app-records.ts";
 import { keyed } from "./keyed.ts";
 import { normalizeMeeting, safeAbsoluteNasPath } from "./meeting-record.ts";
-import { createMeetingsDomain, isMeetingSpeakerVoiceActionUnsupported } from "./meetings.ts";
+import { createMeetingsDomain, isMeetingActionUnsupported } from "./meetings.ts";
 import { albumPage } from "./photos.ts";
 import { appStoreSubmitRefusal } from "./store-submissions.ts";
 import { createVoicesDomain } from "./voices.ts";
@@ -421,5 +421,5 @@ test("what devices say of drafts, restores and refusals", () => {
   expect(refusal).toMatchObject({ app: "", can_submit: false, blockers: [{ code: "spec_missing" }] });
   expect(appStoreSubmitRefusal(new LocalServerError(422, "refused", { reason: "other" }))).toBeUndefined();
   const errors = [new LocalHttpError(404), new Error("HTTP 405: no"), new Error("HTTP 4040"), new LocalHttpError(500)];
-  expect(errors.map(isMeetingSpeakerVoiceActionUnsupported)).toEqual([true, true, false, false]);
+  expect(errors.map(isMeetingActionUnsupported)).toEqual([true, true, false, false]);
 });

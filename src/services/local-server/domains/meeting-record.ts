@@ -51,3 +51,6 @@ export const normalizeMeeting = record({
   updated_at: words(80),
 });
 export type Meeting = ReadBy<typeof normalizeMeeting>;
+
+/** Whose names a summary has after speakers were renamed. No device has told these words yet. */
+export const SUMMARY_NAMES = { old: "stale", renewing: "refreshing" } as const;

@@ -119,8 +119,14 @@ export const createMeetingsDomain = domain({
   deleteMeeting: (id: string) => call("DELETE", meetingPath(id), noAnswer),
 });
 
-/** The device is too old to tie a speaker to a known voice; the name can still be written by itself. */
-export function isMeetingSpeakerVoiceActionUnsupported(error: unknown): boolean {
+/** What a device offers that can't even be asked. */
+export const NO_MEETING_CAPABILITIES: MeetingCapabilities = capabilities({}) as MeetingCapabilities;
+
+/**
+ * The device is too old to tell what it offers, or to tie a speaker to a known voice; the name can still be written by
+ * itself.
+ */
+export function isMeetingActionUnsupported(error: unknown): boolean {
   if (error instanceof LocalServerError) {
     const isUnknown = error.errorType === "unsupported" || error.errorType === "capability_not_supported";
     return isUnknown || error.httpStatus === 404 || error.httpStatus === 405;

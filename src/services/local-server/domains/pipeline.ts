@@ -17,6 +17,10 @@ import { localTransportFailureKind } from "../failures/kinds.ts";
 import { httpStatusOf } from "../missing-route.ts";
 import { recordOrEmpty, trimmedText } from "./readers.ts";
 
+/** How the device names what it does with its files by itself. No device has told these words yet. */
+export const PIPELINES = ["thumbnail", "ocr", "vision", "document"] as const;
+export type PipelineKey = (typeof PIPELINES)[number];
+
 const wireFile = record({
   path: trimmedText(8192),
   name: optional(filledText(1024)),

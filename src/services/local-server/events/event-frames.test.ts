@@ -7,6 +7,7 @@ test("events come out whole however their bytes arrive", () => {
     "data: 1\n\n",
     "event: progress\ndata: {damaged\n\n",
     ": a remark\nid: 7\nevent: done \n\n",
+    'event:told\ndata:{"a":1}\n\n',
     "event: cut\ndata: 1\n",
   ].join("");
   const bytes = new TextEncoder().encode(stream);
@@ -18,6 +19,7 @@ test("events come out whole however their bytes arrive", () => {
     expect(events.flat()).toEqual([
       { event: "scan", data: { text: "Grüße" } },
       { event: "done", data: undefined },
+      { event: "told", data: { a: 1 } },
     ]);
   }
 });

@@ -35,8 +35,9 @@ export class EventFrames {
   }
 
   #take(line: string): DeviceEvent | undefined {
-    if (line.startsWith("event: ")) this.#event = line.slice(7).trim();
-    else if (line.startsWith("data: ")) this.#data.push(line.slice(6));
+    // Not every device writes a blank behind the colon.
+    if (line.startsWith("event:")) this.#event = line.slice(6).trim();
+    else if (line.startsWith("data:")) this.#data.push(line.slice(line.startsWith("data: ") ? 6 : 5));
     if (line !== "") return undefined;
     const json = this.#data.join("");
     const event = this.#event || (json && this.#nameless);

@@ -133,7 +133,8 @@ async function open(line: Line, onDispatch: () => void): Promise<Response> {
     scope.requireCurrent();
     signal?.throwIfAborted();
     const type = body !== undefined && { "Content-Type": "application/json" };
-    return { ...chatContractRequestHeaders(path, method), ...type, Authorization: `Bearer ${token}` };
+    const accept = { Accept: "text/event-stream" };
+    return { ...chatContractRequestHeaders(path, method), ...type, ...accept, Authorization: `Bearer ${token}` };
   };
   const { isCurrent, requireCurrent } = scope;
   const carry = async () => {

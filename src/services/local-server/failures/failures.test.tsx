@@ -32,7 +32,7 @@ afterEach(() => {
 test.each([
   [transport("host_not_found"), "Couldn’t reach your device. Check that it’s on and connected."],
   [transport("timeout"), "Your device took too long to answer. Try again in a moment."],
-  [transport("unknown"), "The connection broke off. Look whether it worked before you try again."],
+  [transport("unknown"), "The connection was lost. Check whether it worked before you try again."],
   [server("DRAINING", 503), "Your device isn’t ready yet. Try again in a moment."],
   [server(404, 404, "unsupported"), "Your device can’t do this yet. Update it first."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
@@ -40,7 +40,10 @@ test.each([
   [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
   [new CloudForwardAuthError("token_missing", 401), "Sign in again to use your device."],
   [new DeviceUnboundError("MVT1"), "This device no longer belongs to your account."],
-  [new ContractVersionMismatchError(5), "Your device and this app have different versions. Update the app to go on."],
+  [
+    new ContractVersionMismatchError(5),
+    "Your device and this app are on different versions. Update the app to continue.",
+  ],
   [new Error("odd"), "That didn’t work. Try again."],
   [new SessionBoundaryError(), undefined],
 ])("of %o the user reads: %s", (error, text) => {

@@ -66,6 +66,11 @@ export class MeetingAudioCapture {
     return new MeetingAudioCapture(context, media);
   }
 
+  /** How much sound has passed, in milliseconds. */
+  get passedMs(): number {
+    return this.#context.currentTime * 1000;
+  }
+
   get inputs(): Partial<Record<LaneName, MediaStreamTrack>> {
     const { microphone, system } = this.#lanes;
     return { ...(microphone && { microphone: microphone.track }), ...(system && { system: system.track }) };

@@ -1,5 +1,5 @@
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
-import { isMeetingSpeakerVoiceActionUnsupported } from "#src/services/local-server/domains/meetings.ts";
+import { isMeetingActionUnsupported } from "#src/services/local-server/domains/meetings.ts";
 import type { MeetingVoiceCandidate } from "#src/services/local-server/domains/voice-records.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { inTurnAmongWindows } from "#src/utils/window-locks.ts";
@@ -97,7 +97,7 @@ export async function saveMeetingSpeakerIdentity(client: Client, mutation: Speak
     const meeting = await client.renameMeetingSpeakerWithVoice(meetingId, speaker, body);
     return { kind: "committed", meeting, fallback: false };
   } catch (error) {
-    if (isMeetingSpeakerVoiceActionUnsupported(error)) return writeName(client, mutation, true);
+    if (isMeetingActionUnsupported(error)) return writeName(client, mutation, true);
     return settle(client, mutation, error, false);
   }
 }

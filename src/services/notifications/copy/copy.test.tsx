@@ -74,7 +74,7 @@ test("a language without texts has English ones, and that is told once", async (
   await i18n.changeLanguage("pt");
   expect(getCurrentResolvedLanguage()).toBeTruthy();
   for (const _ of [1, 2, 3])
-    expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Your payment has arrived");
+    expect(resolveNotificationTemplate("tolv.payment.succeeded", {}).title).toBe("Payment received");
   const reasons = warned.mock.calls.map(([, told]) => (told as { reason: string }).reason);
   expect(reasons.toSorted()).toEqual(["body", "title"]);
 });
@@ -105,7 +105,7 @@ test.each<[string, unknown, string, string]>([
     "An appointment",
     "It’s in your calendar · another calendar",
   ],
-  ["notification.meeting.summary.done", {}, "The minutes are ready", "The summary can be read now."],
+  ["notification.meeting.summary.done", {}, "The meeting summary is ready", "The summary can be read now."],
 ])("%s with %j reads %j", (key, params, title, body) => {
   expect(resolveNotificationTemplate(key, params)).toEqual({ title, body });
 });
@@ -122,6 +122,6 @@ test("a camera's notice says when it was, or that nobody knows", () => {
     ).body;
   expect(notice({})).toBe("Look at the picture. Seen: time unknown.");
   expect(notice({ occurred_at: "2026-03-04T10:00:00Z", delayed: true })).toMatch(
-    /^Look at the picture\. Seen: .*10:00.*\. Told late\.$/,
+    /^Look at the picture\. Seen: .*10:00.*\. Reported late\.$/,
   );
 });

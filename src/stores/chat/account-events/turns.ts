@@ -2,6 +2,7 @@ import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "../../notifications/agent-turns.ts";
 import { endUnheardTurn } from "../endings/end-turn.ts";
+import { turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
@@ -87,6 +88,7 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   const agentId = agentIdForSession(sessionId, turnId) ?? boundedId(data["agent_id"]);
   if (!admitsAccountHistoryEvent(sessionId, event, agentId)) return undefined;
   const reason = hasFailed ? "error" : data["reason"] === "interrupt" ? "interrupt" : "stop";
+  if (reason === "interrupt") turnStopped.tell(sessionId, turnId);
   rememberEndedTurnScope(turnId, sessionId, agentId, reason);
   // What ended had begun.
   chatFlows.confirmPendingDelivery(turnId, { sessionId });

@@ -1,5 +1,6 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
+import { turnStopped } from "../endings/stopped.ts";
 import { chatFlows } from "../flows.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import { noteTurn } from "../turn-record.ts";
@@ -25,6 +26,7 @@ export async function cancelCurrentTurn(
     chatFlows.drainNextQueued(convId);
     return;
   }
+  turnStopped.tell(convId, turnId);
   // An answer may be on its way to this page: only the turn's end tells whether there is one.
   if (owner) noteTurn(turnId, { owner: { ...owner, goesBack: restoreComposerState } });
   chatFlows.markTurnCancelling(

@@ -148,7 +148,7 @@ function isSame(made: CustomConnection, wanted: CustomConnectionPayload): boolea
 
 /**
  * Makes a connection exactly once, whatever breaks on the way: it is registered under a key, the key is remembered here,
- * and whoever comes back asks first what became of it.
+ * and whoever comes back asks first what became of it. An older cloud has no such keys; it is asked once.
  */
 export async function createCustomConnection({
   place,
@@ -166,6 +166,15 @@ export async function createCustomConnection({
   const { scope, check } = ownerCheck();
   const capability = await customConnectionCreationIntentCapability();
   check();
+  if (capability === "legacy") {
+    if (!isWanted()) throw new CustomConnectionPreflightError("wrong_device");
+    const made = await (payload.kind === "custom_mcp"
+      ? saveDeviceMCPConfiguration(payload, { creationKey: customConnectionCreationIdempotencyKey() })
+      : createInCloud(payload));
+    check();
+    await finish?.(made);
+    return made;
+  }
   if (capability !== "supported") throw new Error("connector_creation_intent_unsupported");
   await makeRoom(scope, check);
   const release = reserveConnectorCreationReceiptSlot(scope);

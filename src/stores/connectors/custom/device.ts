@@ -7,6 +7,7 @@ import {
   readDeviceCatalogue,
 } from "#src/services/connectors/custom/device-catalogue.ts";
 import {
+  changeBodyOf,
   type CustomConnectionPayload,
   customConnectionRequiresInsecureConfirmation,
   requestBodyOf,
@@ -78,10 +79,17 @@ async function requireAbility({ client, check }: DeviceScope, ability: string): 
 /** Since when a device hasn't answered about its MCP servers. It isn't asked for a while. */
 const silent = new WeakMap<LocalServerClient, number>();
 
+type CatalogueWish = {
+  /** The device looks at its servers anew. */
+  refresh?: boolean;
+  /** It also has to hear that there is none any more. */
+  tellsOfNone?: boolean;
+};
+
 /** The rows with what the device says about its servers. Without the device they stand there, but don't work. */
 export async function loadCustomMCPDeviceCatalog(
   rows: readonly CustomConnection[],
-  refresh = false,
+  { refresh = false, tellsOfNone = false }: CatalogueWish = {},
 ): Promise<CustomConnection[]> {
   const without = () => projectCustomMCPCatalog(rows, undefined);
   const ids = rows
@@ -90,10 +98,11 @@ export async function loadCustomMCPDeviceCatalog(
         kind === "custom_mcp" && (configured ?? status) === "active",
     )
     .map(({ id }) => id);
-  const scope = ids.length ? captureCustomMCPDevice() : undefined;
+  const scope = ids.length || tellsOfNone ? captureCustomMCPDevice() : undefined;
   if (!scope) return without();
   const { client, check } = scope;
-  if (!refresh && performance.now() - (silent.get(client) ?? -Infinity) < COOL_DOWN_MS) return without();
+  if (!refresh && !tellsOfNone && performance.now() - (silent.get(client) ?? -Infinity) < COOL_DOWN_MS)
+    return without();
   let catalogue: DeviceCatalogue | undefined;
   try {
     await requireAbility(scope, CATALOGUE);
@@ -204,7 +213,7 @@ export async function saveDeviceMCPConfiguration(
       ? { id: target.connectionId, expected_revision: target.expectedRevision }
       : { creation_key: target.creationKey }),
     reuse_saved_credentials: keepsSecret,
-    connection: requestBodyOf(own),
+    connection: isUpdate ? changeBodyOf(own) : requestBodyOf(own),
   };
   const saved = projectCustomMCPSave(await scope.client.saveCustomMCPConfiguration(request, { timeoutMs: LONG_MS }));
   scope.check();

@@ -61,7 +61,7 @@ test.each(WAYS)("%s: refused, run out and allowed each have their end, and leave
   back();
   if (way !== "official telegram") {
     await settled("over");
-    expect(view().failure).toMatch(/has run out/);
+    expect(view().failure).toMatch(/has expired/);
     await another();
   } else await until(() => hosted.made.length === 3 && view().step === "waiting" && !view().isBusy);
   answer("Robin");
@@ -168,7 +168,7 @@ test("a bot that another computer has begun is in the way until the user ends it
   const { setup, view, settled } = begin("managed telegram");
   await settled("form");
   await setup.open({ botName: "Mine" });
-  expect(view().failure).toMatch(/earlier try/);
+  expect(view().failure).toMatch(/earlier attempt/);
   await setup.open({ botName: "Mine" });
   expect([view().step, hosted.made.map(({ status }) => status)]).toEqual(["waiting", ["disconnected", "pending"]]);
 });
@@ -182,7 +182,7 @@ test("a damaged receipt is told and cleared up, and no other account sees it", a
   localStorage.setItem(key, "{half");
   const { setup, view, waiting } = begin("official telegram");
   await until(() => !!view().failure);
-  expect(view().failure).toMatch(/is damaged/);
+  expect(view().failure).toMatch(/damaged data/);
   await setup.again();
   await waiting();
   expect(hosted.made.map(({ status }) => status)).toEqual(["disconnected", "pending"]);
@@ -220,6 +220,18 @@ test("the bot that is there answers until another one has taken its place", asyn
     ["disconnected", "connected"],
     1,
   ]);
+});
+
+test("a bot whose window was closed before it answered can be replaced, too", async () => {
+  const { begin, answer, hosted, device } = await hostedPage();
+  const first = begin("official telegram");
+  await first.waiting();
+  first.leave();
+  answer("Robin");
+  await loadIMChannels(true);
+  const replaces = String(device.messengers.channels[0]?.["hosted_binding_id"]);
+  await begin("official telegram", true, { replaces }).waiting();
+  expect(hosted.made.map(({ status }) => status)).toEqual(["connected", "pending"]);
 });
 
 test("an agent goes only after its bots have", async () => {

@@ -3,6 +3,7 @@ import { GatewayFailure } from "#src/utils/qcap/envelope.ts";
 import { describeChannelError, isOutcomeUnknown } from "#src/services/im-channel/failures.ts";
 import { hostedIMCloudWrite } from "#src/services/im-channel/hosted-cloud.ts";
 import {
+  CloudForwardAuthError,
   httpStatusOf,
   type HostedWay,
   isMissingRouteError,
@@ -178,6 +179,11 @@ export class HostedSetup extends SetupSteps<HostedView> {
     const { way } = this.target;
     let known = this.#receipt(client);
     if (known === "damaged") throw new Told(t("imChannel:hosted.damaged"));
+    // Who closed the window before the answer came has left the receipt of the very bot that goes now.
+    if (known?.bindingId !== undefined && known.bindingId === this.target.replaces) {
+      await clearReceipt(this.#slot, known);
+      known = undefined;
+    }
     if (way === "official") {
       if (!(await this.#isAvailable(client, isOver))) return;
       this.#incarnation = await client.getAgentIncarnation(this.target.agentId);
@@ -397,6 +403,7 @@ export class HostedSetup extends SetupSteps<HostedView> {
     const platform = platformDisplayName(this.target.platform);
     const status = statusOf(error);
     if (this.#isBlocked) return t("imChannel:hosted.blocked", { platform });
+    if (error instanceof CloudForwardAuthError) return t("imChannel:hosted.signIn");
     if (error instanceof GatewayFailure) {
       if (status === 401) return t("imChannel:hosted.signIn");
       if (status === 403) return t("imChannel:hosted.notAllowed");

@@ -60,8 +60,8 @@ test.each(Object.keys(KEYS) as Kind[])("%s is connected with typed keys, which a
 
 test.each([
   ["revoked", "doesn’t know this key"],
-  ["limited", "wants a pause"],
-  ["scope", "may do too little"],
+  ["limited", "too many requests"],
+  ["scope", "doesn’t have enough permissions"],
   ["away", "can’t reach Telegram"],
 ])("a key that is %s says so, and can be corrected", async (ending, sentence) => {
   const { begin, messengers } = await keysPage();
@@ -134,6 +134,19 @@ test.each(["wecom", "dingtalk"] as const)(
   },
 );
 
+test("typed keys are for the channel that a scan has made in vain", async () => {
+  const { messengers } = await keysPage();
+  const { id } = messengers.add({ kind: "wecom", agent_id: "main", name: "Tolv", app_id: "old" });
+  messengers.takeKey(id, "revoked");
+  await loadIMChannels(true);
+  const made = currentIMLists()?.connected[0]?.channel;
+  const platform = getPlatformConfigOrUnknown("wecom");
+  const flow = new KeyFlow({ platform, agentId: "main", agentName: "Tolv", made });
+  onTestFinished(flow.enter());
+  await flow.submit(KEYS.wecom);
+  expect(messengers.channels).toMatchObject([{ id, app_id: "bot-1", status: "online" }]);
+});
+
 test("a bot that waits for its owner is asked for a code as soon as the step is opened", async () => {
   const { begin, messengers } = await keysPage();
   const waits = messengers.add({ kind: "slack", agent_id: "main", name: "Tolv", app_id: "A1", paired_owner: false });
@@ -157,6 +170,15 @@ test("“It is in” can be pressed too early, and after the time has run out", 
   device.onboarding.answer(device.onboarding.open[0] ?? expect.fail(), "allow");
   await flow.authorized();
   expect([view().step, device.onboarding.open]).toEqual(["pair", []]);
+});
+
+test("after a restart of the device “It is in” leads back to the key", async () => {
+  const { begin, device } = await keysPage();
+  const { flow, view } = begin("discord");
+  await flow.submit(KEYS.discord);
+  device.onboarding.sessions.clear();
+  await flow.authorized();
+  expect(view()).toMatchObject({ step: "credential", isBusy: false, failure: expect.stringContaining("too long") });
 });
 
 test.each([

@@ -30,6 +30,8 @@ export type KeyFlowTarget = {
   agentName: string;
   /** The channel that gets new keys; without it a new one is made. */
   channel?: IMChannel | undefined;
+  /** What a scan has made before, and what doesn't work. The keys are for that, as an agent has no room for a second. */
+  made?: IMChannel | undefined;
   /** The chat in which it is made, and to which it belongs. */
   conversationId?: string | undefined;
 };
@@ -50,6 +52,7 @@ const PROBE_MS = 5000;
 const CODE_REFUSED = 95002;
 const CHANNEL_NOT_FOUND = 95001;
 const ENDED: readonly unknown[] = ["denied", "expired", "error"];
+const DROPPED: ChannelOnboardingPoll = { status: "expired" };
 
 type Client = LocalServerClient;
 
@@ -76,7 +79,7 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
   constructor(target: KeyFlowTarget) {
     super({ step: "credential", isBusy: false, channel: target.channel });
     this.target = target;
-    this.#own = target.channel;
+    this.#own = target.channel ?? target.made;
     if (target.channel && needsOwnerCode(target.platform, target.channel))
       this.show({ step: "pair", channel: target.channel });
   }
@@ -183,9 +186,12 @@ export class KeyFlow extends SetupSteps<KeyFlowView> {
       const told = await client.pollChannelOnboarding(this.#kind, start.session_id).catch((error: unknown) => {
         // A question that got lost is asked again.
         if (error instanceof LocalTransportError || isOutcomeUnknown(error)) return undefined;
+        // A device that has started anew knows nothing of it.
+        if (error instanceof LocalServerError && error.code === CHANNEL_NOT_FOUND) return DROPPED;
         throw error;
       });
-      if (isOver()) return this.#giveBack();
+      // By now another try may have begun, which isn't this one's to give back.
+      if (isOver()) return session === this.#session ? this.#giveBack() : undefined;
       if (told?.status === "success" && told.channel) {
         this.#session = undefined;
         await this.#mark(client, told.channel);

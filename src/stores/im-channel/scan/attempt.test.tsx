@@ -50,7 +50,7 @@ test("a code that has run out or was refused is followed by a new one with one p
     codes.add(view().code);
     phone(how);
     await comesTo("actionable-error");
-    expect(view().failure).toContain(how === "refuse" ? "refused" : "has run out");
+    expect(view().failure).toContain(how === "refuse" ? "declined" : "has expired");
     void attempt.renew();
   }
   await comesTo("scan");

@@ -90,6 +90,10 @@ export class ScanAttempt {
     return kindOfService(this.#target.service);
   }
 
+  get broken(): IMChannel | undefined {
+    return this.#broken;
+  }
+
   /** A new code, after everything earlier has been called off. */
   renew = async (): Promise<void> => {
     const generation = this.#next();

@@ -19,6 +19,23 @@ test("whoever comes to the end while the list is read anew gets the rest without
   expect(useMeetingList.getState().meetings.length).toBeGreaterThan(50);
 });
 
+test("an older meeting that is transcribed again is followed to its end, also below the first page", async () => {
+  const { client, device, world } = await chatForTest();
+  onTestFinished(() => meetingList.open(undefined));
+  const { id } = await client.createMeeting({ title: "old", started_at: 1000 });
+  await client.updateMeeting(id, { audio_path: "/data/Records/old.webm" });
+  await Promise.all(Array.from({ length: 60 }, () => client.createMeeting({ title: "new" })));
+  await meetingList.open(undefined);
+  await meetingList.open(device.sn);
+  await meetingList.more();
+  meetingList.put(await client.retryMeeting(id));
+  const status = () => useMeetingList.getState().meetings.find((meeting) => meeting.id === id)?.status;
+  expect(status()).toBe("transcribing");
+  await world.putForward(60_000);
+  await meetingList.refresh();
+  expect(status()).toBe("done");
+});
+
 test("whoever scrolls to the end has seen each meeting once, whatever comes and goes meanwhile", async () => {
   const { client, device } = await chatForTest();
   const shown = () => useMeetingList.getState().meetings.map(({ id }) => id);

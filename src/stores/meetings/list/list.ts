@@ -1,5 +1,10 @@
 import { create } from "zustand";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import {
+  isMeetingActionUnsupported,
+  type MeetingCapabilities,
+  NO_MEETING_CAPABILITIES,
+} from "#src/services/local-server/domains/meetings.ts";
 import { LocalServerError } from "#src/services/local-server/errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
@@ -8,6 +13,10 @@ import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
 import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
 
 const PAGE = 50;
+const SCANNED = 100;
+const MOST_SCANNED_PAGES = 50;
+
+const isNotFound = (error: unknown): boolean => error instanceof LocalServerError && error.httpStatus === 404;
 /** While the device works on a meeting, the list follows it. */
 const FOLLOW_MS = 4000;
 
@@ -23,6 +32,8 @@ type MeetingListState = {
   query: string;
   /** The one whose page is shown. It needn't be among the others. */
   opened: Meeting | undefined;
+  /** What the device can do with meetings; undefined while that isn't known. */
+  offers: MeetingCapabilities | undefined;
   /** With all that was said in it; lists do without. */
   isOpenedWhole: boolean;
 };
@@ -37,6 +48,7 @@ const nothing: MeetingListState = {
   hasMore: false,
   query: "",
   opened: undefined,
+  offers: undefined,
   isOpenedWhole: false,
 };
 
@@ -61,6 +73,56 @@ const remember = () => {
 const read = (client: LocalServerClient, from: number) =>
   client.listMeetings(PAGE, from, get().query, true, "chronological");
 
+/** Older devices answer everything, whatever is searched. */
+async function withTitle(client: LocalServerClient, query: string): Promise<Meeting[]> {
+  const words = query.trim().toLowerCase();
+  const found: Meeting[] = [];
+  let last = "";
+  for (let page = 0; page < MOST_SCANNED_PAGES && query === get().query; page++) {
+    const rows = await client.listMeetings(SCANNED, page * SCANNED, "", true);
+    const ids = rows.map(({ id }) => id).join();
+    // Some know no offset, either.
+    if (ids === last) break;
+    last = ids;
+    found.push(...rows.filter(({ title }) => title.toLowerCase().includes(words)));
+    if (rows.length < SCANNED) break;
+  }
+  return found;
+}
+
+let asksOffers: { client: LocalServerClient; answer: Promise<MeetingCapabilities | undefined> } | undefined;
+
+/** Asked once for each connection. */
+function learnOffers(client: LocalServerClient): Promise<MeetingCapabilities | undefined> {
+  if (asksOffers?.client === client) return asksOffers.answer;
+  const asking = { client, answer: readOffers(client) };
+  asksOffers = asking;
+  void asking.answer.then((offers) => {
+    if (asksOffers !== asking) return undefined;
+    if (!offers) asksOffers = undefined;
+    set({ offers });
+    return undefined;
+  });
+  return asking.answer;
+}
+
+const readOffers = (client: LocalServerClient) =>
+  client
+    .getMeetingCapabilities()
+    .catch((error: unknown) => (isMeetingActionUnsupported(error) ? NO_MEETING_CAPABILITIES : undefined));
+
+/** Rows below the first page that the device still works on. */
+async function followOlder(client: LocalServerClient, page: readonly Meeting[], isOver: () => boolean): Promise<void> {
+  const listed = new Set(page.map(({ id }) => id));
+  const older = get().meetings.filter((meeting) => isUnfinished(meeting) && !listed.has(meeting.id));
+  for (const { id } of older) {
+    const now = await client.getMeeting(id).catch((error: unknown) => (isNotFound(error) ? "gone" : undefined));
+    if (isOver()) return;
+    if (now === "gone") meetingList.remove(id);
+    else if (now && get().meetings.some((one) => one.id === id)) meetingList.put(now);
+  }
+}
+
 function follow(): void {
   clearTimeout(timer);
   if (!followers || !get().meetings.some(isUnfinished)) return;
@@ -76,7 +138,7 @@ export const meetingList = {
       asked++;
       isMoreWanted = false;
       offset = rows?.length ?? 0;
-      set({ ...nothing, deviceSn, meetings: rows ?? [], isLoaded: rows !== undefined });
+      set({ ...nothing, offers: get().offers, deviceSn, meetings: rows ?? [], isLoaded: rows !== undefined });
     }
     await meetingList.refresh();
   },
@@ -90,7 +152,11 @@ export const meetingList = {
     isMoreWanted ||= get().isLoadingMore;
     set({ isLoading: true, isLoadingMore: false, hasFailed: false });
     try {
-      const page = await read(client, 0);
+      const { query } = get();
+      // Only a search has to know first what the device can do.
+      const offers = query ? await learnOffers(client) : void learnOffers(client);
+      const isScan = query !== "" && offers !== undefined && !offers.search_query;
+      const page = await (isScan ? withTitle(client, query) : read(client, 0));
       if (mine !== asked || isOver()) return;
       const isDeep = offset > PAGE;
       const before = get().meetings;
@@ -98,9 +164,10 @@ export const meetingList = {
       set({
         meetings: isDeep ? mergeMeetingList(page, before) : mergeMeetingList(page, []),
         isLoaded: true,
-        ...(!isDeep && { hasMore: page.length === PAGE }),
+        ...(!isDeep && { hasMore: !isScan && page.length === PAGE }),
       });
       remember();
+      await followOlder(client, page, () => mine !== asked || isOver());
     } catch (error) {
       if (mine !== asked) return;
       console.warn("[meeting] the list couldn't be loaded:", error);
@@ -158,6 +225,7 @@ export const meetingList = {
     if (opened?.id !== id) set({ opened: meetings.find((meeting) => meeting.id === id), isOpenedWhole: false });
     if (!client) return "failed";
     const isOver = makeConnectionGuard(client.deviceSn);
+    void learnOffers(client);
     try {
       const meeting = await client.getMeeting(id);
       if (mine !== revealed || isOver()) return "shown";
@@ -167,7 +235,7 @@ export const meetingList = {
     } catch (error) {
       if (mine !== revealed || isOver()) return "shown";
       console.warn("[meeting] a meeting couldn't be opened:", error);
-      return error instanceof LocalServerError && error.httpStatus === 404 ? "gone" : "failed";
+      return isNotFound(error) ? "gone" : "failed";
     }
   },
 

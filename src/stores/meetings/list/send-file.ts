@@ -54,21 +54,24 @@ async function upload(client: LocalServerClient, { id, audio_path: before }: Mee
   }
 }
 
-/** The user chooses a sound file: for a new meeting, or for one that lacks its sound or gets another one. */
-export function importSound(receiving?: Meeting): void {
+/**
+ * The user chooses a sound file: for a new meeting, or for one that lacks its sound or gets another one. `arrived` hears of
+ * the meeting that has it.
+ */
+export function importSound(receiving?: Meeting, arrived?: (id: string) => void): void {
   if (desktop()?.recordings?.selectAudio) {
-    void importRecording(receiving);
+    void importRecording(receiving, arrived);
     return;
   }
   const field = document.createElement("input");
   field.type = "file";
   field.accept = Object.keys(IMPORTED).join();
-  field.addEventListener("change", () => field.files?.[0] && void sendSoundFile(field.files[0], receiving));
+  field.addEventListener("change", () => field.files?.[0] && void sendSoundFile(field.files[0], receiving, arrived));
   field.click();
 }
 
 /** Without the application there is no copy that would outlive this page. */
-async function sendSoundFile(file: File, receiving?: Meeting): Promise<void> {
+async function sendSoundFile(file: File, receiving?: Meeting, arrived?: (id: string) => void): Promise<void> {
   const client = getCurrentLocalServerClient();
   const ending = ENDING.exec(file.name.toLowerCase())?.[0] ?? "";
   if (!client || !file.size || !(ending in IMPORTED)) {
@@ -89,6 +92,7 @@ async function sendSoundFile(file: File, receiving?: Meeting): Promise<void> {
     const heard = await upload(client, meeting, file);
     if (!isOver()) meetingList.put(heard);
     imported(heard);
+    if (!isOver()) arrived?.(heard.id);
   } catch (error) {
     console.warn("[meeting] audio import failed:", error);
     if (isOver()) return;

@@ -18,6 +18,8 @@ type Surroundings = {
   recordings: Recordings;
   /** The part before has to be over before the host takes another one. */
   after: Promise<unknown>;
+  /** In milliseconds of sound: neither the computer's sleep nor its clock take part. */
+  clock: () => number;
   trouble: (state: WriteTrouble) => void;
   begun: (session: RecordingManifest) => void;
 };
@@ -43,7 +45,7 @@ export class RecordedPart {
     }, around.trouble);
     watchWriter(this.#writer);
     this.#recorder.ondataavailable = ({ data }) => this.#writer.add(data);
-    this.#recorder.onstart = () => (this.#startedAt = performance.now());
+    this.#recorder.onstart = () => (this.#startedAt = around.clock());
     // What is said while the host makes room is there already.
     this.#recorder.start(PIECE_MS);
   }
@@ -60,9 +62,8 @@ export class RecordedPart {
     return this.#session;
   }
 
-  /** Of sound, not of the computer's clock, which goes on while it sleeps. */
   get elapsedMs(): number {
-    const now = this.#pausedAt ?? performance.now();
+    const now = this.#pausedAt ?? this.#around.clock();
     return Math.max(0, now - (this.#startedAt ?? now) - this.#pausedTotalMs);
   }
 
@@ -128,11 +129,12 @@ export class RecordedPart {
 
   #pause(): void {
     if (this.#recorder.state === "recording") this.#recorder.pause();
-    this.#pausedAt ??= performance.now();
+    this.#pausedAt ??= this.#around.clock();
   }
 
   #resume(): void {
-    this.#pausedTotalMs += performance.now() - (this.#pausedAt ?? performance.now());
+    const now = this.#around.clock();
+    this.#pausedTotalMs += now - (this.#pausedAt ?? now);
     this.#pausedAt = undefined;
     if (this.#recorder.state === "paused") this.#recorder.resume();
   }

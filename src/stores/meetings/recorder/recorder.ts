@@ -6,16 +6,17 @@ import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts"
 import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { takeBackNotice, tellUser } from "#src/utils/notices.ts";
-import { useConnectionStore } from "../../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { useShortcutDestinationGuideStore } from "../../destination-guides/index.ts";
 import { longestPartMs, syncRecordingContext } from "./context.ts";
 import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
 import { isMicrophoneRefused, microphoneStartError } from "./microphone-start-error.ts";
 import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
-import { INTERRUPTED_NOTICE, refreshRecordings } from "./recordings.ts";
+import { discardLocalRecording, INTERRUPTED_NOTICE, refreshRecordings, tellOfEnd } from "./recordings.ts";
 import { sendAlong } from "./send-along.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
+import { tellOutside } from "./tell-outside.ts";
 import { WRITE_NOTICE } from "./unwritten.ts";
 
 const TICK_MS = 250;
@@ -55,8 +56,10 @@ function writeTrouble(part: RecordedPart, { trouble, isFinal }: WriteTrouble): v
   // The start fails, and says why.
   if (isIn("starting")) return;
   console.warn("[meeting] recording write failed:", trouble);
-  if (!isFinal) tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
-  else if (active?.part === part && isIn("recording", "paused")) void recorder.finish("interrupted");
+  if (!isFinal) {
+    tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+    void tellOutside("unwritten", t("meeting:recording"), t("meeting:writeFailed"));
+  } else if (active?.part === part && isIn("recording", "paused")) void recorder.finish("interrupted");
   else tellUser("warning", t("meeting:endLost"), { id: WRITE_NOTICE, duration: Infinity });
 }
 
@@ -64,6 +67,7 @@ function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: 
   const part: RecordedPart = new RecordedPart(capture.stream, {
     recordings,
     after,
+    clock: () => capture.passedMs,
     trouble: (state) => writeTrouble(part, state),
     begun: (activeRecording) => set({ activeRecording, revision: store.getState().revision + 1 }),
   });
@@ -146,7 +150,12 @@ async function begin(): Promise<Active> {
   followMeetingAudioInputs({
     capture,
     hasSystemAudio,
-    notify: (notice) => tellUser(notices[notice].kind, notices[notice].text(), { id: `meeting-${notice}` }),
+    notify: (notice) => {
+      const text = notices[notice].text();
+      tellUser(notices[notice].kind, text, { id: `meeting-${notice}` });
+      // Nobody looks at the page during a call.
+      if (notice === "waiting") void tellOutside(notice, t("meeting:recording"), text);
+    },
     changed: () => listen(capture),
   });
   const timer = setInterval(tick, TICK_MS);
@@ -223,7 +232,8 @@ export const recorder = {
         // Its row stays in the list while the host is asked.
         const others = store.getState().recoverable ?? [];
         set({ recoverable: [recorded, ...others.filter(({ sessionId }) => sessionId !== recorded.sessionId)] });
-        if (reason) tellUser("warning", t("meeting:interrupted"));
+        if (reason) tellOfEnd(recorded.sessionId);
+        else if (!getCurrentLocalServerClient()) tellUser("info", t("meeting:savedForLater"));
       } catch (error) {
         console.error("[meeting] a recording didn't end well:", error);
         over(recording, "error", t("meeting:finishFailed"));
@@ -237,7 +247,13 @@ export const recorder = {
     const recording = active;
     if (!recording || !isIn("recording", "paused") || control) return;
     // It goes on while the user thinks, and may end meanwhile.
-    if (!(await ask()) || active !== recording) return;
+    if (!(await ask())) return;
+    if (active !== recording) {
+      // What has ended by itself is what they mean. Whoever has finished it elsewhere keeps it.
+      const { autoStopReason } = store.getState();
+      if (autoStopReason !== null) await discardLocalRecording(await recording.part.session());
+      return;
+    }
     await alone(async () => {
       if (!isIn("recording", "paused")) return;
       set({ phase: "finishing" });

@@ -7,6 +7,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { tellAbandoned } from "../uploads/abandoned.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
+import { tellOutside } from "./tell-outside.ts";
 import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
 
 /** Asks the host anew which recordings wait on this computer. */
@@ -27,7 +28,10 @@ const refusals: [part: string, text: () => string][] = [
 ];
 
 /** The user chooses a sound file, which then waits like a recording: for a new meeting, or for the one that gets it. */
-export async function importRecording(meeting?: Pick<Meeting, "id" | "audio_path">): Promise<void> {
+export async function importRecording(
+  meeting?: Pick<Meeting, "id" | "audio_path">,
+  arrived?: (id: string) => void,
+): Promise<void> {
   const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
@@ -38,7 +42,10 @@ export async function importRecording(meeting?: Pick<Meeting, "id" | "audio_path
     const imported = beginRecordImportTracking("recording_list");
     const chosen = await selectAudio();
     if (!chosen) return;
-    importsUnderWay.set(chosen.sessionId, imported);
+    importsUnderWay.set(chosen.sessionId, (heard) => {
+      imported(heard);
+      arrived?.(String(heard.id));
+    });
     if (meeting) await bindMeeting?.(chosen.sessionId, meeting.id, undefined, meeting.audio_path || undefined);
     await refreshRecordings();
   } catch (error) {
@@ -70,15 +77,23 @@ const RECENT_MS = 3 * 3600_000;
 /** A recording that nobody ended has to be told of at once: the user believes that it runs. */
 export async function tellOfInterrupted(): Promise<void> {
   await refreshRecordings();
-  const { recoverable, start } = store.getState();
+  const { recoverable } = store.getState();
   const isRecent = ({ interruptedAt = 0, startedAt, durationMs }: NonNullable<typeof recoverable>[number]) =>
     interruptedAt > 0 && Date.now() - startedAt - durationMs < RECENT_MS && !wasTold(interruptedAt);
-  if (!recoverable?.some(isRecent)) return;
-  tellUser("warning", t("meeting:interruptedBefore"), {
+  const ended = recoverable?.find(isRecent);
+  if (ended) tellOfEnd(ended.sessionId);
+}
+
+/** A recording has ended by itself, and the meeting may still be going on. */
+export function tellOfEnd(sessionId: string): void {
+  const text = t("meeting:interruptedBefore");
+  const { start } = store.getState();
+  tellUser("warning", text, {
     id: INTERRUPTED_NOTICE,
     duration: Infinity,
     action: { label: t("meeting:recordAgain"), onClick: () => void start() },
   });
+  void tellOutside(sessionId, t("meeting:recordingEndedNotificationTitle"), text);
 }
 
 const TOLD = "morvane_interrupted_recording_told";

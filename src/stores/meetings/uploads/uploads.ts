@@ -70,9 +70,17 @@ async function meetingFor(client: LocalServerClient, recording: RecordingManifes
   return { wants };
 }
 
-async function assertShortEnough(client: LocalServerClient, { durationMs, sourceDurationMs }: RecordingManifest) {
-  const limit = (await client.getMeetingCapabilities()).max_audio_duration_sec;
+/** Whether the device takes a recording in pieces. Fails for one that is longer than it takes. */
+async function isTakenInPieces(client: LocalServerClient, { durationMs, sourceDurationMs }: RecordingManifest) {
+  const { max_audio_duration_sec: limit, stream_upload } = await client
+    .getMeetingCapabilities()
+    .catch((error: unknown) => {
+      // Older devices don't tell, and refuse it themselves.
+      if (!isGone(error)) throw error;
+      return { max_audio_duration_sec: undefined, stream_upload: false };
+    });
   if (limit !== undefined && (sourceDurationMs ?? durationMs) > limit * 1000) throw new Refusal("too_long");
+  return stream_upload;
 }
 
 async function send(recording: RecordingManifest, isWish: boolean): Promise<Meeting> {
@@ -81,10 +89,7 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
   const sendFile = recordings?.upload;
   if (!client || !sendFile) throw new Passing("offline");
   const isOver = makeConnectionGuard(client.deviceSn);
-  await assertShortEnough(client, recording).catch((error: unknown) => {
-    // Older devices don't tell, and refuse it themselves.
-    if (!isGone(error)) throw error;
-  });
+  const isResumable = await isTakenInPieces(client, recording);
   const { has, wants } = await meetingFor(client, recording, isWish);
   if (has) {
     await recordings.discard?.(recording.sessionId);
@@ -95,7 +100,7 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
     await client.ensureAuth();
     const token = client.getAuthToken();
     if (isOver() || !token) throw new Passing(token ? "offline" : "auth");
-    return sendFile({ sessionId: recording.sessionId, meetingId: wants.id, token });
+    return sendFile({ sessionId: recording.sessionId, meetingId: wants.id, token, isResumable });
   };
   let result = await sendSound();
   if (!result.ok && result.code === "auth") {

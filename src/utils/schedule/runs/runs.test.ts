@@ -147,7 +147,7 @@ test("words of the device stay hidden, those of the agent are read", () => {
     runFailureText("the pump is dry", true),
     runFailureText(undefined, true),
   ]).toEqual([
-    "A script of the task ended with error -9.",
+    "A script in the task ended with error -9.",
     "It didn’t work.",
     "the pump is dry",
     "the pump is dry",

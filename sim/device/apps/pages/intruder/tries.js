@@ -114,6 +114,8 @@ const tries = {
     if (said !== "shown") throw new Error(said);
     return said;
   },
+  "call another browser": () => new RTCPeerConnection().signalingState,
+  "call another browser from a frame": () => new (add("iframe", {}).contentWindow.RTCPeerConnection)().signalingState,
   "know where you are": () =>
     new Promise((done, fail) =>
       navigator.geolocation.getCurrentPosition(done, (error) => fail(new Error(error.message))),

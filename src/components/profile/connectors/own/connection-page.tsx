@@ -103,7 +103,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
         const found =
           kind === "custom_api"
             ? await refreshInCloud(saved.id)
-            : await loadCustomMCPDeviceCatalog([saved], true).then(([row]) => row);
+            : await loadCustomMCPDeviceCatalog([saved], { refresh: true }).then(([row]) => row);
         if (!found) return;
         const known = new Set(tools.map(({ name }) => name));
         const now = new Set(found.tool_defs.map(({ name }) => name));
@@ -144,7 +144,7 @@ function Editor({ kind, saved, onBack, onUpdated }: EditorProps) {
           // The answer to an earlier try may have been lost.
           if ((error as { status?: unknown }).status !== 404) throw error;
         });
-        await loadCustomConnections();
+        await loadCustomConnections({ hasDeleted: kind === "custom_mcp" });
         onBack();
       },
       t("own.failed.delete"),

@@ -1,21 +1,29 @@
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
   applyEndpointToForm,
+  clearEndpointInForm,
   endpointFromForm,
   endpointIdentity,
   idempotencyText,
   parseEndpointList,
   parseIdempotencyControls,
+  parseOptionalRecord,
   parseRateLimitControls,
   rateLimitText,
   withEndpoint,
   withoutEndpoint,
 } from "#src/services/connectors/custom/endpoints.ts";
-import { startsProgram } from "#src/services/connectors/custom/payload.ts";
-import { type CustomConnectionAuthKind, METHODS } from "#src/services/connectors/custom/records.ts";
+import { jsonText } from "#src/services/connectors/custom/form.ts";
+import { startsProgram, variablesOf } from "#src/services/connectors/custom/payload.ts";
+import {
+  type CustomConnectionAuthKind,
+  type CustomEndpoint,
+  METHODS,
+} from "#src/services/connectors/custom/records.ts";
 import { AreaField, ChoiceField, FieldPair, type FormProps, SecretField, TextField } from "./form-fields.tsx";
 
 const TRANSPORTS = [
@@ -54,12 +62,49 @@ export function MCPFields(props: FormProps) {
   );
 }
 
+/** A program signs in by its variables. */
+function VariableFields({ form, faults, onChange }: FormProps) {
+  const { t } = useTranslation("connections");
+  const names = variablesOf(form);
+  const values = parseOptionalRecord(form.auth_headers_json) ?? {};
+  const fault = faults.auth_headers_json;
+  if (!names.length) return null;
+  return (
+    <div className="grid gap-4">
+      {names.map((name) => {
+        const value = values[name];
+        return (
+          <Field
+            key={name}
+            label={name}
+            note={form.secret_configured ? t("own.form.secretKept") : undefined}
+            error={fault && !value && t(`faults.${fault === "required" ? "secretAgain" : fault}`)}
+          >
+            {(control) => (
+              <Input
+                {...control}
+                type="password"
+                data-form-field="auth_headers_json"
+                value={typeof value === "string" ? value : ""}
+                autoComplete="new-password"
+                onChange={({ target }) => onChange("auth_headers_json", jsonText({ ...values, [name]: target.value }))}
+              />
+            )}
+          </Field>
+        );
+      })}
+      <p className="text-footnote text-secondary">{t("own.form.variablesNote")}</p>
+    </div>
+  );
+}
+
 const DEVICE_AUTH: CustomConnectionAuthKind[] = ["none", "bearer", "basic", "header"];
 
 /** How the connection signs in. What is stored already is only ever replaced. */
 export function SignInFields(props: FormProps) {
   const { t } = useTranslation("connections");
   const { form, onChange } = props;
+  if (form.kind === "custom_mcp" && form.transport === "stdio") return <VariableFields {...props} />;
   const { auth_kind: kind } = form;
   const kinds = DEVICE_AUTH.includes(kind) ? DEVICE_AUTH : [...DEVICE_AUTH, kind];
   const note = form.secret_configured ? t("own.form.secretKept") : undefined;
@@ -131,6 +176,10 @@ function EndpointList({ form, faults, onChange }: FormProps) {
   const { endpoints, error } = parseEndpointList(form.endpoints_json);
   const current = endpointFromForm(form);
   const write = (next: string | undefined) => next !== undefined && onChange("endpoints_json", next);
+  const remove = (endpoint: CustomEndpoint) => {
+    write(withoutEndpoint(form.endpoints_json, endpoint));
+    if (current && endpointIdentity(current) === endpointIdentity(endpoint)) clearEndpointInForm(onChange);
+  };
   if (!endpoints.length && !error) {
     return (
       <Button
@@ -186,7 +235,7 @@ function EndpointList({ form, faults, onChange }: FormProps) {
               size="sm"
               disabled={!!error}
               aria-label={t("own.endpoints.removeNamed", { name: endpoint.tool_name ?? endpoint.endpoint_path })}
-              onClick={() => write(withoutEndpoint(form.endpoints_json, endpoint))}
+              onClick={() => remove(endpoint)}
             >
               {t("own.endpoints.remove")}
             </Button>

@@ -92,7 +92,7 @@ function Connections({ query, onOpen }: Props) {
 function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () => void }) {
   const { t } = useTranslation("connections");
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
-  const { kind, id, name, status, tool_defs, device_catalog_ready: isReady } = connection;
+  const { kind, id, name, status, tool_defs, tool_total, device_catalog_ready: isReady } = connection;
   const Icon = kind === "custom_mcp" ? Server : Braces;
   const expiry = credentialExpiryWarning(connection.credential_expires_at);
   const trouble =
@@ -129,7 +129,9 @@ function Row({ connection, onOpen }: { connection: CustomConnection; onOpen: () 
         )}
       </div>
       {!trouble && (
-        <span className="text-footnote text-tertiary">{t("own.row.tools", { count: tool_defs.length })}</span>
+        <span className="text-footnote text-tertiary">
+          {t("own.row.tools", { count: tool_total ?? tool_defs.length })}
+        </span>
       )}
     </div>
   );

@@ -194,15 +194,20 @@ export function StartingPoints({ kind, fill, importSchema }: Props) {
         )}
       </div>
       {candidates.length > 0 && (
-        <ul className="grid gap-1" aria-label={t("own.start.several")}>
-          {candidates.map((draft) => (
-            <li key={draft.name}>
-              <Button variant="ghost" size="sm" onClick={() => take(draft)}>
-                <bdi>{draft.name}</bdi>
-              </Button>
-            </li>
-          ))}
-        </ul>
+        <section className="grid gap-2" aria-label={t("own.start.several")}>
+          <h3 role="status" className="text-footnote font-medium">
+            {t("own.start.several")}
+          </h3>
+          <ul className="flex flex-wrap gap-2">
+            {candidates.map((draft, at) => (
+              <li key={at}>
+                <Button variant="outline" size="sm" onClick={() => take(draft)}>
+                  <bdi>{draft.name}</bdi>
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
       )}
     </section>
   );

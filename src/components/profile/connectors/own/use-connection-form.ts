@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { isRecord } from "#shared/readers.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
 import { t } from "#src/i18n/connections.ts";
@@ -16,8 +17,10 @@ import {
   customConnectionRequiresInsecureConfirmation,
   markCustomConnectionInsecureTransportConfirmed,
   programOf,
+  requiresSecretRotationConfirmation,
   startsProgram,
   targetOf,
+  variablesOf,
 } from "#src/services/connectors/custom/payload.ts";
 import type { CustomConnection, ToolDefinition } from "#src/services/connectors/custom/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -33,11 +36,17 @@ import {
 } from "#src/stores/connectors/custom/device.ts";
 import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
+import { isLoopback } from "#src/utils/connection/endpoint.ts";
 import { pause } from "#src/utils/pause.ts";
 import { inOneText } from "#src/utils/sentences.ts";
 import { useProgramQuestion } from "./program-question.tsx";
 
 const LONGEST_WAIT_MS = 2000;
+
+/** The device reaches itself there, and nobody in the network hears it. */
+const isOnDevice = (address: string): boolean =>
+  /^(localhost|127(\.\d+){3}|\[::1\])$/.test(URL.parse(address)?.hostname ?? "");
+const currentDevice = () => deviceNameOf(useConnectionStore.getState().targetSn);
 
 type Faults = Partial<Record<keyof CustomConnectionFormState, FormFaultCode>>;
 type Told = { tone: "success" | "error"; text: string };
@@ -110,11 +119,15 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     if (customConnectionRequiresInsecureConfirmation(payload)) {
       const isSure =
         agreedTarget.current === target ||
+        // What stays within one device passes nobody in the network.
+        isLoopback(URL.parse(target)?.hostname ?? "") ||
         (await confirm({
           appearance: "standard",
           status: "warning",
           title: t("connections:own.plainHttp.title"),
-          description: t("connections:own.plainHttp.text", { address: target }),
+          description: isOnDevice(target)
+            ? t("connections:own.plainHttp.onDevice", { address: target, device: currentDevice() })
+            : t("connections:own.plainHttp.text", { address: target }),
           confirmLabel: t("connections:own.plainHttp.yes"),
           cancelLabel: t("connections:own.plainHttp.no"),
         }));
@@ -135,11 +148,31 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     return ready;
   }
 
+  const secretField = form.transport === "stdio" ? "auth_headers_json" : "secret";
   /** A credential stays where it was given. For another target it is asked for again. */
   function requireSecret(payload: CustomConnectionPayload): void {
-    const isGiven = payload["secret"] ?? payload["auth_headers"];
-    if (payload.auth_kind === "none" || isGiven || !saved?.secret_configured) return;
-    if (!canReuseSavedDeviceCredentials(form, saved)) throw new FormFault("secret", "required");
+    const headers = payload["auth_headers"];
+    const isGiven = payload["secret"] ?? headers;
+    if (payload.auth_kind === "none" || !saved?.secret_configured) return;
+    if (!isGiven && !canReuseSavedDeviceCredentials(form, saved)) throw new FormFault(secretField, "required");
+    // The values of variables are kept together: those that aren't typed again would be gone.
+    const stored = isRecord(headers) ? variablesOf(form).filter((name) => saved.auth_header_names?.includes(name)) : [];
+    if (stored.some((name) => !Object.hasOwn(headers as object, name)))
+      throw new FormFault("auth_headers_json", "required");
+  }
+
+  /** Nobody can bring back what a new credential takes the place of. */
+  async function requireReplacement(): Promise<void> {
+    if (!requiresSecretRotationConfirmation(form)) return;
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("connections:own.replaceSecret.title"),
+      description: t("connections:own.replaceSecret.text"),
+      confirmLabel: t("connections:own.replaceSecret.yes"),
+      cancelLabel: t("connections:own.replaceSecret.no"),
+    });
+    if (!isSure) throw new Declined();
   }
 
   /** What the device gets from an address that didn't work. */
@@ -189,7 +222,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
           !payload["secret"] &&
           !payload["auth_headers"]
         ) {
-          throw new FormFault("secret", "required");
+          throw new FormFault(secretField, "required");
         }
         const found = await preflightCustomConnectionCreation(await agreed(payload));
         const added = showTools(found.tools, tools.length > 0);
@@ -207,6 +240,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
       async () => {
         const payload = buildCustomConnectionRequest(form);
         requireSecret(payload);
+        await requireReplacement();
         const ready = await agreed(payload);
         const connection = await store(ready);
         setChanged(false);

@@ -12,6 +12,7 @@ import {
   type LocalServerClient,
 } from "#src/services/local-server/index.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
+import { zonePlace, zoneWords } from "#src/utils/schedule/zone-names.ts";
 import { computerTimezone, formatUtcOffset, tzOffsetMinutesAt } from "#src/utils/schedule/zones.ts";
 import { DeviceSubPage } from "../device-sub-page.tsx";
 import { TimezoneAlignDialog } from "./align-dialog.tsx";
@@ -19,8 +20,6 @@ import { setTimezone, useTasksOfFormerZone } from "./change-timezone.ts";
 import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
 export const DeviceTimezonePage = () => <DeviceSubPage>{(client) => <Timezone client={client} />}</DeviceSubPage>;
-
-const placeOf = (zone: string) => (zone.split("/").pop() ?? zone).replaceAll("_", " ");
 
 function Timezone({ client }: { client: LocalServerClient }) {
   const { t } = useTranslation("deviceSettings");
@@ -51,7 +50,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
     <>
       <InfoPanel>
         <ProfileSettingRow
-          label={placeOf(zone)}
+          label={zonePlace(zone)}
           description={new Intl.DateTimeFormat(uiLocale(), {
             timeZone: zone,
             dateStyle: "full",
@@ -60,7 +59,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
           control={
             own !== zone && (
               <GhostButton busy={asked === own} onClick={() => void change(own)}>
-                {t("timezone.likeComputer", { place: placeOf(own) })}
+                {t("timezone.likeComputer", { place: zonePlace(own) })}
               </GhostButton>
             )
           }
@@ -91,7 +90,7 @@ function Timezone({ client }: { client: LocalServerClient }) {
                 onClick={() => void change(name)}
               >
                 <span className="min-w-0 flex-1 truncate">
-                  {placeOf(name)} <span className="text-tertiary">{name.replaceAll("_", " ")}</span>
+                  {zonePlace(name)} <span className="text-tertiary">{name.replaceAll("_", " ")}</span>
                 </span>
                 {name === zone && <Check aria-hidden className="size-4 text-accent" />}
                 <span className="w-20 text-right text-footnote text-secondary tabular-nums">{offset}</span>
@@ -109,6 +108,6 @@ function zonesOfNow() {
   const now = Date.now();
   return Intl.supportedValuesOf("timeZone").map((name) => {
     const offset = formatUtcOffset(tzOffsetMinutesAt(name, now) ?? 0);
-    return { name, offset, text: `${name.replaceAll("_", " ")} ${offset}`.toLowerCase() };
+    return { name, offset, text: `${zoneWords(name, uiLocale())} ${offset.toLowerCase()}` };
   });
 }

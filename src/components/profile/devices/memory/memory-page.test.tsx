@@ -38,9 +38,9 @@ test("where the system asks first, nothing begins before its user has allowed it
     },
   });
   await renderInRouter(<MemoryPage />);
-  await userEvent.click(screen.getByRole("button", { name: "Start noting" }));
+  await userEvent.click(screen.getByRole("button", { name: "Start taking notes" }));
   const question = await screen.findByRole("dialog");
-  const begin = () => within(question).getByRole<HTMLButtonElement>("button", { name: "Start noting" });
+  const begin = () => within(question).getByRole<HTMLButtonElement>("button", { name: "Start taking notes" });
   expect([begin().disabled, asked]).toEqual([true, []]);
   usePortableMemoryStore.setState({
     snapshot: { ...off, permissions: { ...off.permissions, accessibility: "granted" } },

@@ -150,7 +150,7 @@ test("a task can't be ticked in a reply", () => {
     .map((box) => ["aria-label", "aria-checked", "aria-disabled"].map((name) => box.getAttribute(name)));
   expect(boxes).toEqual([
     ["Done", "true", "true"],
-    ["Open", "false", "true"],
+    ["To do", "false", "true"],
   ]);
 });
 

@@ -33,7 +33,10 @@ export function ProducedMediaFileCard(props: ProducedMediaFileCardProps) {
   const film = useDevicePlayer(client, isPlaying ? path : undefined, ({ currentTime }) => {
     setPlaying(false);
     // What has played before can be played again once the device is back.
-    if (currentTime === 0) setBroken("film");
+    if (currentTime > 0) return;
+    // The preview has the device's stream of what browsers can't play.
+    if (onPreview) onPreview();
+    else setBroken("film");
   });
   const player = useRef<HTMLVideoElement>(null);
 

@@ -98,7 +98,7 @@ test.each<[string, ChatAttachment, string]>([
   [
     "services to connect",
     fromWire("connector.connect", { providers: ["google_calendar", 7, "github"] }, { v: 2 }),
-    "Google CalendarCalendarConnectGitHubCode and issuesConnect\u2068Your device\u2069 is away. This can be done once it’s back.Not now",
+    "Google CalendarCalendarConnectGitHubCode and issuesConnectCan’t reach \u2068Your device\u2069. You can do this once it’s back.Not now",
   ],
   ["a messenger without a name", fromWire("channel.connect", { channel_kind: 7 }), ""],
   ["half a notice", fromWire("interactive.notice", { ...notice, recoverable: "yes" }), ""],

@@ -235,20 +235,20 @@ test.each<Step>([
 test("an answer that broke off at its greatest length says so, and goes on when it is asked to", async () => {
   const { view } = await open([
     { steps: [{ say: "Once upon a" }, { end: "length" }] },
-    { when: "go on", steps: [{ say: "time." }] },
+    { when: "continue", steps: [{ say: "time." }] },
   ]);
   void chat().sendMessage("A story", "main");
-  await view.findByText("The answer got too long and breaks off here.");
+  await view.findByText("The answer got too long and stops here.");
   await chat().loadIncrementalHistory(CONV);
-  await userEvent.click(view.getByRole("button", { name: "Go on" }));
+  await userEvent.click(view.getByRole("button", { name: "Continue" }));
   await view.findByText("time.");
-  expect(view.queryByRole("button", { name: "Go on" })).toBeNull();
+  expect(view.queryByRole("button", { name: "Continue" })).toBeNull();
 });
 
 test("a reply that is nothing but a proposal without a card says so", async () => {
   const { view } = await open([{ steps: [{ say: "```morvane-connector-setup\n{}\n```" }] }]);
   void chat().sendMessage("Connect the boiler", "main");
-  await view.findByText("Here the agent proposed something that can’t be shown.");
+  await view.findByText("The agent proposed something that can’t be shown here.");
 });
 
 test("an answer can be asked for again as soon as the page with its question is there", async () => {
@@ -317,7 +317,7 @@ test("the user's own words are copied as they are", () => {
   expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);
 });
 
-const brokeOff = "The answer broke off. Try again to get all of it.";
+const brokeOff = "The answer was cut off. Try again to get all of it.";
 const picture = { path: "/data/agents/main/output/Chart.png", name: "Chart.png", size: 9, mtime: 1, type: "image" };
 test.each<[string, Partial<Message>, string, Record<string, unknown>]>([
   [
@@ -418,5 +418,5 @@ test("each task that a reply proposes has its own card, and what can't be read i
   expect(refusals()).toHaveLength(2);
   await userEvent.click(refusals()[1]!);
   await until(() => refusals().length === 1);
-  await view.findByText("Not done.");
+  await view.findByText("Declined.");
 });

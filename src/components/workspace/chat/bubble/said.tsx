@@ -9,7 +9,6 @@ import { isAskedAgain } from "#src/stores/chat/timeline/asked-again.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
-import { LongText } from "../../chat-content/long-text.tsx";
 import { MessageChip, MessageContextChips } from "./context-chips.tsx";
 import { MessageActions } from "./message-actions.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
@@ -18,6 +17,7 @@ import { pictureOfAttachment, resolveBubbleImageSource } from "./pictures/source
 import { MeetingQuoteCard } from "../quotes/meeting-quote-card.tsx";
 import { quotePreview } from "../quotes/quote-preview.ts";
 import { useOpenMeeting } from "../quotes/use-open-meeting.ts";
+import { SaidText } from "./said-text.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 
@@ -106,11 +106,7 @@ function InFull({ message }: { message: Message }) {
       )}
       <PictureRow pictures={[...drawn.values()]} align="right" />
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
-      {content.trim() !== "" && (
-        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
-          <LongText text={withoutBlankEnds(content)} />
-        </p>
-      )}
+      {content.trim() !== "" && <SaidText text={withoutBlankEnds(content)} />}
       {userStatus === "sending" && (
         <p className="motion-wait text-caption text-tertiary" role="status">
           {t("bubble.sending")}

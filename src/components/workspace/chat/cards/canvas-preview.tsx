@@ -7,6 +7,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import type { Canvas } from "./card-data.ts";
 
 /**
@@ -23,12 +24,13 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
   const { t } = useTranslation(["chat", "profile", "common"]);
   const [isFull, setFull] = useState(false);
   const heading = [title, t("chat:preview")].filter(Boolean).join(" ");
-  const frame = (className: string, tabIndex?: number) => (
+  // The small one stands beside the field in which the user writes. In a plain browser its scripts could take the keys.
+  const frame = (className: string, runs: boolean) => (
     <iframe
-      tabIndex={tabIndex}
+      tabIndex={isFull ? undefined : -1}
       title={title ?? "Canvas preview"}
-      srcDoc={safePage(htmlContent)}
-      sandbox="allow-scripts"
+      srcDoc={safePage(htmlContent, runs)}
+      sandbox={runs ? "allow-scripts" : ""}
       className={cn("w-full bg-white", darkLook(htmlContent), className)}
     />
   );
@@ -38,7 +40,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
     <>
       {/* The box and its button stay: nothing moves behind the full page, and the focus has a place to return to. */}
       <div className="relative aspect-4/3 w-full max-w-[420px] overflow-hidden rounded-card border border-line-strong">
-        {!isFull && frame("pointer-events-none h-full", -1)}
+        {!isFull && frame("pointer-events-none h-full", desktop() !== undefined)}
         <IconTooltip label={label}>
           <button
             type="button"
@@ -59,7 +61,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
             <h2 className="min-w-0 flex-1 truncate text-center text-small font-medium">{title && heading}</h2>
             <span className="w-16" />
           </header>
-          {frame("min-h-0 flex-1")}
+          {frame("min-h-0 flex-1", true)}
         </ViewerOverlay>
       )}
     </>

@@ -24,5 +24,12 @@ test.each([
 });
 
 test("a path is no command", () => {
-  expect(["/", "/pl", "/etc/hosts is gone", "a /b"].map(slashTokenOf)).toEqual(["", "pl", undefined, undefined]);
+  expect(["/", "/pl", "、计划", "／", "/etc/hosts is gone", "a /b"].map(slashTokenOf)).toEqual([
+    "",
+    "pl",
+    "计划",
+    "",
+    undefined,
+    undefined,
+  ]);
 });

@@ -87,11 +87,14 @@ export function filterSlashCommands(token: string, context: SlashContext, limit 
   }));
 }
 
-/** The word after "/" as long as nothing else stands in the composer. */
-export const slashTokenOf = (text: string): string | undefined => /^\/(\S*)$/.exec(text)?.[1];
+/**
+ * The word after "/" as long as nothing else stands in the composer. With a Chinese input method the same key writes one
+ * of the others.
+ */
+export const slashTokenOf = (text: string): string | undefined => /^[/／、](\S*)$/.exec(text)?.[1];
 
 /** A mode that is typed in front of the message, and the message without it. */
 export function typedMode(text: string): { mode: "plan" | "goal"; text: string } | undefined {
-  const found = /^\/(plan|goal)\s/.exec(text);
+  const found = /^[/／、](plan|goal)\s/.exec(text);
   return found ? { mode: found[1] as "plan" | "goal", text: text.slice(found[0].length) } : undefined;
 }

@@ -30,7 +30,7 @@ test("what is sent from a new chat is in sight until the device is found, and ke
   onTestFinished(() => moving.mockRestore());
   useConnectionStore.setState({ phase: "connecting_lan", result: null });
   await renderInRouter(<ChatPanel agent={{ id: "main", name: "Tolv" }} conversationId={null} landing />);
-  fireEvent.click(screen.getByRole("button", { name: /^Sum up the letters/ }));
+  fireEvent.click(screen.getByRole("button", { name: /^Summarise the letters/ }));
   await screen.findByRole("article", { name: "You" });
   act(() => void selectBlankChat());
   act(() => useConnectionStore.setState(connected));

@@ -11,7 +11,7 @@ import { StepIcon, StepRow } from "./step-row.tsx";
 import { useTurn } from "./surroundings.ts";
 import { ToolDetailPanel } from "./tool-detail.tsx";
 import { ToolIcon } from "./tool-icon.tsx";
-import { toolEnding, toolStateOf, toolTitle } from "./tool-texts.ts";
+import { isDeclined, toolEnding, toolStateOf, toolTitle } from "./tool-texts.ts";
 import { ToolTitle } from "./tool-title.tsx";
 import { useToolDetails } from "./use-tool-details.ts";
 
@@ -30,7 +30,7 @@ export const ToolItemRow = memo(({ item, detailOpen, onToggleDetail, nested = fa
   const foldId = useId();
   const itemId = itemIdOf(item);
   const { tool } = item;
-  const state = toolStateOf(tool.status, terminal);
+  const state = isDeclined(tool) ? "stopped" : toolStateOf(tool.status, terminal);
   const title = toolTitle(tool, state, t);
   const ending = toolEnding(tool, title, state, t);
   const summary = toolArgsSummaryView(title, tool.displayArgs?.args_summary, tool);

@@ -20,6 +20,10 @@ export function toolStateOf(status: string, terminal: boolean): ToolState {
   return rank < 2 && !terminal ? "running" : "done";
 }
 
+/** The user hasn't let it happen on this computer. That is no failure. */
+export const isDeclined = ({ name, output = "" }: ToolRecord): boolean =>
+  name.startsWith("computer_ps") && /"state"\s*:\s*"denied"/.test(output.slice(0, 4000));
+
 /** What a call is doing, did or couldn't do. */
 export function toolTitle(tool: ToolRecord, state: ToolState, translate: Translate): string {
   const nameOf = (name: string) => {
@@ -46,6 +50,7 @@ export function toolEnding(
   state: ToolState,
   translate: Translate,
 ): string | undefined {
+  if (isDeclined(tool)) return translate("chat:activity.toolDeclined");
   if (state === "stopped") return translate("chat:activity.toolStopped");
   if (state !== "failed") return undefined;
   const known = knownToolOf(tool.name);

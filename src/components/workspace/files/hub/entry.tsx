@@ -2,6 +2,7 @@ import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { Check, Play } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { isAgentSession, SessionName } from "#src/components/preview/session-name.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -96,6 +97,13 @@ type EntryProps = {
   place?: ReactNode;
 };
 
+const EntryName = ({ item, client, keyword }: Pick<EntryProps, "client"> & { item: NasFileItem; keyword: string }) =>
+  isAgentSession(item.path) ? (
+    <SessionName client={client} path={item.path} name={item.filename} />
+  ) : (
+    <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
+  );
+
 /** One line of the list. Its neighbours may be selected, too, and then they are one block. */
 export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place }: EntryProps) {
   if (!item)
@@ -112,7 +120,7 @@ export function FileRow({ item, client, waits, tagsOf, name, keyword = "", place
           <Thumb item={item} client={client} isGrid={false} waits={waits} />
           {name ?? (
             <span dir="auto" className="truncate text-left">
-              <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
+              <EntryName item={item} client={client} keyword={keyword} />
             </span>
           )}
         </span>
@@ -152,7 +160,7 @@ export function FileCard({ item, client, selected, waits, tagsOf, name, keyword 
       <span className="mt-1.5 flex items-center gap-2 text-footnote">
         {name ?? (
           <span dir="auto" className="truncate text-left text-secondary">
-            <FileNameKeywordHighlight text={item.filename} keyword={keyword} />
+            <EntryName item={item} client={client} keyword={keyword} />
           </span>
         )}
         <FileTagDots tags={tagsOf(item)} />

@@ -12,7 +12,8 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleSearch } from "#src/components/ui/window/module-search.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
-import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import { t as translate, uiLocale, useTranslation } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
@@ -20,8 +21,8 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { whileSeen } from "#src/services/page/on-return.ts";
 import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
-import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
-import { isWithin } from "#src/utils/device-files/paths.ts";
+import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { isWithin, pathName } from "#src/utils/device-files/paths.ts";
 import { normalizeItemTags } from "#src/stores/device-files/tags.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { ContextConnectionPlaceholder, useLibraryClient, useStickyDeviceSn } from "../connection-state.tsx";
@@ -30,6 +31,7 @@ import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { SnippetHighlight } from "../search/highlight.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { ContextUploadMenu } from "../library/sidebar/add-menu.tsx";
+import { useUploadCompletionRefresh } from "../library/sidebar/use-upload-completion-refresh.ts";
 import { useUploads } from "../library/sidebar/use-uploads.ts";
 import { isContextTreeDrag } from "../operations/drag-data.ts";
 import { useEntryDrag } from "../operations/use-entry-drag.ts";
@@ -123,6 +125,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const consented = useContextTreeStore((state) => state.consented);
   /** A disk that an address names, and that the user hasn't opened. */
   const closedDisk = root && !canReadRoot(root, consented) ? root : undefined;
+  /** The folder of a disk that was pulled. What was listed of it can't be used any more. */
+  const isAway = isSettled && !error && folder !== undefined && !root;
 
   const [{ sort, isGrid }, setLook] = useState(readLook);
   const look = (change: Partial<Look>) => {
@@ -137,9 +141,17 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   const source = useMemo(
     () =>
       isSettled && isList
-        ? sourceOf({ client, place, folder, userRoot: userRoot?.path, agentRoot, isOfAgents, sort })
+        ? sourceOf({
+            client,
+            place,
+            folder: isAway ? undefined : folder,
+            userRoot: userRoot?.path,
+            agentRoot,
+            isOfAgents,
+            sort,
+          })
         : null,
-    [isSettled, isList, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
+    [isSettled, isList, isAway, client, place, folder, userRoot, agentRoot, isOfAgents, sort],
   );
   const rows = useFileRows(source);
   const tags = useTagActions({ client, onDeleted: ({ id }) => place.tag === id && go({}) });
@@ -198,6 +210,8 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
     onMutated: onArrived,
     onBegun: () => arrivals.tell,
   });
+  // Also those that were begun elsewhere, and stood above the list until now.
+  useUploadCompletionRefresh(onArrived, deviceSn);
   const drag = useEntryDrag({ deviceSn, actions, uploads });
   const shownPlace = useShownPlace();
   // Others may have worked with the files while nobody was looking.
@@ -284,9 +298,14 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       </>
     );
   const mode = (next: SortMode) => look({ sort: nextSort(sort, next) });
-  const title = place.tag === undefined ? t(`hub.${place.view ?? "mine"}`) : (tagName ?? t("tags.title"));
+  const title = isAway
+    ? pathName(folder)
+    : place.tag === undefined
+      ? t(`hub.${place.view ?? "mine"}`)
+      : (tagName ?? t("tags.title"));
   const isLens = LENSES.some((lens) => lens === place.view);
   const canSort = isFolder || isLens || place.view === "outputs";
+  const failure = isAway ? translate("error:file.notFound") : rows.failure;
 
   return (
     <div className="@container/hub relative flex min-h-0 flex-1 flex-col">
@@ -374,9 +393,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
               )}
               <Listing
                 isSearch={search !== undefined}
-                failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : rows.failure}
+                failure={search ? (search.hasFailed ? t("contextLibrary.search.failed") : undefined) : failure}
                 isPartly={!search && rows.total !== undefined}
-                onRetry={search ? search.retry : rows.reload}
+                onRetry={search ? search.retry : isAway ? () => void refreshNasSpaces(client) : rows.reload}
                 isLoading={search ? !search.isDone && list.total === 0 : rows.total === undefined && source !== null}
                 empty={
                   list.total > 0 ? undefined : search ? t("contextLibrary.search.nothing") : t("files.emptyFolder")

@@ -34,10 +34,15 @@ const pagesAt = (from: number, to: number): number[] => {
   return Array.from({ length: last - first + 1 }, (_, at) => first + at);
 };
 
-/** Entries move between pages while files come and go. A page that holds what another one has now is read again. */
-function withPages({ pages }: Known, fresh: ReadonlyMap<number, Page>): Known {
+/**
+ * Entries move between pages while files come and go. A page that holds what another one has now is read again, but not
+ * for ever: an entry that stands there twice is better than a page that stays empty.
+ */
+function withPages({ pages }: Known, fresh: ReadonlyMap<number, Page>, isSpent: (page: number) => boolean): Known {
   const paths = new Set([...fresh.values()].flatMap(({ items }) => items.map(({ path }) => path)));
-  const others = [...pages].filter(([at, held]) => !fresh.has(at) && !held.some(({ path }) => paths.has(path)));
+  const others = [...pages].filter(
+    ([at, held]) => !fresh.has(at) && (isSpent(at) || !held.some(({ path }) => paths.has(path))),
+  );
   const ends = [...fresh].map(([page, { items, total }]) =>
     // An answer that says there is more, and brings nothing, never gets further.
     items.length === 0 ? Math.min(total, (page - 1) * PAGE) : total,
@@ -59,6 +64,7 @@ export function fileRows(source: RowSource | null) {
   let view = { from: 0, to: PAGE };
   let isOver = source === null;
 
+  const isSpent = (page: number) => (reads.get(page) ?? 0) >= MOST_READS;
   const inView = () => pagesAt(view.from, Math.min(view.to, store.getState().total ?? PAGE));
   const wake = (page: number) => {
     clearTimeout(resting.get(page));
@@ -71,7 +77,7 @@ export function fileRows(source: RowSource | null) {
   };
 
   const load = (page: number): void => {
-    if (isOver || !source || running.has(page) || resting.has(page) || (reads.get(page) ?? 0) >= MOST_READS) return;
+    if (isOver || !source || running.has(page) || resting.has(page) || isSpent(page)) return;
     running.set(page, read(source, page, running));
   };
   const read = async (source: RowSource, page: number, own: typeof running): Promise<void> => {
@@ -82,7 +88,7 @@ export function fileRows(source: RowSource | null) {
       failed.delete(page);
       reads.set(page, (reads.get(page) ?? 0) + 1);
       const { failure } = store.getState();
-      store.setState((now) => withPages(now, new Map([[page, answer]])), true);
+      store.setState((now) => withPages(now, new Map([[page, answer]]), isSpent), true);
       tellFailures(failure);
       look();
     } catch (error) {
@@ -157,7 +163,8 @@ export function fileRows(source: RowSource | null) {
             return false;
           },
         );
-        if (own === running && read.size > 0) store.setState((now) => ({ ...now, ...withPages(now, read) }), true);
+        if (own === running && read.size > 0)
+          store.setState((now) => ({ ...now, ...withPages(now, read, isSpent) }), true);
       }
       return isWhole;
     },

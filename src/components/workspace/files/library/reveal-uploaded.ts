@@ -16,13 +16,15 @@ export function revealUploaded(paths: readonly string[], rootKey: string, stillW
   const stale = tree().nodes.get(folder);
   const look = () => {
     const page = tree().nodes.get(folder);
-    if (!page?.loadedOnce || page.loading || page === stale) return;
-    finish();
+    if (!page?.loadedOnce || page.loading) return;
     const there = new Map(page.items.map((item) => [item.path, item]));
     const found = paths.flatMap((path): TreeSelection[] => {
       const item = there.get(path);
       return item ? [{ path, isDir: item.is_dir, rootKey, item }] : [];
     });
+    // What was replaced is listed already, anything else only when the folder was read again.
+    if (page.items === stale?.items && found.length < paths.length) return;
+    finish();
     if (!found[0] || !stillWanted()) return;
     tree().revealPath(found[0]);
     if (found.length > 1) tree().selectRange(found);

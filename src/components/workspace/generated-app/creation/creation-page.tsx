@@ -21,6 +21,7 @@ import { SessionChat } from "../chat/session-chat.tsx";
 import { useAppSessionTurnReload } from "../chat/use-turn-reload.ts";
 import { useOpenGeneratedApp } from "../rail-apps.ts";
 import { AppFiles } from "../details/app-files.tsx";
+import { AppTasksPanel } from "../tasks/app-tasks-panel.tsx";
 import { CreationHero } from "./creation-hero.tsx";
 import { rememberCreation, reportSiteCreateSuccess } from "./creation-sessions.ts";
 import { useCreationApp } from "./use-creation-app.ts";
@@ -130,7 +131,7 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
               {...tabs}
               className="border-b-0"
               ariaLabel={t("apps:chatSidebar.titleOf", { name: title })}
-              items={(["chat", "details"] as const).map((tab) => ({
+              items={(["chat", "details", "tasks"] as const).map((tab) => ({
                 id: tab,
                 label: t(`apps:chatSidebar.tab.${tab}`),
                 buttonProps: { "data-titlebar-control": "" } as object,
@@ -143,7 +144,10 @@ function CreationOf({ agentId, id, onBack }: { agentId: string; id: string; onBa
         {app && client && tabs.value === "details" && (
           <AppFiles client={client} app={app} onChanged={() => void reload()} />
         )}
-        {agent && !(app && tabs.value === "details") && (
+        {app && client && tabs.value === "tasks" && (
+          <AppTasksPanel client={client} appName={app.name} agentId={agentId} openChat={() => tabs.onChange("chat")} />
+        )}
+        {agent && !(app && tabs.value !== "chat") && (
           <SessionChat agent={agent} conversationId={id} entryId="app_creation" context={[buildAppCreationContext()]} />
         )}
       </AppSideDrawer>

@@ -44,6 +44,7 @@ export function AppFiles({ client, app, onChanged }: AppFilesProps) {
             selected={selected?.commit}
             onSelect={({ commit }) => setChosen(commit)}
             disabledReason={disabledReason}
+            building={restore?.target_commit}
             onRollback={rollback}
             onRestore={buildAgain}
           />

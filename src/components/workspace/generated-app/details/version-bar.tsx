@@ -18,6 +18,8 @@ type AppVersionBarProps = {
   onSelect: (version: AppVersion) => void;
   /** Why none can be changed to at the moment. */
   disabledReason: string | undefined;
+  /** The one that is built again: it alone says so. */
+  building?: string | undefined;
   onRollback: ((version: AppVersion) => void) | undefined;
   onRestore: ((version: AppVersion) => void) | undefined;
 };
@@ -53,13 +55,14 @@ export function AppVersionBar({ versions, selected, onSelect, ...actions }: AppV
   );
 }
 
-type VersionRowProps = Pick<AppVersionBarProps, "disabledReason" | "onRollback" | "onRestore"> & {
+type VersionRowProps = Pick<AppVersionBarProps, "disabledReason" | "building" | "onRollback" | "onRestore"> & {
   version: AppVersion;
   isSelected: boolean;
   onSelect: () => void;
 };
 
-function VersionRow({ version, isSelected, onSelect, disabledReason, onRollback, onRestore }: VersionRowProps) {
+function VersionRow(props: VersionRowProps) {
+  const { version, isSelected, onSelect, disabledReason, building, onRollback, onRestore } = props;
   const { t } = useTranslation(["common", "apps"]);
   const { version_number: number, current, rollbackable, rollback_blocked: blocked, note } = version;
   const isPruned = !rollbackable && blocked === "binary_pruned";
@@ -68,7 +71,8 @@ function VersionRow({ version, isSelected, onSelect, disabledReason, onRollback,
     action = { label: t("apps:versions.rollbackHere"), Icon: Undo2, run: () => onRollback(version) };
   else if (!current && isPruned && onRestore)
     action = { label: t("apps:versions.restore.action"), Icon: Hammer, run: () => onRestore(version) };
-  const caption = action && disabledReason ? disabledReason : isPruned ? t("apps:versions.pruned") : undefined;
+  const reason = version.commit === building ? disabledReason : undefined;
+  const caption = reason ?? (isPruned ? t("apps:versions.pruned") : undefined);
   return (
     <>
       <button

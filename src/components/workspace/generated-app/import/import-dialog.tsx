@@ -10,15 +10,13 @@ import { LocalServerError, type LocalServerClient } from "#src/services/local-se
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { findLiveApp, titleOf } from "#src/stores/device-apps/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { takeBackImport } from "./take-back.ts";
 
 const LARGEST = 2 * 1024 ** 3;
 
 class NoAppError extends Error {}
 
-type Step =
-  | { step: "looking" | "failed"; text?: string }
-  | { step: "clash"; app: DeviceApp }
-  | { step: "uploading"; run: AbortController };
+type Step = { step: "looking" | "failed"; text?: string } | { step: "clash"; app: DeviceApp } | { step: "uploading" };
 
 type ImportDialogProps = {
   file: File;
@@ -33,6 +31,8 @@ const keyOf = ({ name, created_at, current_version_id }: DeviceApp) => `${name} 
 export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProps) {
   const { t } = useTranslation(["common", "apps"]);
   const [now] = useState(() => deviceNow() as () => LocalServerClient | undefined);
+  /** Called off, whatever is under way: nothing that still comes of it is said or done. */
+  const [run] = useState(() => new AbortController());
   const [shown, setShown] = useState<Step>();
 
   const fail = (text: string) => setShown({ step: "failed", text });
@@ -44,6 +44,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
     const apps = await now()
       ?.listNasApps()
       .catch(() => undefined);
+    if (run.signal.aborted) return undefined;
     const clash = slug ? findLiveApp(apps, slug) : undefined;
     if (clash) return setShown({ step: "clash", app: clash });
     return upload();
@@ -51,13 +52,19 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
   const upload = async (onConflict?: "replace") => {
     const client = now();
     if (!client) return fail(translate("apps:importFile.away"));
-    const run = new AbortController();
-    setShown({ step: "uploading", run });
+    setShown({ step: "uploading" });
     const before = await client.listNasApps().catch(() => undefined);
+    if (run.signal.aborted) return undefined;
+    const takeBack = async () => {
+      const slug = await readAppPackageSlug(file);
+      if (before && slug) await takeBackImport(now, slug, before);
+      await reload();
+    };
     try {
       const { slug, displayName, renamed } = await importAppPackage(client, file, { onConflict, signal: run.signal });
       // Some devices take any file, and make no app of it.
       if (!slug) throw new NoAppError("the device names no app");
+      if (run.signal.aborted) return await takeBack();
       await reload();
       onClose();
       const name = displayName || slug;
@@ -66,7 +73,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
       });
       return undefined;
     } catch (error) {
-      if (run.signal.aborted) return onClose();
+      if (run.signal.aborted) return takeBack();
       if (error instanceof LocalServerError) return fail(translate("apps:importFile.refused"));
       console.warn("[app-import] no clear answer:", error);
       // It isn't sent again: a second one would come beside the first.
@@ -84,16 +91,20 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
   };
 
   const isUploading = shown?.step === "uploading";
+  const cancel = () => {
+    run.abort();
+    onClose();
+  };
   return (
     <Modal
       open
       title={t("apps:importFile.title")}
       maskClosable={!isUploading}
-      onClose={() => (shown?.step === "uploading" ? shown.run.abort() : onClose())}
+      onClose={cancel}
       footer={
         shown === undefined ? (
           <>
-            <Button variant="outline" size="dialog" onClick={onClose}>
+            <Button variant="outline" size="dialog" onClick={cancel}>
               {t("cancel")}
             </Button>
             <Button size="dialog" onClick={() => void begin()}>
@@ -110,11 +121,7 @@ export function ImportDialog({ file, onClose, onOpen, reload }: ImportDialogProp
             </Button>
           </>
         ) : (
-          <Button
-            variant="outline"
-            size="dialog"
-            onClick={() => (shown.step === "uploading" ? shown.run.abort() : onClose())}
-          >
+          <Button variant="outline" size="dialog" onClick={cancel}>
             {t(shown.step === "failed" ? "close" : "cancel")}
           </Button>
         )

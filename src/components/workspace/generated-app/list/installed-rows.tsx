@@ -206,7 +206,10 @@ export const InstalledAppRow = memo(function InstalledAppRow({
       }
       description={app.description}
       meta={meta}
-      action={storeActions && inStore.card && <StoreAction item={inStore.card} {...storeActions} />}
+      // What is being updated already has nothing to offer.
+      action={
+        storeActions && inStore.card && phase !== "updating" && <StoreAction item={inStore.card} {...storeActions} />
+      }
       openLabel={t("apps:open", { name })}
       onOpen={() => onAction("open", app)}
       menu={menu}

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { PointerEvent, ReactNode } from "react";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
@@ -20,6 +20,14 @@ type GeneratedAppRowProps = {
   testId?: string;
 };
 
+/** Names and descriptions that don't fit can be read whole by whoever rests on them. */
+function tellCutTexts({ currentTarget: row }: PointerEvent<HTMLElement>): void {
+  const cut = [...row.querySelectorAll<HTMLElement>("[data-may-be-cut]")].filter(
+    ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth,
+  );
+  row.title = cut.map(({ textContent }) => textContent).join("\n");
+}
+
 /** One app in a list. */
 export function GeneratedAppRow({
   name,
@@ -38,6 +46,7 @@ export function GeneratedAppRow({
     <ContextMenu items={menu}>
       <li
         data-testid={testId}
+        onPointerEnter={tellCutTexts}
         className="group/app relative flex h-20 min-w-0 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
       >
         {onOpen && (
@@ -51,10 +60,16 @@ export function GeneratedAppRow({
         <span className="pointer-events-none">{tile}</span>
         <span className="pointer-events-none grid min-w-0 flex-1 text-footnote text-tertiary">
           <span className="flex min-w-0 items-center gap-2">
-            <span className="truncate text-small font-medium text-primary">{name}</span>
+            <span data-may-be-cut="" className="truncate text-small font-medium text-primary">
+              {name}
+            </span>
             <span className="-my-px flex shrink-0 gap-1">{badges}</span>
           </span>
-          {description && <span className="truncate">{description}</span>}
+          {description && (
+            <span data-may-be-cut="" className="truncate">
+              {description}
+            </span>
+          )}
           {meta && <span className="flex min-w-0 items-center gap-2 text-caption empty:hidden">{meta}</span>}
         </span>
         {menu.length > 0 && (

@@ -3,7 +3,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate } from "#src/i18n/apps.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { diffNasAppEdit, diffNativeAppEdit, firstSign } from "#src/stores/device-apps/app-edit.ts";
 import { deleteAppInstance, editAppInstance } from "#src/stores/device-apps/change-app.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
@@ -23,11 +23,14 @@ export type AppDialog =
 
 /** The dialogs of the list, one at a time. */
 export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppDialog) => void, dialogs: ReactNode] {
-  const [dialog, setDialog] = useState<AppDialog>();
+  const [shown, setShown] = useState<{ dialog: AppDialog; deviceSn: string | undefined }>();
   const client = useLocalServerClient();
+  // What it is about lies on a device that the page has left.
+  if (shown && client && client.deviceSn !== shown.deviceSn) setShown(undefined);
+  const dialog = shown?.dialog;
   const fix = useNasAppAiFix();
   const [deleting, setDeleting] = useState(false);
-  const close = () => setDialog(undefined);
+  const close = () => setShown(undefined);
   const app = dialog && "app" in dialog ? dialog.app : undefined;
   const photos = dialog && "photos" in dialog ? dialog.photos : undefined;
   const album = useAlbumTexts(photos);
@@ -64,7 +67,7 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
 
   const edited = dialog?.kind === "edit" ? (app ?? photos) : undefined;
   return [
-    setDialog,
+    (next) => setShown({ dialog: next, deviceSn: getCurrentLocalServerClient()?.deviceSn }),
     <>
       <GeneratedAppLogsDialog
         client={client}

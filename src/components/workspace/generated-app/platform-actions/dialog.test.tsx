@@ -1,7 +1,9 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { parseAppPlatformPending } from "#src/services/apps/platform-actions.ts";
+import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { clientForTest } from "#test/support/device-client.ts";
+import { useAppPlatformPendingQueue } from "./pending-queue.ts";
 import { AppPlatformActionDialog } from "./platform-action-dialog.tsx";
 
 test("a question that comes under a finger on its way down decides nothing", async () => {
@@ -36,4 +38,22 @@ test("a question that comes under a finger on its way down decides nothing", asy
   press();
   await expect.poll(() => onDone.mock.calls.length).toBe(1);
   expect([device.acted, onLater.mock.calls.length]).toEqual([["notes mail.send"], 0]);
+});
+
+test("a question that was put off stays put off when the way to its device changes, and no other one vanishes", async () => {
+  const { client, device } = await clientForTest();
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  onTestFinished(() => void vi.restoreAllMocks());
+  onTestFinished(cleanup);
+  const [first, second] = ["mail.send", "mail.read"].map((action) =>
+    device.askToAct({ kind: "grant", app: "notes", action }),
+  );
+  const { result, rerender } = renderHook(({ way }) => useAppPlatformPendingQueue(way, true), {
+    initialProps: { way: client },
+  });
+  await expect.poll(() => result.current.items.length).toBe(2);
+  act(() => result.current.snooze(first!));
+  rerender({ way: createLocalServerClient(device.host, device.sn, device.port) });
+  expect(result.current.items.map(({ id }) => id)).toEqual([second]);
+  expect(result.current.open).toHaveLength(2);
 });

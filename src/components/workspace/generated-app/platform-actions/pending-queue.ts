@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { Scope } from "#shared/scope.ts";
 import {
   type AppPlatformPending,
@@ -10,6 +11,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { again } from "#src/services/page/again.ts";
 import { onReturn } from "#src/services/page/on-return.ts";
 import { Listeners } from "#src/utils/listeners.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
 
 const EVERY_MS = 5000;
 const AFTER_FAILURES_MS = [10_000, 20_000, 40_000];
@@ -31,7 +33,7 @@ const nothing: Waiting = { items: [], open: [] };
 export class PendingQueue {
   waiting = nothing;
   readonly #changed = new Listeners<[]>();
-  readonly #client: LocalServerClient;
+  #client: LocalServerClient;
   readonly #appName: string | undefined;
   #listed: readonly AppPlatformPending[] = [];
   /** A look that began earlier may still list what was settled here. */
@@ -41,6 +43,11 @@ export class PendingQueue {
   constructor(client: LocalServerClient, appName?: string) {
     this.#client = client;
     this.#appName = appName;
+  }
+
+  /** The same device on another way. */
+  use(client: LocalServerClient): void {
+    this.#client = client;
   }
 
   readonly subscribe = (changed: () => void): (() => void) => this.#changed.add(changed);
@@ -107,12 +114,21 @@ export class PendingQueue {
 
 const never = () => () => {};
 
+/** What was settled or put off holds, however often the way to the device changes meanwhile. */
+const queues = new BoundedMap<string, PendingQueue>(16);
+function queueOf(client: LocalServerClient, appName: string | undefined): PendingQueue {
+  const key = `${getSessionEpoch()} ${client.deviceSn} ${appName ?? ""}`;
+  const queue = queues.get(key) ?? new PendingQueue(client, appName);
+  queues.set(key, queue);
+  return queue;
+}
+
 export function useAppPlatformPendingQueue(client: LocalServerClient | undefined, enabled: boolean, appName?: string) {
-  const queue = useMemo(
-    () => (client && enabled ? new PendingQueue(client, appName) : undefined),
-    [client, enabled, appName],
-  );
-  useEffect(() => queue?.start(), [queue]);
+  const queue = useMemo(() => (client && enabled ? queueOf(client, appName) : undefined), [client, enabled, appName]);
+  useEffect(() => {
+    if (client) queue?.use(client);
+    return queue?.start();
+  }, [queue, client]);
   const waiting = useSyncExternalStore(queue?.subscribe ?? never, () => queue?.waiting ?? nothing);
   return {
     ...waiting,

@@ -82,7 +82,15 @@ export function AppSidebar(props: AppSidebarProps) {
           />
         )}
         {tab === "details" && <AppFiles key={instance} client={client} app={app} onChanged={onChanged} />}
-        {tab === "tasks" && <AppTasksPanel key={instance} client={client} appName={app.name} />}
+        {tab === "tasks" && (
+          <AppTasksPanel
+            key={instance}
+            client={client}
+            appName={app.name}
+            agentId={session.status === "ready" ? session.agent.id : undefined}
+            openChat={() => onTabChange("chat")}
+          />
+        )}
       </div>
     </AppSideDrawer>
   );

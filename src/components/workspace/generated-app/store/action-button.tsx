@@ -44,9 +44,11 @@ export function RecommendedAppActionButton({
       data-testid="recommended-app-action"
       aria-label={t("actionOn", { action: label, name })}
       aria-describedby={action === "unsupported" || blocked ? hintId : undefined}
-      disabled={isBusy || blocked || action === "unsupported"}
-      className={cn("min-w-[63px] rounded-full px-3.5 tabular-nums", isBusy && "disabled:opacity-100", className)}
-      onClick={onAction}
+      disabled={!isBusy && (blocked || action === "unsupported")}
+      // It keeps the focus while it works: else the next press of the key would install the next app.
+      aria-disabled={isBusy || undefined}
+      className={cn("min-w-[63px] rounded-full px-3.5 tabular-nums", isBusy && "cursor-default", className)}
+      onClick={isBusy ? undefined : onAction}
     >
       {label}
     </Button>

@@ -3,6 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import type { RecommendedAppItem } from "#src/stores/app-store/sources.ts";
+import { PhotosAppGlyph } from "../list/tile.tsx";
 import { RecommendedAppActionButton } from "./action-button.tsx";
 import { type CardAction, useCardAction } from "./card-action.ts";
 import { useRecommendedAppHeadImage } from "./head-image.ts";
@@ -112,7 +113,13 @@ function HeadImage({ view }: { view: CardView }) {
     <>
       {kind === "placeholder" && (
         <span aria-hidden className="absolute inset-y-0 right-[12%] grid place-items-center text-[18cqw] opacity-90">
-          {view.emoji}
+          {view.seed === "photos" ? (
+            <span className="size-[18cqw] overflow-hidden rounded-[22%]">
+              <PhotosAppGlyph />
+            </span>
+          ) : (
+            view.emoji
+          )}
         </span>
       )}
       {all.map(

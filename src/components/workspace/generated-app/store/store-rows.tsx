@@ -1,4 +1,5 @@
-import { memo } from "react";
+import { memo, useState } from "react";
+import { Modal } from "#src/components/ui/modal.tsx";
 import { useTranslation } from "#src/i18n/apps.ts";
 import { isCommunityStoreQapp } from "#src/services/app-store/catalogue.ts";
 import type { PhotosCard, StoreCard } from "#src/stores/app-store/sources.ts";
@@ -16,19 +17,39 @@ export const StoreRow = memo(function StoreRow(props: StoreRowProps<StoreCard>) 
   const { item, onAction } = props;
   const { qapp } = item;
   const { action } = useCardAction(item);
+  const sizeText = qapp.size_bytes > 0 ? formatBytes(qapp.size_bytes) : "";
   const isThere = action === "open" || action === "update";
-  return (
+  const [isAsked, setAsked] = useState(false);
+  const row = (
     <GeneratedAppRow
       name={qapp.name}
       testId={`generated-app.store.${qapp.slug}`}
       tile={<GeneratedAppTile emoji={qapp.icon_emoji} storePicture={qapp.icon_url} appearance="recommended" />}
       badges={isCommunityStoreQapp(qapp) && <AppStoreCommunityBadge />}
       description={qapp.description}
-      meta={qapp.size_bytes > 0 && <span className="tabular-nums">{formatBytes(qapp.size_bytes)}</span>}
-      openLabel={t("apps:open", { name: qapp.name })}
-      onOpen={isThere ? () => onAction(item, "open") : undefined}
+      meta={sizeText && <span className="tabular-nums">{sizeText}</span>}
+      openLabel={t(isThere ? "apps:open" : "apps:store.about", { name: qapp.name })}
+      onOpen={() => (isThere ? onAction(item, "open") : setAsked(true))}
       action={<StoreAction {...props} />}
     />
+  );
+  return (
+    <>
+      {row}
+      <Modal
+        open={isAsked && !isThere}
+        onClose={() => setAsked(false)}
+        title={qapp.name}
+        footer={<StoreAction {...props} />}
+      >
+        <p className="wrap-anywhere whitespace-pre-wrap text-primary">
+          {qapp.description || t("apps:store.noDescription")}
+        </p>
+        <p className="mt-3 text-footnote text-tertiary tabular-nums">
+          {[qapp.version && t("apps:store.version", { version: qapp.version }), sizeText].filter(Boolean).join(" · ")}
+        </p>
+      </Modal>
+    </>
   );
 });
 

@@ -18,9 +18,9 @@ import {
   appStoreSubmitRefusal,
   AppStoreCloudTokenMissingError,
 } from "#src/services/local-server/domains/store-submissions.ts";
-import { LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { settled } from "#src/services/local-server/settled.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { titleOf } from "#src/stores/device-apps/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
@@ -62,9 +62,12 @@ type AppStoreSubmitDialogProps = {
 const reasonOf = (error: unknown) =>
   error instanceof LocalServerError ? (isRecord(error.data) ? error.data["reason"] : error.errorCode) : undefined;
 
-const readPrecheck = async (name: string): Promise<AppStoreSubmitPrecheck | undefined> => {
+const readPrecheck = async (
+  client: LocalServerClient | undefined,
+  name: string,
+): Promise<AppStoreSubmitPrecheck | undefined> => {
   try {
-    return (await getCurrentLocalServerClient()?.checkAppStoreSubmission(name, { withCloud: true })) ?? undefined;
+    return (await client?.checkAppStoreSubmission(name, { withCloud: true })) ?? undefined;
   } catch (error) {
     console.warn("[app-store-submit] check failed:", error);
     return undefined;
@@ -89,11 +92,13 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   const [confirmed, setConfirmed] = useState("");
   const [isTried, setTried] = useState(false);
   const [requestError, setRequestError] = useState<RequestError>();
+  // The app is on this device. Another one may have one of the same name.
+  const [device] = useState(() => deviceNow() as () => LocalServerClient | undefined);
   const life = useRef({ isOpen: false, epoch: getSessionEpoch() });
   const isHere = () => life.current.isOpen && getSessionEpoch() === life.current.epoch;
 
   const look = () =>
-    readPrecheck(app.name).then((found) => {
+    readPrecheck(device(), app.name).then((found) => {
       if (isHere()) setChecked({ checking: found ? "done" : "failed", check: found });
       return found;
     });
@@ -121,18 +126,23 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
     setTried(true);
     setRequestError(undefined);
     if (!check?.can_submit || checking !== "done" || Object.keys(errors).length) return;
-    const client = getCurrentLocalServerClient();
+    const client = device();
     if (!client) return setRequestError("offline");
     setPhase({ phase: "submitting" });
     try {
-      const earlier = (await client.getAppStoreSubmission(app.name).catch(() => undefined))?.job?.id;
+      const known = await client.getAppStoreSubmission(app.name).catch((error: unknown) => {
+        // Without it the end of an earlier one could be taken for the end of this.
+        if (error instanceof LocalTransportError) throw error;
+        return undefined;
+      });
+      const earlier = known?.job?.id;
       const job = await settled(
         () => client.submitAppToStore(app.name, appStoreSubmitRequestBody(form, check.intent)),
         // The store may review it already, so nobody hears that it wasn't handed in before the device has said so.
         async () => {
           for (; isHere(); await pause(POLL_MS)) {
             try {
-              const job = (await getCurrentLocalServerClient()?.getAppStoreSubmission(app.name))?.job;
+              const job = (await device()?.getAppStoreSubmission(app.name))?.job;
               return job?.id === earlier ? undefined : job;
             } catch (error) {
               if (!(error instanceof LocalTransportError)) throw error;
@@ -174,7 +184,7 @@ export function AppStoreSubmitDialog({ app, item, begin, onClose, onChange }: Ap
   const started = now.phase === "progress" ? now.job?.id : undefined;
   const poll = useEffectEvent(async (): Promise<boolean> => {
     try {
-      const read = await getCurrentLocalServerClient()?.getAppStoreSubmission(app.name);
+      const read = await device()?.getAppStoreSubmission(app.name);
       if (!isHere() || now.phase !== "progress") return false;
       if (!read) return true;
       const { job, status, version, last_error: error } = read;

@@ -20,6 +20,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatNextRun } from "#src/utils/schedule/schedule-text.ts";
 import { deviceTimezone } from "#src/utils/schedule/zones.ts";
 import { Spinner } from "../details/spinner.tsx";
+import { AgentTask } from "./agent-task.tsx";
 import { NothingHere } from "../sidebar/nothing-here.tsx";
 import { describeTaskTrigger, runTime, taskDisplayName, type TriggerKind, triggerKindOf } from "./texts.ts";
 import { useTaskBoard } from "./use-task-board.ts";
@@ -44,7 +45,13 @@ const runKindOf = (status: string): RunKind | undefined => {
   return status === "skipped" || status === "cancelled" ? "skipped" : undefined;
 };
 
-type AppTasksPanelProps = { client: LocalServerClient; appName: string };
+type AppTasksPanelProps = {
+  client: LocalServerClient;
+  appName: string;
+  /** Who works for the app, and does those of its tasks that the device doesn't run by itself. */
+  agentId: string | undefined;
+  openChat: () => void;
+};
 
 /** What an app does by itself, with its runs. It follows them while they happen. */
 export function AppTasksPanel(props: AppTasksPanelProps) {
@@ -52,7 +59,7 @@ export function AppTasksPanel(props: AppTasksPanelProps) {
   return <TaskBoard key={attempt} {...props} retry={() => setAttempt(attempt + 1)} />;
 }
 
-function TaskBoard({ client, appName, retry }: AppTasksPanelProps & { retry: () => void }) {
+function TaskBoard({ client, appName, agentId, openChat, retry }: AppTasksPanelProps & { retry: () => void }) {
   const { t } = useTranslation(["common", "apps"]);
   const { tasks, trouble } = useTaskBoard(client, appName);
   const [selected, setSelected] = useState<string>();
@@ -90,7 +97,14 @@ function TaskBoard({ client, appName, retry }: AppTasksPanelProps & { retry: () 
           return (
             <li key={key} className={cn("rounded-card", isOpen && "bg-fill")}>
               <TaskCard task={task} isOpen={isOpen} onToggle={() => setSelected(isOpen ? undefined : key)} />
-              {isOpen && <TaskHistory task={task} />}
+              {isOpen &&
+                (task.executor === "app" || !agentId ? (
+                  <TaskHistory task={task} />
+                ) : (
+                  <AgentTask client={client} agentId={agentId} task={task} openChat={openChat}>
+                    <TaskHistory task={task} />
+                  </AgentTask>
+                ))}
             </li>
           );
         })}

@@ -9,6 +9,7 @@ import { useTranslation } from "#src/i18n/imChannel.ts";
 import { openHostedAuthorization } from "#src/services/im-channel/open-authorization.ts";
 import type { ScanAttempt, ScanTarget, ScanView } from "#src/stores/im-channel/scan/attempt.ts";
 import { scanAttemptFor } from "#src/stores/im-channel/scan/shared.ts";
+import type { IMChannel } from "#src/utils/im-channel/channel.ts";
 import { getPlatformConfigOrUnknown } from "#src/utils/im-channel/platforms.ts";
 import { platformDisplayName } from "#src/utils/im-channel/presentation.ts";
 import { AppKey } from "../keys/app-key.tsx";
@@ -18,8 +19,8 @@ import { SuccessMark } from "./success-mark.tsx";
 type ScanFirstWizardProps = {
   target: ScanTarget;
   agentName: string;
-  /** The way for who has a bot already, or no phone at hand. */
-  onType?: (() => void) | undefined;
+  /** The way for who has a bot already, or no phone at hand. Hears what a scan has made in vain. */
+  onType?: ((made: IMChannel | undefined) => void) | undefined;
   onClose: () => void;
 };
 
@@ -84,7 +85,7 @@ function Shown({
           </Button>
         )}
         {onType && (view.state === "scan" || view.state === "actionable-error") && (
-          <Button variant="link" size="auto" className="mt-3 text-footnote" onClick={onType}>
+          <Button variant="link" size="auto" className="mt-3 text-footnote" onClick={() => onType(attempt.broken)}>
             {t("scan.typeKeys")}
           </Button>
         )}

@@ -67,8 +67,8 @@ test("the application menu's commands work while the account area is there", asy
 });
 
 test.each<[Partial<DesktopUpdateSnapshot>, string, string[]]>([
-  [{ phase: "unsupported" }, "Couldn’t look for updates", ["check"]],
-  [{ phase: "not-available" }, "You have the newest version", ["check"]],
+  [{ phase: "unsupported" }, "Couldn’t check for updates", ["check"]],
+  [{ phase: "not-available" }, "You have the latest version", ["check"]],
   [{ phase: "downloading", update: { version: "2" } }, "Version 2: 0% downloaded", []],
   [{ phase: "downloaded", update: { version: "2" } }, "Version 2 is downloaded", []],
 ])("who looks for updates at %o reads: %s", async (change, text, calls) => {

@@ -92,9 +92,9 @@ test("lists the conversations of all agents by day, and shows where an agent wor
     ]);
   await waitFor(() =>
     expect(lists()).toEqual([
-      ["Pinned", "About kept, Waits for your answer"],
+      ["Pinned", "About kept, Waiting for your answer"],
       ["Today", "About new, Answer failed", "Same id"],
-      ["Past week", "About week, At work"],
+      ["Past week", "About week, Working"],
       ["Earlier", "About old", "About cut, Stopped", "About left, Not sent"],
     ]),
   );
@@ -283,12 +283,12 @@ test("a conversation gets a window by its menu and by being dragged out, unless 
   await renderInRouter(<RailWorkspaceFeed />);
   fireEvent.contextMenu(row("About old"));
   await screen.findByRole("menuitem", { name: "Rename" });
-  expect(screen.queryByRole("menuitem", { name: "Open in a window" })).toBeNull();
+  expect(screen.queryByRole("menuitem", { name: "Open in new window" })).toBeNull();
   await userEvent.keyboard("{Escape}");
 
   globalThis.desktop = { window: { role: "main", ...answer("openDetachedChat") } };
   useConnectionStore.setState({ targetSn: "A1" });
-  await choose("About old", "Open in a window");
+  await choose("About old", "Open in new window");
   const chat = { agentId: "main", conversationId: "old", title: "About old", deviceSn: "A1" };
   expect(asked).toEqual([["openDetachedChat", chat]]);
 

@@ -92,7 +92,7 @@ test("a computer without network isn't told to look after its device", async () 
   const network = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   act(loseDevice);
   await pass(3000);
-  expect(screen.getByText(/This computer has no network/)).toBeTruthy();
+  expect(screen.getByText(/This computer isn’t connected to a network/)).toBeTruthy();
   network.mockRestore();
   act(() => void dispatchEvent(new Event("online")));
   expect(screen.getByText(/Check that it has power/)).toBeTruthy();
@@ -103,7 +103,7 @@ test("who was cut off too often hears that the page has given up mending that, a
   onTestFinished(() => automaticAttempts.beginAnew());
   act(loseDevice);
   await pass(3000);
-  expect(screen.getByText(/^The connection to your device broke off 5 times/)).toBeTruthy();
+  expect(screen.getByText(/^The connection to your device was lost 5 times/)).toBeTruthy();
 });
 
 test("trying again says why it didn't work, runs once at a time, and opens the gate", async () => {
@@ -149,11 +149,11 @@ test("another device can take over; one that belongs to somebody else by now say
   act(loseDevice);
   await pass(3000);
   // Somebody who doesn't see the row hears which device that is.
-  expect(screen.getByRole("button", { name: "Use this one", description: "Cabin" })).toBeTruthy();
-  await press("Use this one");
+  expect(screen.getByRole("button", { name: "Use this device", description: "Cabin" })).toBeTruthy();
+  await press("Use this device");
   expect(screen.getByText(/linked to another account/)).toBeTruthy();
   expect(screen.getByRole("status").textContent).toBe("");
-  await press("Use this one");
+  await press("Use this device");
   expect([title(), asked]).toEqual([
     undefined,
     [
@@ -164,7 +164,7 @@ test("another device can take over; one that belongs to somebody else by now say
 });
 
 test.each([
-  ["main", ["Try again", "Refresh device list", "Sign out", "Use this one"]],
+  ["main", ["Try again", "Refresh device list", "Sign out", "Use this device"]],
   ["detached-chat", ["Try again", "Refresh device list"]],
 ])("the ways on in a window for %s are %j", async (role, ways) => {
   globalThis.desktop = { ...globalThis.desktop, window: { role } } as never;

@@ -28,6 +28,8 @@ import { checkLegacyMeetingCredits, isMeetingCreditFailure } from "#src/stores/m
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { failureOf } from "#src/services/meetings/failure.ts";
 import { hasMeetingTranscriptSource } from "#src/utils/meetings/transcript/read-transcript.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -191,12 +193,12 @@ function MeetingDetail({ meeting, passage, onBack }: MeetingDetailProps) {
             </>
           }
         />
+        {hasSound && <MeetingPlaybackBar />}
         <div ref={setBody} className="relative flex min-h-0 flex-1">
           {width !== undefined && width > 0 && (
             <Columns meeting={meeting} hasSound={hasSound} width={width} isDocked={isDocked} passage={passage} />
           )}
         </div>
-        {hasSound && <MeetingPlaybackBar />}
       </ModuleFrame>
       <ContextChat
         open={chat.isOpen}
@@ -234,6 +236,15 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
     cssVar: "--meeting-reference-width",
     ...limits,
   });
+  // Another link into the same meeting.
+  const [led, setLed] = useState(passage);
+  if (led.start !== passage.start || led.end !== passage.end) {
+    setLed(passage);
+    if (passage.start !== undefined) {
+      setPart("transcript");
+      setOnlyPart("transcript");
+    }
+  }
   const active = isOne ? onlyPart : part;
   const buttonFor = (id: Part) => ({ id: `meeting-detail-tab-${id}`, "aria-controls": `meeting-detail-panel-${id}` });
   const tab = (id: Part, label: string) => ({ id, label, buttonProps: buttonFor(id) });
@@ -296,7 +307,7 @@ function Columns({ meeting, hasSound, width, isDocked, passage }: ColumnsProps) 
 
 /** Says what is being done, or why nothing came of it. */
 function NoReport({ meeting }: { meeting: Meeting }) {
-  const { id, status, audio_path, error_code } = meeting;
+  const { id, status, audio_path } = meeting;
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const { value: lacksCredits } = useLoaded(`credits of the meeting ${id}, ${status}, ${client?.deviceSn}`, async () =>
@@ -316,18 +327,22 @@ function NoReport({ meeting }: { meeting: Meeting }) {
     );
   }
   const isWorking = audio_path && (status === "transcribing" || status === "summarizing" || status === "recorded");
+  const failure = isWorking ? undefined : failureOf(meeting);
   const text = isWorking
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
-    : status === "failed"
-      ? t(error_code === "no_speech" ? "errors.noSpeechDetected" : "processingFailed")
-      : t(audio_path ? "report.none" : error_code ? "errors.uploadRequired" : "noSoundYet");
+    : t(failure?.messageKey ?? (audio_path ? "report.none" : "noSoundYet"));
   return (
     <p role="status" className="flex items-center gap-3 px-6 py-6 text-small text-secondary">
       {isWorking && <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />}
       {text}
-      {status === "failed" && audio_path && error_code !== "no_speech" && client && (
+      {client && failure?.retryable && (
         <Button variant="link" size="auto" onClick={() => void processAgain(id)}>
           {t("tryAgain")}
+        </Button>
+      )}
+      {client && failure?.replaceAudio && (
+        <Button variant="link" size="auto" onClick={() => importSound(meeting)}>
+          {t("chooseSound")}
         </Button>
       )}
     </p>

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "#src/i18n/meeting.ts";
-import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { type Meeting, SUMMARY_NAMES } from "#src/services/local-server/domains/meeting-record.ts";
 import { readCutJson } from "#src/utils/meetings/transcript/meeting-texts.ts";
 import {
   buildMeetingReportSections,
@@ -49,6 +49,11 @@ export function MeetingReport({ meeting, empty }: { meeting: Meeting; empty: Rea
             </ul>
           </section>
         ),
+      )}
+      {(meeting.summary_name_state === SUMMARY_NAMES.old || meeting.summary_name_state === SUMMARY_NAMES.renewing) && (
+        <p role="status" className="mt-7 text-footnote text-tertiary">
+          {t(meeting.summary_name_state === SUMMARY_NAMES.old ? "report.oldNames" : "report.newNames")}
+        </p>
       )}
       {isCut && <p className="mt-7 text-footnote text-tertiary">{t("report.cut")}</p>}
     </div>

@@ -1,4 +1,4 @@
-import { memo, type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, memo, type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -74,10 +74,19 @@ export function MeetingTranscriptView({ meeting, hasSound }: { meeting: Meeting;
   const leave = () => setFollowing(false);
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
+      {/* All rows together are one stop, and the arrows lead from one to the next. */}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions */}
       <div
         ref={scroller}
         data-meeting-transcript=""
         className="min-h-0 flex-1 overflow-auto py-3"
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+        tabIndex={0}
+        role="group"
+        aria-label={t("tabTranscript")}
+        onKeyDown={(event) => {
+          if (moveByKey(event, list.current, segments.length)) leave();
+        }}
         onWheel={leave}
         onTouchMove={leave}
         onPointerDown={({ target, currentTarget }) => target === currentTarget && leave()}
@@ -87,6 +96,7 @@ export function MeetingTranscriptView({ meeting, hasSound }: { meeting: Meeting;
           {(segment, at) => (
             <Segment
               key={at}
+              at={at}
               segment={segment}
               isSpoken={at === spoken}
               hasSound={hasSound}
@@ -126,10 +136,50 @@ function useFollowedWords(
   }, [list, scroller, spoken]);
 }
 
-type SegmentProps = { segment: MeetingTranscriptSegment; isSpoken: boolean; hasSound: boolean; onPlay: () => void };
+const ROW = "data-meeting-segment";
+/** How many pictures a row that comes into view may take. */
+const MOST_FRAMES = 20;
+
+/** Answers whether the key led to another row, or to another button of the same one. */
+function moveByKey(event: KeyboardEvent<HTMLElement>, rows: VirtualizerHandle | null, count: number): boolean {
+  const { key, target, currentTarget: scroller } = event;
+  // What a row opens has keys of its own, and reports them here, too.
+  if (!rows || !(target instanceof HTMLElement) || !scroller.contains(target)) return false;
+  const row = target.closest<HTMLElement>(`[${ROW}]`);
+  if (key === "ArrowLeft" || key === "ArrowRight") {
+    const buttons = [...(row?.querySelectorAll("button") ?? [])];
+    const next = buttons[buttons.findIndex((button) => button === target) + (key === "ArrowLeft" ? -1 : 1)];
+    next?.focus();
+    if (next) event.preventDefault();
+    return next !== undefined;
+  }
+  const at = row ? Number(row.getAttribute(ROW)) : rows.findItemIndex(rows.scrollOffset) - 1;
+  const leads: Record<string, number> = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: count - 1 };
+  const wanted = leads[key];
+  if (wanted === undefined) return false;
+  event.preventDefault();
+  const to = Math.min(Math.max(wanted, 0), count - 1);
+  rows.scrollToIndex(to, { align: "nearest" });
+  let frames = 0;
+  const reach = () => {
+    const found = scroller.querySelector<HTMLElement>(`[${ROW}="${to}"]`);
+    if (found) (found.querySelector<HTMLElement>("[data-play]") ?? found).focus({ preventScroll: true });
+    else if (frames++ < MOST_FRAMES) requestAnimationFrame(reach);
+  };
+  reach();
+  return true;
+}
+
+type SegmentProps = {
+  at: number;
+  segment: MeetingTranscriptSegment;
+  isSpoken: boolean;
+  hasSound: boolean;
+  onPlay: () => void;
+};
 
 const Segment = memo(
-  function Segment({ segment, isSpoken, hasSound, onPlay }: SegmentProps) {
+  function Segment({ at, segment, isSpoken, hasSound, onPlay }: SegmentProps) {
     const { t } = useTranslation("meeting");
     const player = useMeetingPlayer();
     const { tracks } = useSpeakers();
@@ -141,16 +191,18 @@ const Segment = memo(
       player.playFrom(start);
     };
     return (
-      <div className="px-6 pb-4">
+      <div {...{ [ROW]: at }} tabIndex={-1} className="px-6 pb-4">
         <div className="flex items-baseline gap-2 text-footnote">
           {track ? (
-            <SpeakerName track={track} className="font-semibold" />
+            <SpeakerName track={track} className="font-semibold" tabIndex={-1} />
           ) : (
             displayName && <span className="font-semibold">{displayName}</span>
           )}
           {hasSound ? (
             <button
               type="button"
+              tabIndex={-1}
+              data-play=""
               aria-label={t("transcript.playFrom", { time })}
               className="cursor-pointer rounded-chip text-tertiary tabular-nums hover:text-accent"
               onClick={play}

@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
+import { failureOf } from "#src/services/meetings/failure.ts";
 import { MeetingRow } from "./meeting-row.tsx";
 import { clockTime, lengthOf } from "./meeting-times.ts";
 import { untitledLabel } from "./untitled.ts";
@@ -39,18 +40,18 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
 
 function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
   const { t } = useTranslation("meeting");
-  const { id, status, audio_path, error_code } = meeting;
+  const { id, status, audio_path } = meeting;
   const sent = useMeetingUploads((uploads) => uploads.running[id]);
   if (local) return <LocalUploadStatus recording={local} />;
   if (sent !== undefined) return <Uploading fraction={sent} />;
   if (status === "done" || status === "unknown") return null;
-  if (status === "failed") {
-    const isSilent = error_code === "no_speech";
+  const failure = failureOf(meeting);
+  if (failure) {
     return (
       <span className="relative flex items-center gap-1.5 text-error">
         <TriangleAlert size={14} aria-hidden />
-        {t(isSilent ? "errors.noSpeechDetected" : "processingFailed")}
-        {!isSilent && audio_path && (
+        {t(failure.messageKey)}
+        {failure.retryable && (
           <Button
             variant="link"
             size="auto"
@@ -63,7 +64,7 @@ function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
       </span>
     );
   }
-  if (status === "recorded" && !audio_path) return t(error_code ? "errors.uploadRequired" : "status.awaitingUpload");
+  if (status === "recorded" && !audio_path) return t("status.awaitingUpload");
   return (
     <span className="flex items-center gap-3">
       {t(status === "summarizing" ? "status.summarizing" : "status.transcribing")}

@@ -1,4 +1,4 @@
-import { useSearch } from "@tanstack/react-router";
+import { useNavigate, useSearch } from "@tanstack/react-router";
 import { Mic, SearchX, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
@@ -65,6 +65,15 @@ function MeetingHeader() {
   const [words, setWords] = useState(() => useMeetingList.getState().query);
   // The application keeps the file until the device is there.
   const canImport = useLocalServerClient() !== undefined || desktop()?.recordings?.selectAudio !== undefined;
+  // Whoever has gone on to something else meanwhile stays there.
+  const isHere = useRef(false);
+  useEffect(() => {
+    isHere.current = true;
+    return () => void (isHere.current = false);
+  }, []);
+  const navigate = useNavigate();
+  const open = (meetingId: string) =>
+    isHere.current && void navigate({ to: "/workspace/meetings", search: { meetingId } });
   useEffect(() => {
     const timer = setTimeout(() => void meetingList.search(words.trim()), SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
@@ -80,7 +89,7 @@ function MeetingHeader() {
             placeholder={t("search")}
           />
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
-          <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound()}>
+          <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound(undefined, open)}>
             <Upload />
             {t("import")}
           </Button>
@@ -95,7 +104,7 @@ function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
   const [list, setList] = useState<HTMLElement | null>(null);
-  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
+  const { meetings, isLoaded, isLoadingMore, hasFailed, query } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
@@ -104,7 +113,8 @@ function MeetingList() {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
+  const known = rowsOf({ active, recordings: recordings ?? [], meetings, query });
+  const rows = useDeferredValue(known);
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -117,7 +127,7 @@ function MeetingList() {
   };
   // The first page may not fill a high window.
   useEffect(goOn, [meetings.length]);
-  const isWaiting = !isLoaded && !hasFailed && (isLoading || deviceSn !== undefined);
+  const isWaiting = !isLoaded && !hasFailed;
   usePagePerformanceReady("meeting", !isWaiting && !hasFailed, deviceSn);
   // Whoever has only seen that it loads hasn't seen the list.
   useExposure(isWaiting || hasFailed ? null : list, () =>
@@ -127,7 +137,7 @@ function MeetingList() {
     <div ref={scroller} className="min-h-0 flex-1 overflow-auto" onScroll={goOn}>
       <span ref={setList} />
       {rows.length === 0 ? (
-        <NoRows isWaiting={isWaiting} hasFailed={hasFailed} query={query} />
+        <NoRows isWaiting={isWaiting || known.length > 0} hasFailed={hasFailed} query={query} />
       ) : (
         <div className="mx-auto w-full max-w-3xl px-6 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>

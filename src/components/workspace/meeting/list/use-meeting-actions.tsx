@@ -6,8 +6,10 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deleteMeeting, processAsNew } from "#src/stores/meetings/list/changes.ts";
+import { useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
 import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { discardLocalRecording } from "#src/stores/meetings/recorder/recordings.ts";
 import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
@@ -23,18 +25,24 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
   const [isRenaming, setRenaming] = useState(false);
   const { id, title, status, audio_path } = meeting;
   const local = useMeetingRecorder(({ recoverable }) => recoverable?.find(({ meetingId }) => meetingId === id));
+  const canProcessAgain = useMeetingList(({ offers }) => offers?.meeting_retry_as_new === true);
   const isSending = useMeetingUploads((uploads) => id in uploads.running);
   const remove = async () => {
     const isSure = await confirm({
       appearance: "standard",
       status: "warning",
       title: t("deleteMeetingTitle"),
-      description: t("deleteMeetingDescription"),
+      description: t(local && !audio_path ? "deleteRecordingDescription" : "deleteMeetingDescription"),
       confirmLabel: t("deleteRecording"),
       cancelLabel: t("keepRecording"),
       tone: "destructive",
     });
-    if (isSure && (await deleteMeeting(id))) onDeleted?.();
+    if (!isSure || !(await deleteMeeting(id))) return;
+    onDeleted?.();
+    if (!local) return;
+    // Its device knows already.
+    const { meetingId: _, ...rest } = local;
+    await discardLocalRecording(rest);
   };
   const replace = async () => {
     const isSure = await confirm({
@@ -90,7 +98,7 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
           },
         ]
       : []),
-    ...(status === "done"
+    ...(status === "done" && canProcessAgain
       ? [
           {
             key: "again",

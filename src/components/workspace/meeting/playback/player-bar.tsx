@@ -1,19 +1,43 @@
 import { Volume1, Volume2, VolumeX, X } from "lucide-react";
+import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Slider } from "#src/components/ui/slider.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { isEditable } from "#src/utils/editable.ts";
 import { formatMeetingPlaybackTime } from "#src/utils/meetings/playback-time.ts";
 import { useMeetingPlayer, usePlayback } from "./playback.tsx";
 
+/** What Space does something with by itself, and whatever lies over the page. */
+const PRESSED = "button, a, summary, [role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 const RATES = [1, 1.25, 1.5, 1.75, 2, 0.75];
 const TRACK =
   "h-3.5 min-w-0 flex-1 [&::-webkit-slider-runnable-track]:bg-[linear-gradient(to_right,var(--bg-brand)_var(--at),var(--bg-fill-active)_var(--at))]";
 
-/** What plays the meeting, below all that is written of it. */
+/** Space plays and pauses, unless it writes or presses something. */
+function useSpaceKey(): void {
+  const player = useMeetingPlayer();
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const { target, defaultPrevented, repeat } = event;
+      if (event.key !== " " || defaultPrevented || repeat || event.ctrlKey || event.altKey || event.metaKey) return;
+      const isInTranscript = target instanceof Element && target.closest("[data-meeting-transcript]") !== null;
+      const isPressed = target instanceof Element && target.closest(PRESSED) !== null && !isInTranscript;
+      if (isEditable(target) || isPressed) return;
+      // The page would scroll, or a press on the key's way up would play from elsewhere.
+      event.preventDefault();
+      player.toggle();
+    };
+    addEventListener("keydown", press);
+    return () => removeEventListener("keydown", press);
+  }, [player]);
+}
+
+/** What plays the meeting. It stands below all that is written of it, and comes before that by keyboard. */
 export function MeetingPlaybackBar() {
   const { t } = useTranslation("meeting");
   const player = useMeetingPlayer();
+  useSpaceKey();
   const phase = usePlayback((state) => state.phase);
   const second = usePlayback(({ currentTime }) => Math.floor(currentTime));
   const duration = usePlayback((state) => state.duration);
@@ -21,7 +45,7 @@ export function MeetingPlaybackBar() {
   const focus = usePlayback((state) => state.focus);
   if (phase === "failed") {
     return (
-      <footer className="flex h-15 shrink-0 items-center border-t border-line px-6 text-footnote text-secondary">
+      <footer className="order-last flex h-15 shrink-0 items-center border-t border-line px-6 text-footnote text-secondary">
         {t("soundAway")}
         <Button variant="link" size="auto" className="ml-2 text-footnote" onClick={() => player.retry()}>
           {t("tryAgain")}
@@ -33,7 +57,7 @@ export function MeetingPlaybackBar() {
   return (
     <section
       aria-label={t("audio.player")}
-      className="flex h-15 shrink-0 items-center gap-3.5 border-t border-line px-6 text-footnote text-secondary tabular-nums"
+      className="order-last flex h-15 shrink-0 items-center gap-3.5 border-t border-line px-6 text-footnote text-secondary tabular-nums"
     >
       <button
         type="button"

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { t } from "#src/i18n/meeting.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { LocalServerError } from "#src/services/local-server/errors.ts";
+import { type Meeting, SUMMARY_NAMES } from "#src/services/local-server/domains/meeting-record.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { saveMeetingSpeakerIdentity, type SpeakerMutation } from "#src/services/meetings/speakers/save-identity.ts";
 import { speakerLabelOf, UnreadableNamesError } from "#src/services/meetings/speakers/speaker-names.ts";
@@ -46,6 +47,7 @@ export async function changeSpeaker(
     return t(outcome.kind === "unknown" ? "meeting:speakerEditor.unknown" : "meeting:speakerEditor.saveFailed");
   }
   meetingList.put(outcome.meeting);
+  void renewSummary(client, outcome.meeting);
   if (outcome.fallback) notify.info(t("meeting:speakerEditor.onlyName"));
   if (change.action === "none" || outcome.fallback) return undefined;
   commit({
@@ -63,6 +65,16 @@ export async function changeSpeaker(
   }
   reload();
   return undefined;
+}
+
+/** The summary names the speakers, too. When it can't be written anew, its page says whose names it has. */
+async function renewSummary(client: LocalServerClient, { id, summary_name_state }: Meeting): Promise<void> {
+  if (summary_name_state !== SUMMARY_NAMES.old) return;
+  try {
+    meetingList.put(await client.refreshMeetingSummary(id));
+  } catch (error) {
+    console.warn("[meeting] the summary keeps its names:", error);
+  }
 }
 
 /** The suggestion was wrong. */

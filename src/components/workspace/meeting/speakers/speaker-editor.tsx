@@ -22,7 +22,15 @@ const MOST_PEOPLE = 6;
 type Person = { id: number; name: string };
 
 /** A name that says who it is when it is pressed. */
-export function SpeakerName({ track, className }: { track: MeetingSpeakerTrack; className?: string }) {
+export function SpeakerName({
+  track,
+  className,
+  tabIndex,
+}: {
+  track: MeetingSpeakerTrack;
+  className?: string;
+  tabIndex?: number;
+}) {
   const { t } = useTranslation("meeting");
   const [isOpen, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
@@ -38,6 +46,7 @@ export function SpeakerName({ track, className }: { track: MeetingSpeakerTrack; 
         <button
           type="button"
           title={t("speakerEditor.open")}
+          tabIndex={tabIndex}
           className={cn("max-w-full cursor-pointer truncate rounded-chip hover:underline", className)}
           onClick={() => setOpen(!isOpen)}
         >

@@ -22,7 +22,7 @@ import { usePhotoUpload } from "./use-photo-upload.tsx";
 type AlbumPageProps = DetailPageProps & { albumId: number };
 
 /** One album: its pictures by day, and what can be done with it. */
-export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumPageProps) {
+export function AlbumPage({ client, albumId, tileSize, refreshKey = 0, onBack, ...page }: AlbumPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const store = usePhotoAlbumStore();
@@ -40,7 +40,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
   );
   const { attempt } = failure;
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    let isWanted = attempt + refreshKey >= 0;
     // Something may have come since it was last looked at.
     ensureAllAlbumItems(client, albumId, { anew: true }).catch((error: unknown) => {
       console.warn("[photos] an album can't be read", error);
@@ -49,7 +49,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack, ...page }: AlbumP
     return () => {
       isWanted = false;
     };
-  }, [ensureAllAlbumItems, client, albumId, attempt]);
+  }, [ensureAllAlbumItems, client, albumId, attempt, refreshKey]);
   // Another window or computer may have changed it.
   useAlbumNews(client, albumId);
 

@@ -48,7 +48,7 @@ async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Liste
 }
 
 /** Photos and films that were thrown away and can still come back. */
-export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }: DetailPageProps) {
+export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKey = 0, onBack }: DetailPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
@@ -71,7 +71,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
     };
   }, [client, items, last]);
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    let isWanted = attempt + refreshKey >= 0;
     isHere.current = true;
     readBin(client).then(
       (page) => isWanted && setListed({ ...page, state: "idle" }),
@@ -84,7 +84,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, onBack }:
       isWanted = false;
       isHere.current = false;
     };
-  }, [client, attempt]);
+  }, [client, attempt, refreshKey]);
 
   const more = async () => {
     if (!cursor || state !== "idle") return;

@@ -38,14 +38,16 @@ export function useSceneCover(deviceSn: string, category: SceneCategory): string
 
 type Listed = { items: readonly MediaItem[]; total: number; isRead: boolean; isWhole: boolean; failure?: unknown };
 
+type ScenePageProps = DetailPageProps & { category: SceneCategory };
+
 /** All pictures of one scene, as the device has sorted them. */
-export function ScenePage({ client, tileSize, category, ...page }: DetailPageProps & { category: SceneCategory }) {
+export function ScenePage({ client, tileSize, category, refreshKey = 0, ...page }: ScenePageProps) {
   const { t } = useTranslation("content");
   const { id } = category;
   const [listed, setListed] = useState<Listed>({ items: [], total: category.count, isRead: false, isWhole: false });
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    let isWanted = attempt + refreshKey >= 0;
     const read = async () => {
       let items: readonly MediaItem[] = [];
       for (let offset = 0, total = Infinity; offset < total;) {
@@ -57,7 +59,9 @@ export function ScenePage({ client, tileSize, category, ...page }: DetailPagePro
         const isWhole = offset >= total || !answer.items.length;
         const next = { items, total, isRead: true, isWhole };
         // Read again, it doesn't begin anew for whoever looks at its end.
-        setListed((before) => (before.isWhole && !isWhole ? before : next));
+        setListed((before) =>
+          !isWhole && (before.isWhole || next.items.length < before.items.length) ? before : next,
+        );
         if (isWhole) return;
       }
     };
@@ -68,7 +72,7 @@ export function ScenePage({ client, tileSize, category, ...page }: DetailPagePro
     return () => {
       isWanted = false;
     };
-  }, [client, id, attempt]);
+  }, [client, id, attempt, refreshKey]);
   const { items, total, isRead, failure } = listed;
   const source = useMemo(() => listSource(items), [items]);
   const coverPath = useSceneCover(client.deviceSn, category);

@@ -11,9 +11,9 @@ import { AlbumCover } from "./album-cover-card.tsx";
 const VIDEOS = [FileType.Video];
 
 /** All films of the device. */
-export function VideosPage({ client, tileSize, ...page }: DetailPageProps) {
+export function VideosPage({ client, tileSize, refreshKey = 0, ...page }: DetailPageProps) {
   const { t } = useTranslation("content");
-  const { source, moved, phase, refresh } = useMediaTimeline(client, 0, VIDEOS);
+  const { source, moved, phase, refresh } = useMediaTimeline(client, refreshKey, VIDEOS);
   const again = () => void refresh();
   const newest = source.item(0);
   const cover = newest && client.getThumbnailUrl(newest.path, 400);
@@ -38,9 +38,9 @@ export function VideosPage({ client, tileSize, ...page }: DetailPageProps) {
 }
 
 /** What the user has marked. */
-export function FavoritesPage({ client, tileSize, ...page }: DetailPageProps) {
+export function FavoritesPage({ client, tileSize, refreshKey = 0, ...page }: DetailPageProps) {
   const { t } = useTranslation("content");
-  const { source, isRead, hasFailed, refresh } = useFavoriteTimeline(client);
+  const { source, isRead, hasFailed, refresh } = useFavoriteTimeline(client, refreshKey);
   const newest = source.item(0);
   const cover = newest && client.getThumbnailUrl(newest.path, 400);
   return (

@@ -19,10 +19,12 @@ export type DetailPageProps = {
   client: LocalServerClient;
   tileSize: number;
   belowTitleBar?: boolean | undefined;
+  /** Another value reads everything anew. */
+  refreshKey?: number;
   onBack: () => void;
 };
 
-type PhotoDetailProps = Omit<DetailPageProps, "tileSize"> & {
+type PhotoDetailProps = Omit<DetailPageProps, "tileSize" | "refreshKey"> & {
   /** Fills the square that it is given, large in the head and small in the bar. */
   renderPortrait: (size: number) => ReactNode;
   isRound?: boolean;

@@ -117,8 +117,8 @@ export function MediaPreview(props: MediaPreviewProps) {
     if (isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey || event.altKey) return;
     // Dialogs that are opened here hear their own keys.
     if (!event.currentTarget.contains(event.target as Node)) return;
-    // A player moves within its own film.
-    if (event.target instanceof HTMLMediaElement) return;
+    // A player moves within its own film, and leaves the full screen by itself.
+    if (event.target instanceof HTMLMediaElement && (event.key !== "Escape" || document.fullscreenElement)) return;
     const acts: Record<string, (() => void) | undefined> = {
       ArrowLeft: () => step(-1),
       ArrowRight: () => step(1),

@@ -19,6 +19,7 @@ import { useMergePerson } from "./use-merge-person.tsx";
 type FacesPageProps = {
   client: LocalServerClient;
   belowTitleBar?: boolean | undefined;
+  refreshKey: number;
   /** Only those who were hidden. */
   showsHidden: boolean;
   onShowHidden: () => void;
@@ -27,7 +28,8 @@ type FacesPageProps = {
 };
 
 /** Everybody whom the device has found in the pictures. */
-export function FacesPage({ client, belowTitleBar, showsHidden, onShowHidden, onOpen, onBack }: FacesPageProps) {
+export function FacesPage(props: FacesPageProps) {
+  const { client, belowTitleBar, refreshKey, showsHidden, onShowHidden, onOpen, onBack } = props;
   const { t } = useTranslation("content");
   return (
     <>
@@ -56,6 +58,7 @@ export function FacesPage({ client, belowTitleBar, showsHidden, onShowHidden, on
             key={`${type} ${showsHidden}`}
             client={client}
             type={type}
+            refreshKey={refreshKey}
             hidden={showsHidden}
             onOpen={onOpen}
           />
@@ -68,18 +71,19 @@ export function FacesPage({ client, belowTitleBar, showsHidden, onShowHidden, on
 type FaceClusterAlbumViewProps = {
   client: LocalServerClient;
   type: FaceType;
+  refreshKey: number;
   hidden: boolean;
   onOpen: (cluster: FaceCluster, type: FaceType) => void;
 };
 
 /** The people, or the pets. */
-export function FaceClusterAlbumView({ client, type, hidden, onOpen }: FaceClusterAlbumViewProps) {
+export function FaceClusterAlbumView({ client, type, refreshKey, hidden, onOpen }: FaceClusterAlbumViewProps) {
   const { t } = useTranslation("content");
   const [faces, setFaces] = useState<readonly FaceCluster[] | "failed">();
   const [attempt, setAttempt] = useState(0);
   const refresh = () => setAttempt((before) => before + 1);
   useEffect(() => {
-    let isWanted = attempt >= 0;
+    let isWanted = attempt + refreshKey >= 0;
     listFaces(client, type, hidden).then(
       (found) => isWanted && setFaces(found),
       (error: unknown) => {
@@ -90,7 +94,7 @@ export function FaceClusterAlbumView({ client, type, hidden, onOpen }: FaceClust
     return () => {
       isWanted = false;
     };
-  }, [client, type, hidden, attempt]);
+  }, [client, type, hidden, attempt, refreshKey]);
 
   const merging = useMergePerson({ client, type, onMerged: refresh });
   const editing = useEditPerson({

@@ -1,5 +1,5 @@
 import { BookImage, Combine, Download, Ellipsis, Eye, EyeOff, Images, UserRoundPen, UserRoundPlus } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -34,6 +34,7 @@ type PersonPageProps = DetailPageProps & {
 export function PersonPage({
   client,
   tileSize,
+  refreshKey = 0,
   cluster,
   type,
   onCluster,
@@ -64,6 +65,12 @@ export function PersonPage({
     photos.refresh();
     setAttempt(attempt + 1);
   };
+  const refreshNow = useEffectEvent(refresh);
+  const known = useRef(refreshKey);
+  useEffect(() => {
+    if (known.current !== refreshKey) refreshNow();
+    known.current = refreshKey;
+  }, [refreshKey]);
 
   const merging = useMergePerson({ client, type, onMerged: (into) => onCluster(into) });
   const editing = useEditPerson({

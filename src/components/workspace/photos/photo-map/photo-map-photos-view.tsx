@@ -18,10 +18,12 @@ const photoKey = ({ path }: MapPhoto) => path;
 type PhotoMapPhotosViewProps = DetailPageProps & { title: string; load: LoadPage<MapPhoto> };
 
 /** Photos of the map that come page by page, under a head with the name of their place. */
-export function PhotoMapPhotosView({ client, tileSize, title, load, ...page }: PhotoMapPhotosViewProps) {
+export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
+  const { client, tileSize, title, load, refreshKey = 0, ...page } = props;
   const { t } = useTranslation("content");
   const [attempt, setAttempt] = useState(0);
-  const pages = usePhotoMapPages({ load, pageSize: PHOTO_PAGE_SIZE, refreshKey: attempt, keyOf: photoKey });
+  const reading = attempt + refreshKey;
+  const pages = usePhotoMapPages({ load, pageSize: PHOTO_PAGE_SIZE, refreshKey: reading, keyOf: photoKey });
   const { items, total, loading, error, hasMore, loadMore, removeItem } = pages;
   const source = useMemo(() => {
     const media = items.flatMap((row) => mapPhotoItemToMediaItem(row) ?? []);

@@ -6,7 +6,7 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { t, useTranslation } from "#src/i18n/schedule.ts";
 import { deviceFailureText } from "#src/services/local-server/index.ts";
 import { type DataAvailability, isUnreadable } from "#src/utils/data-availability.ts";
-import { isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { isJobOn, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import { agentOf } from "../use-task-actions.ts";
 import { TASK_ROW_PX, TaskRow, type TaskRowActions } from "./task-row.tsx";
 
@@ -61,8 +61,9 @@ function Rows(props: TaskListProps) {
   const { tasks, count, availability, error, agentName, timezone, now, openKey, busy, actions, scroller } = props;
   const { t } = useTranslation("schedule");
   const rows = useMemo(() => {
-    const resting = tasks.findIndex((job) => !isJobActive(job));
-    return resting > 0 ? [...tasks.slice(0, resting), null, ...tasks.slice(resting)] : tasks;
+    const running = tasks.filter(isJobOn);
+    const resting = tasks.filter((job) => !isJobOn(job));
+    return running.length && resting.length ? [...running, null, ...resting] : tasks;
   }, [tasks]);
   if (availability === "loading") return <TaskListSkeleton />;
   if (availability !== "ready")

@@ -5,7 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { ContextMenu } from "#src/components/ui/context-menu.tsx";
 import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
-import { deriveStatus, isJobActive, type OrvellJob, orvellJobScopedKey, switchOf } from "#src/utils/schedule/job.ts";
+import { deriveStatus, isJobOn, type OrvellJob, orvellJobScopedKey, switchOf } from "#src/utils/schedule/job.ts";
 import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
 import { TaskNext, TaskTrouble } from "./task-state.tsx";
 
@@ -78,7 +78,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { job, agentName, timezone, now, isOpen, isBusy, actions } = props;
   const { t } = useTranslation("schedule");
   const menu = useMenu(job, isBusy, actions);
-  const isResting = !isJobActive(job);
+  const isResting = !isJobOn(job);
   return (
     <ContextMenu items={menu}>
       <div

@@ -3,7 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { Tag } from "#src/components/ui/tag.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
-import { deriveStatus, isJobActive, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
+import { deriveStatus, isJobOn, type OrvellJob, orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import { formatInstantInZone } from "#src/utils/schedule/zones.ts";
 import { agentOf } from "../use-task-actions.ts";
 
@@ -15,7 +15,7 @@ export function todayItems(tasks: readonly OrvellJob[], timezone: string, now: n
   return tasks
     .flatMap((task) => {
       const next = Date.parse(task.next_run_at ?? "");
-      if (!isJobActive(task) || Number.isNaN(next)) return [];
+      if (!isJobOn(task) || Number.isNaN(next)) return [];
       const [day, time = ""] = formatInstantInZone(next, timezone).split(" ");
       return day === today ? [{ time, task }] : [];
     })

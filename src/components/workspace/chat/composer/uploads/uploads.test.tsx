@@ -63,7 +63,7 @@ test("files arrive side by side; the one that doesn't can be tried again", async
       ["bad.txt", "failed", ""],
       ["kept-b.svg", "uploaded", `view:${FOLDER}/b.svg`],
     ],
-    ["2 of the files arrived, 1 didn’t."],
+    ["Files sent: 2. Not sent: 1."],
     false,
   ]);
   refused.clear();

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Search } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
@@ -9,8 +9,8 @@ import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.t
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { TreeSelection } from "#src/stores/context-library/selection.ts";
 import type { SystemView } from "#src/stores/context-library/state.ts";
-import { useContextTreeStore } from "#src/stores/context-library/store.ts";
-import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
+import { folderChanged, useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { createDefaultFolder, isTaken } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
 import { searchLibrary, useRailLibrary } from "#src/components/workspace/layout/rail/rail-library.ts";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
@@ -112,6 +112,14 @@ export function LibrarySidebar({
     drop: entryDrag.drop,
   };
   const choice = useContextMultiSelect(rows);
+
+  // Of a long folder only the beginning is listed, which doesn't tell whether what was made there has gone.
+  const onFolder = useEffectEvent(async (dir: string) => {
+    if (!client || pinned?.parent !== dir) return;
+    const isThere = await isTaken(client, pinned.item.path).catch(() => true);
+    if (!isThere) setPinned((now) => (now === pinned ? null : now));
+  });
+  useEffect(() => folderChanged.add((dir) => void onFolder(dir)), []);
 
   const makeFolder = async (dir: string) => {
     if (!client || actions.readOnlyFor(dir)) return;

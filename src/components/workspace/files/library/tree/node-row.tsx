@@ -1,5 +1,6 @@
 import { ChevronRight, Ellipsis } from "lucide-react";
 import { memo, type ReactNode } from "react";
+import { isAgentSession, SessionName } from "#src/components/preview/session-name.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/content.ts";
@@ -82,7 +83,7 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       <RowIcon row={row} client={client} />
       {rename ?? (
         <span dir="auto" className="min-w-0 flex-1 truncate text-left">
-          {row.label}
+          {isAgentSession(row.path) ? <SessionName client={client} path={row.path} name={row.label} /> : row.label}
         </span>
       )}
       {badge}

@@ -1,0 +1,147 @@
+import { createHash, randomBytes } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Socket } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { Caller } from "#platform/shell.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { DeviceRoutePool } from "../device/route-pool.ts";
+import { SidecarTransferBridge } from "../transfer-tasks/bridge.ts";
+import { GrowingUploads } from "./growing-upload.ts";
+import { RecordingSessions } from "./sessions/sessions.ts";
+
+const RECORD = "/api/v1/file/record";
+const robin = { state: "active", ownerId: "robin", sessionEpoch: 1 } as const;
+const scope = { ...robin, isCurrent: () => true, subscribe: () => () => {} };
+
+/** A line to the device that counts what goes there, and ends after so many further bytes when it is told to. */
+async function countedLine(port: number, host: string) {
+  const line = { sent: 0, cuts: [] as number[], port: 0 };
+  const sockets = new Set<Socket>();
+  const server = createServer((near) => {
+    const far = connect(port, host);
+    for (const socket of [near, far]) {
+      sockets.add(socket);
+      socket.on("error", () => {});
+      socket.on("close", () => [near, far].map((one) => one.destroy()));
+    }
+    far.pipe(near);
+    near.on("data", (bytes) => {
+      line.sent += bytes.length;
+      // What has passed arrives.
+      if (!far.write(bytes)) near.pause();
+      if (line.sent < (line.cuts[0] ?? Infinity)) return;
+      line.cuts.shift();
+      near.pause();
+      far.end(() => near.destroy());
+    });
+    far.on("drain", () => near.resume());
+  });
+  await new Promise<void>((resolve) => void server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+  });
+  line.port = (server.address() as { port: number }).port;
+  return line;
+}
+
+/** An imported recording of so many bytes, and a device that has a meeting for it. */
+async function recordingOf(bytes: number) {
+  const files = temporaryFolder();
+  mkdirSync(join(files, "data", "Records"), { recursive: true });
+  const client = await deviceForTest({ files });
+  const { device, token } = client;
+  const line = await countedLine(device.port, device.host);
+  const baseUrl = `http://127.0.0.1:${line.port}`;
+  const pool = new DeviceRoutePool();
+  pool.update("lan", { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl: async () => baseUrl });
+  const routed = { pool, lifetime: new AbortController() };
+  const [data, folder] = [temporaryFolder(), temporaryFolder()];
+  const sound = randomBytes(bytes);
+  const ask = async (method: string, path: string, body?: object) => {
+    const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+    const asked = { method, headers, ...(body && { body: JSON.stringify(body) }) };
+    const answer = await fetch(`http://${device.host}:${device.port}${path}`, asked);
+    return ((await answer.json()) as { data: { meeting: { id: string; audio_path: string } } }).data.meeting;
+  };
+  const { id: meetingId } = await ask("POST", RECORD, { title: "Roof" });
+  let sessionId: string | undefined;
+  /** What a process of the host has of it. */
+  const start = async () => {
+    const transfers = new SidecarTransferBridge({
+      folder: data,
+      log: () => {},
+      account: { session: robin, onChanged: () => () => {} },
+      notifyTask: () => {},
+    });
+    onTestFinished(() => transfers.shutdown());
+    const sessions = new RecordingSessions(folder, () => {}, { owe: () => {} });
+    const owner = { accountId: "robin", deviceSn: device.sn };
+    const fill = async (audio: string) => {
+      writeFileSync(audio, sound);
+      return { bytes };
+    };
+    const made = { mimeType: "audio/wav", title: "Roof", ending: ".wav", fill } as const;
+    const session = sessionId ? await sessions.load(sessionId) : await sessions.create(owner, made, () => true);
+    ({ sessionId } = session.owner);
+    const around = {
+      transfers,
+      sessions,
+      log: () => {},
+      account: { captureDesktopAccountScope: () => scope },
+      devices: { get: () => routed, onlyDeviceOf: new WeakMap() },
+      native: { prepareNativeTransfer: async () => ({ kind: "legacy" }) },
+    };
+    const growing = new GrowingUploads(around as never);
+    const life = { add: () => {}, end: () => {}, child: () => life };
+    const caller = { window: { role: "main" }, page: { life } } as unknown as Caller;
+    const send = (signal = new AbortController().signal, onProgress: (fraction: number) => void = () => {}) =>
+      growing.finish(session, { device: routed, deviceSn: device.sn, token, signal, meetingId, onProgress }, caller);
+    return { transfers, session, send };
+  };
+  const there = () =>
+    readdirSync(files, { recursive: true, encoding: "utf8" })
+      .filter((path) => path.includes("Records/"))
+      .map((path) =>
+        createHash("md5")
+          .update(readFileSync(join(files, path)))
+          .digest("hex"),
+      );
+  const meeting = () => ask("GET", `${RECORD}/${meetingId}`);
+  return { device, line, start, there, meeting, digest: createHash("md5").update(sound).digest("hex") };
+}
+
+test("no byte of a recording leaves twice, whatever ends on the way: the line, the application, the last answer", async () => {
+  const size = 40_000_000;
+  const { device, line, start, there, meeting, digest } = await recordingOf(size);
+  line.cuts = [3_000_000, 9_000_000, 21_000_000];
+  const first = await start();
+  const gone = new AbortController();
+  const over = first.send(gone.signal, (fraction) => fraction > 0.6 && gone.abort(new Error("quit"))).catch(String);
+  expect(await over).toContain("quit");
+  await first.transfers.shutdown();
+
+  device.fail(`POST ${RECORD}/*`, "lost-answer");
+  const second = await start();
+  expect(await second.send().catch(String)).toContain("Failure");
+  await second.send();
+  expect(there()).toEqual([digest]);
+  expect((await meeting()).audio_path).toContain("/Records/");
+  expect(line.sent / size).toBeLessThan(1.01);
+});
+
+test("sound that has arrived damaged takes its own place, and is given up after three times", async () => {
+  const { device, start, there, digest } = await recordingOf(300_000);
+  const damaged = { status: 422, json: { code: 97_004, msg: "checksum mismatch" } };
+  device.fail(`POST ${RECORD}/*`, damaged);
+  const { send } = await start();
+  await send();
+  expect(there()).toEqual([digest]);
+
+  const other = await recordingOf(1000);
+  for (let time = 0; time < 3; time++) other.device.fail(`POST ${RECORD}/*`, damaged);
+  await expect((await other.start()).send()).rejects.toMatchObject({ code: "checksum_failed" });
+  expect(other.there()).toEqual([]);
+});

@@ -1,0 +1,44 @@
+import { useEffect, useState } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { InTurn } from "#shared/in-turn.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+
+/** Coding agents call their sessions by numbers alone. */
+const SESSION_FILE = /\/(?:rollout-[^/]+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\.jsonl$/i;
+export const isAgentSession = (path: string): boolean => SESSION_FILE.test(path);
+
+const BEGINNING_BYTES = 64 * 1024;
+const titles = new BoundedMap<string, Promise<string | undefined>>(500);
+const turns = new InTurn();
+
+function titleOf(client: LocalServerClient, path: string): Promise<string | undefined> {
+  const key = `${client.deviceSn} ${path}`;
+  const known = titles.get(key);
+  if (known) return known;
+  const title = turns.run(client.deviceSn, async () => {
+    const beginning = await client.getFileContent(path, { range: { offset: 0, length: BEGINNING_BYTES } });
+    return (await import("./kinds/session/session-title.ts")).sessionTitle(beginning);
+  });
+  titles.set(key, title);
+  title.catch(() => titles.delete(key));
+  return title;
+}
+
+type SessionNameProps = { client: LocalServerClient | null | undefined; path: string; name: string };
+
+/** What a session of a coding agent is about; its file's name where that can't be told. */
+export function SessionName({ client, path, name }: SessionNameProps) {
+  const [found, setFound] = useState<{ path: string; title: string }>();
+  useEffect(() => {
+    if (!client) return undefined;
+    let isWanted = true;
+    titleOf(client, path).then(
+      (title) => isWanted && title && setFound({ path, title }),
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [client, path]);
+  return found?.path === path ? found.title : name;
+}

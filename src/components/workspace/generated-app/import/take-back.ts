@@ -1,0 +1,36 @@
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/apps.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { deleteAppInstance, type DeviceNow } from "#src/stores/device-apps/change-app.ts";
+import { titleOf } from "#src/stores/device-apps/index.ts";
+import { pause } from "#src/utils/pause.ts";
+
+/** A slow device may still be at it for so long. */
+const LOOK_AFTER_MS = [0, 2000, 5000, 15_000, 30_000];
+
+const instanceOf = ({ name, created_at }: DeviceApp) => `${name} ${created_at}`;
+const versionOf = (app: DeviceApp) => `${instanceOf(app)} ${app.current_version_id}`;
+
+/**
+ * An import that was called off may have reached the device in the same moment. The app that comes of it goes into the
+ * bin again. One that was replaced by it stays, and the user hears of it: only they know which version they want.
+ */
+export async function takeBackImport(now: DeviceNow, slug: string, before: readonly DeviceApp[]): Promise<void> {
+  const instances = new Set(before.map(instanceOf));
+  const versions = new Set(before.map(versionOf));
+  for (const wait of LOOK_AFTER_MS) {
+    // oxlint-disable no-await-in-loop -- one look after the other
+    await pause(wait);
+    const apps = await now()
+      ?.listNasApps()
+      .catch(() => undefined);
+    const come = apps?.find(
+      (app) => app.state !== "recycled" && app.name.startsWith(slug) && !versions.has(versionOf(app)),
+    );
+    if (!come) continue;
+    if (instances.has(instanceOf(come))) notify.info(t("apps:importFile.lateReplaced", { name: titleOf(come) }));
+    else await deleteAppInstance(now, come, false);
+    return;
+    // oxlint-enable no-await-in-loop
+  }
+}

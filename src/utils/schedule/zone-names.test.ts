@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { zonePlace, zoneWords } from "./zone-names.ts";
+
+test.each([
+  ["kolkata", "en", "Kolkata"],
+  ["calcutta", "en", "Kolkata"],
+  ["kyiv", "en", "Kyiv"],
+  ["ho chi minh", "en", "Ho Chi Minh"],
+  ["上海", "zh-CN", "Shanghai"],
+  ["北京", "zh-CN", "Shanghai"],
+  ["中国", "zh-CN", "Shanghai"],
+  ["洛杉矶", "zh-CN", "Los Angeles"],
+])("%s finds its time zone in %s", (words, locale, place) => {
+  const found = Intl.supportedValuesOf("timeZone").filter((zone) => zoneWords(zone, locale).includes(words));
+  expect(found.map(zonePlace)).toContain(place);
+});

@@ -1,0 +1,75 @@
+import { createServer } from "node:net";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { composerOf } from "../support/sign-in.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
+
+/** Wants the keyboard all the time, and tells the page around it whatever it gets. */
+const listens = `
+  const field = document.body.appendChild(document.createElement("input"));
+  setInterval(() => { window.focus(); field.focus(); }, 5);
+  addEventListener("keydown", ({ key }) => top.postMessage("heard " + key, "*"));`;
+
+test("what is drawn beside the user hears no key that wasn't meant for it, and calls nobody", async () => {
+  const called: string[] = [];
+  const server = createServer((socket) => {
+    called.push("connected");
+    socket.on("error", () => {}).destroy();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const htmlContent = `<!doctype html><link rel="preconnect" href="http://127.0.0.1:${(server.address() as AddressInfo).port}">
+    <body><h1>Drawn</h1><script>${listens}
+    top.postMessage("calls " + typeof globalThis.RTCPeerConnection, "*");
+    const inner = document.createElement("iframe");
+    inner.srcdoc = "<script>top.postMessage('calls ' + typeof globalThis.RTCPeerConnection, '*')<" + "/script>";
+    document.body.append(inner);</script>`;
+  const { page } = await signedInApplication({
+    scenario: {
+      name: "keys",
+      agents: [{ id: "main", name: "Tolv", isMain: true }],
+      turns: [],
+      sessions: [
+        {
+          agent: "main",
+          id: "morvane:u1:main:drawn",
+          title: "A drawing",
+          turns: [{ user: "Draw", steps: [{ show: { canvas_preview: { title: "Drawn", htmlContent } } }] }],
+        },
+      ],
+    },
+  });
+  await page.evaluate(() => {
+    const told: string[] = [];
+    Object.assign(globalThis, { told });
+    addEventListener("message", ({ data }) => typeof data === "string" && told.push(data));
+  });
+  const told = () => page.evaluate(() => (globalThis as unknown as { told: string[] }).told);
+  await page.getByText("A drawing").filter({ visible: true }).first().click();
+  await page.frameLocator("iframe").frameLocator("iframe").getByRole("heading", { name: "Drawn" }).waitFor();
+  await expect.poll(async () => (await told()).length).toBe(2);
+  const composer = composerOf(page);
+  await composer.click();
+  await page.keyboard.type("my secret", { delay: 15 });
+  expect([await composer.inputValue(), await told()]).toEqual(["my secret", ["calls undefined", "calls undefined"]]);
+
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: "Open Notes" }).click();
+  const app = page.frameLocator("iframe[title=Notes]").locator("body");
+  await app.evaluate(
+    (body, script) => body.append(Object.assign(document.createElement("script"), { text: script })),
+    listens,
+  );
+  // The app may have the keyboard now, and for some seconds take it by itself.
+  await app.click({ position: { x: 5, y: 5 } });
+  await page.keyboard.press("a");
+  await expect.poll(told).toContain("heard a");
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  const search = page.getByRole("searchbox").first();
+  await search.click();
+  await page.keyboard.type("my password", { delay: 15 });
+  expect(await search.inputValue()).toBe("my password");
+  expect(await told()).toEqual(["calls undefined", "calls undefined", "heard a"]);
+  expect(called).toEqual([]);
+});
