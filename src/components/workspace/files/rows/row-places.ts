@@ -1,27 +1,56 @@
-import type { TreeRow } from "./rows.ts";
+type Lines = {
+  count: number;
+  rowHeight: number;
+  /** So many entries stand side by side. */
+  columns?: number;
+  /** Lines that are only a gap between others, in their order. */
+  gaps?: readonly number[];
+};
 
-export const ROW_HEIGHT = 34;
 const GAP_HEIGHT = 12;
 
-/** Where each row of the tree stands. All are equally high but the few gaps, so none has to be measured. */
+/** Where the entries of a long list stand. All lines are equally high but the few gaps, so none has to be measured. */
 export class RowPlaces {
-  readonly #count: number;
-  readonly #gaps: number[] = [];
+  readonly count: number;
+  readonly rowHeight: number;
+  readonly columns: number;
+  readonly #gaps: readonly number[];
 
-  constructor(rows: readonly TreeRow[]) {
-    this.#count = rows.length;
-    for (let at = 0; at < rows.length; at++) if (rows[at]?.kind === "gap") this.#gaps.push(at);
+  constructor({ count, rowHeight, columns = 1, gaps = [] }: Lines) {
+    this.count = count;
+    this.rowHeight = rowHeight;
+    this.columns = columns;
+    this.#gaps = gaps;
   }
 
-  /** Of the row behind the last one it is the height of all. */
+  get height(): number {
+    return this.#topOfLine(this.#lines);
+  }
+
+  get #lines(): number {
+    return Math.ceil(this.count / this.columns);
+  }
+
   topOf(index: number): number {
-    const gaps = this.#gaps.filter((at) => at < index).length;
-    return (index - gaps) * ROW_HEIGHT + gaps * GAP_HEIGHT;
+    return this.#topOfLine(Math.floor(index / this.columns));
   }
 
-  indexAt(top: number): number {
-    let index = Math.max(0, Math.floor(top / ROW_HEIGHT));
-    while (index < this.#count - 1 && this.topOf(index + 1) <= top) index++;
-    return Math.min(index, this.#count - 1);
+  #topOfLine(line: number): number {
+    const gaps = this.#gaps.filter((at) => at < line).length;
+    return (line - gaps) * this.rowHeight + gaps * GAP_HEIGHT;
+  }
+
+  #lineAt(top: number): number {
+    let line = Math.max(0, Math.floor(top / this.rowHeight));
+    while (line < this.#lines - 1 && this.#topOfLine(line + 1) <= top) line++;
+    return Math.max(0, Math.min(line, this.#lines - 1));
+  }
+
+  /** The entries that stand at these heights or between them. */
+  between(top: number, bottom: number): { from: number; to: number } {
+    return {
+      from: this.#lineAt(top) * this.columns,
+      to: Math.min((this.#lineAt(bottom) + 1) * this.columns, this.count),
+    };
   }
 }

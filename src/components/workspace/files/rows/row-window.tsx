@@ -1,105 +1,158 @@
-import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useSteadyAction } from "#src/hooks/use-steady.ts";
-import { ROW_HEIGHT, RowPlaces } from "./row-places.ts";
-import type { TreeRow } from "./rows.ts";
+import type { RowPlaces } from "./row-places.ts";
 
-/** So far beyond both ends of the view rows are drawn. */
-const AHEAD = 200;
-/** What is drawn follows the view in such steps. */
-const STEP = 2 * ROW_HEIGHT;
-/** The last rows in view fade out. */
-const FADE = 24;
+/** Faster than this nobody looks at single rows. */
+const FLYING_PX_MS = 3;
+const SETTLED_MS = 100;
 
-export type TreeWindowHandle = {
-  /** Scrolls as little as it takes to have the row in view. */
+export type RowWindowHandle = {
+  /** Scrolls as little as it takes to have the entry in view. */
   reveal: (index: number) => void;
 };
 
-type TreeWindowProps = {
-  ref: Ref<TreeWindowHandle>;
-  rows: readonly TreeRow[];
-  /** A row that stays drawn wherever the view is, or -1. */
-  kept: number;
-  draw: (row: TreeRow, index: number, top: number) => ReactNode;
+export type Drawn = {
+  top: number;
+  /** What leaves the page at one end comes back into it at the other. */
+  key: string | number;
+  /** It flies by: what costs the device something can wait. */
+  isFlying: boolean;
 };
 
-/**
- * Draws the rows in view, and scrolls with the element around it. What is in view keeps its place when rows above it come
- * or go: nothing moves under the pointer.
- */
-export function TreeWindow({ ref, rows, kept, draw }: TreeWindowProps) {
+type RowWindowProps = {
+  ref: Ref<RowWindowHandle>;
+  places: RowPlaces;
+  /** So far beyond both ends of the view entries are drawn. */
+  ahead: number;
+  /** What lies over the ends of the view. */
+  covered: { above: number; below: number };
+  /** With names for the entries, what is in view keeps its place when others come or go above it. */
+  keyAt?: (index: number) => string | undefined;
+  /** An entry that stays drawn wherever the view is, or -1. */
+  kept: number;
+  draw: (index: number, drawn: Drawn) => ReactNode;
+  /** These entries are near the view, and somebody looks at them. */
+  onView?: (from: number, to: number) => void;
+};
+
+/** The list or tree around the window, which scrolls and is positioned. Its own reference comes later than the window. */
+const areaOf = (element: HTMLElement | null) => element?.closest<HTMLElement>("[role=grid],[role=tree]");
+
+/** How far the element's beginning lies below that of the scrolled content. */
+function offsetIn(area: HTMLElement, element: HTMLElement): number {
+  let top = 0;
+  for (let at: Element | null = element; at instanceof HTMLElement && at !== area; at = at.offsetParent)
+    top += at.offsetTop;
+  return top;
+}
+
+/** Draws the entries in view, of a list of any length, and scrolls with the element around it. */
+export function RowWindow({ ref, places, ahead, covered, keyAt, kept, draw, onView }: RowWindowProps) {
   const whole = useRef<HTMLDivElement>(null);
-  const places = useMemo(() => new RowPlaces(rows), [rows]);
-  const [view, setView] = useState({ top: 0, height: 0 });
+  const [view, setView] = useState({ top: 0, height: 0, isFlying: false });
   /** What was in view last, with its distance from the upper edge. */
   const seen = useRef({ top: 0, height: 0, first: 0, rows: new Map<string, number>() });
+  const last = useRef({ top: 0, time: 0 });
 
   const remember = (top: number, height: number) => {
-    const [first, last] = [places.indexAt(top), places.indexAt(top + height)];
-    const inView = rows.slice(first, last + 1).map(({ key }, at) => [key, places.topOf(first + at) - top] as const);
-    seen.current = { top, height, first, rows: new Map(inView) };
+    const { from, to } = places.between(top, top + height);
+    const rows = new Map<string, number>();
+    if (keyAt) for (let index = from; index < to; index++) rows.set(keyAt(index) ?? "", places.topOf(index) - top);
+    seen.current = { top, height, first: from, rows };
   };
-  const look = useSteadyAction((isScrolling: boolean) => {
-    const area = whole.current?.parentElement;
-    if (!area) return;
-    const [top, height] = [area.scrollTop, area.clientHeight];
+  const drawnAt = (top: number, height: number) => places.between(top - ahead, top + height + ahead);
+  const look = useSteadyAction((isScrolling: boolean, isFlying: boolean) => {
+    const area = areaOf(whole.current);
+    if (!area || !whole.current) return;
+    const { scrollTop, clientHeight: height } = area;
+    const top = scrollTop - offsetIn(area, whole.current);
     remember(top, height);
+    if (!isFlying) {
+      const { from, to } = drawnAt(top, height);
+      onView?.(from, to);
+    }
     const way = Math.abs(top - view.top);
-    if (way < STEP && height === view.height) return;
-    const follow = () => setView({ top, height });
+    if (way < ahead / 2 && height === view.height && isFlying === view.isFlying) return;
+    const follow = () => setView({ top, height, isFlying });
     // After a leap nothing would be there until the next frame.
-    if (isScrolling && way >= AHEAD) flushSync(follow);
+    if (isScrolling && way >= ahead) flushSync(follow);
     else follow();
   });
   const scrollTo = (top: number) => {
-    whole.current?.parentElement?.scrollTo({ top, behavior: "instant" });
-    look(false);
+    const area = areaOf(whole.current);
+    if (!area || !whole.current) return;
+    area.scrollTo({ top: top + offsetIn(area, whole.current), behavior: "instant" });
+    look(false, false);
   };
 
+  const hasFlight = onView !== undefined;
   useLayoutEffect(() => {
-    const area = whole.current?.parentElement;
-    if (!area) return;
-    look(false);
-    const onScroll = () => look(true);
-    const sizes = new ResizeObserver(() => look(false));
-    sizes.observe(area);
-    area.addEventListener("scroll", onScroll, { passive: true });
-    return () => {
-      sizes.disconnect();
-      area.removeEventListener("scroll", onScroll);
+    const scrolled = areaOf(whole.current);
+    if (!scrolled) return;
+    look(false, false);
+    let settling: ReturnType<typeof setTimeout> | undefined;
+    const onScroll = () => {
+      const before = last.current;
+      const now = { top: scrolled.scrollTop, time: performance.now() };
+      last.current = now;
+      const speed = Math.abs(now.top - before.top) / Math.max(now.time - before.time, 1);
+      clearTimeout(settling);
+      if (hasFlight) settling = setTimeout(() => look(false, false), SETTLED_MS);
+      look(true, hasFlight && speed > FLYING_PX_MS);
     };
-  }, [look]);
+    const sizes = new ResizeObserver(() => look(false, false));
+    sizes.observe(scrolled);
+    scrolled.addEventListener("scroll", onScroll, { passive: true });
+    return () => {
+      clearTimeout(settling);
+      sizes.disconnect();
+      scrolled.removeEventListener("scroll", onScroll);
+    };
+  }, [look, hasFlight]);
 
   const keepInPlace = useSteadyAction(() => {
     const { top, height, first, rows: before } = seen.current;
-    if (top > 0 && rows[first]?.key !== before.keys().next().value) {
+    if (!keyAt) return look(false, false);
+    if (top > 0 && keyAt(first) !== before.keys().next().value) {
       // The first of those in view that are still there.
-      const at = rows.findIndex(({ key }) => before.has(key));
-      if (at >= 0) return scrollTo(places.topOf(at) - before.get(rows[at]!.key)!);
+      for (let at = 0; at < places.count; at++) {
+        const distance = before.get(keyAt(at) ?? "");
+        if (distance !== undefined) return scrollTo(places.topOf(at) - distance);
+      }
     }
     remember(top, height);
   });
-  useLayoutEffect(keepInPlace, [rows, keepInPlace]);
+  useLayoutEffect(keepInPlace, [places, keepInPlace]);
 
   useImperativeHandle(ref, () => ({
     reveal(index) {
       const { top, height } = seen.current;
-      const [begin, end] = [places.topOf(index), places.topOf(index) + ROW_HEIGHT + FADE];
+      const [begin, end] = [
+        places.topOf(index) - covered.above,
+        places.topOf(index) + places.rowHeight + covered.below,
+      ];
       if (begin < top) scrollTo(begin);
       else if (end > top + height) scrollTo(end - height);
     },
   }));
 
-  const height = places.topOf(rows.length);
-  const top = Math.min(view.top, Math.max(0, height - view.height));
-  const [from, to] = [places.indexAt(top - AHEAD), places.indexAt(top + view.height + AHEAD)];
+  const top = Math.min(view.top, Math.max(0, places.height - view.height));
+  const { from, to } = drawnAt(top, view.height);
+  const slots = (Math.ceil((view.height + 2 * ahead) / places.rowHeight) + 2) * places.columns;
   const drawn: ReactNode[] = [];
-  const add = (index: number) => rows[index] && drawn.push(draw(rows[index], index, places.topOf(index)));
-  for (let index = from; index <= to; index++) add(index);
-  if (kept >= 0 && (kept < from || kept > to)) add(kept);
+  const add = (index: number) =>
+    drawn.push(
+      draw(index, {
+        top: places.topOf(index),
+        key: index === kept ? "kept" : index % slots,
+        isFlying: view.isFlying,
+      }),
+    );
+  for (let index = from; index < to; index++) add(index);
+  if (kept >= 0 && kept < places.count && (kept < from || kept >= to)) add(kept);
   return (
-    <div ref={whole} className="relative [overflow-anchor:none]" style={{ height }}>
+    <div ref={whole} className="relative [overflow-anchor:none]" style={{ height: places.height }}>
       {drawn}
     </div>
   );
