@@ -63,7 +63,7 @@ const managedOf = ({ hosts, now, region }: Cloud, host: RentedHost) => {
     can_renew: status !== "destroyed" && host.expiresAt - now() < 31 * DAY,
     ...(host.renewedBy && host.expiresAt - now() >= 31 * DAY && { renewal_window: hosts.windowOf(host) }),
     can_upgrade: status === "ready" && host.product !== HOSTS.at(-1)?.code,
-    can_convert: region === "Global" && status === "ready" && !host.provider,
+    can_convert: region === "Global" && status === "ready" && host.source === "paid" && !host.provider,
     auto_renew: false,
     refund_pending: false,
     order_no: host.orderNo,

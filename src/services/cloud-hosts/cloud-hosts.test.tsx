@@ -183,8 +183,9 @@ test("a device that is paid and isn’t there yet is shown instead of being sold
 
 test("a device that was rented with a card goes on with PayPal, and what is left of its month counts", async () => {
   const { home, cloud, owner } = await payingPage("Global");
+  const host = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
   // Ten days of it are left.
-  cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 }).expiresAt -= 20 * 86_400;
+  Object.assign(host, { source: "paid", expiresAt: host.expiresAt - 20 * 86_400 });
   const rented = async () => (await managedInventory())[0]!;
   const products = await fetchCloudHostProducts();
   const withPaypal = products.find(({ code, provider }) => code === "cloud-s" && provider === "paypal")!;
@@ -209,7 +210,7 @@ test("a device that was rented with a card goes on with PayPal, and what is left
   expect(quote.amount).toBeLessThan(quote.price);
   cloud.purchases.pay(cloud.purchases.find(owner, order.id));
   await home.world.putForward(7000);
-  expect(await fetchCloudHostOrders()).toMatchObject([{ operation: "convert", fulfillmentStatus: "succeeded" }]);
+  expect((await fetchCloudHostOrders())[0]).toMatchObject({ operation: "convert", fulfillmentStatus: "succeeded" });
   expect(await rented()).toMatchObject({ provider: "paypal", canConvert: false });
 });
 

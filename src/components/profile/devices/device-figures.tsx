@@ -21,18 +21,25 @@ type FiguresProps = { device: DeviceBinding; status: DeviceStatus; className?: s
 export function DeviceFigures({ device, status, className }: FiguresProps) {
   const client = useLocalServerClient();
   const name = deviceBindingName(device) ?? device.device_sn;
+  const told = device.runtime_snapshot?.runtime;
   if (status === "connected" && client && snMatches(client.deviceSn, device.device_sn))
-    return <FiguresNow client={client} name={name} className={className} />;
-  const told = status === "ready" ? device.runtime_snapshot?.runtime : undefined;
-  return told && <Figures load={told} name={name} className={className} />;
+    return <FiguresNow client={client} told={told} name={name} className={className} />;
+  return status === "ready" && told && <Figures load={told} name={name} className={className} />;
 }
 
-function FiguresNow({ client, ...shown }: { client: LocalServerClient; name: string; className: string | undefined }) {
-  const told = useDeviceTelemetry(client, EVERY_MS);
-  return <Figures load={readLoad(told?.systemStatus) ?? {}} {...shown} />;
+type ShownProps = { name: string; className: string | undefined };
+
+/** Until the device has answered, the cloud's last figures stand there. */
+function FiguresNow({
+  client,
+  told = {},
+  ...shown
+}: ShownProps & { client: LocalServerClient; told: Load | undefined }) {
+  const now = useDeviceTelemetry(client, EVERY_MS);
+  return <Figures load={readLoad(now?.systemStatus) ?? told} {...shown} />;
 }
 
-function Figures({ load, name, className }: { load: Load; name: string; className: string | undefined }) {
+function Figures({ load, name, className }: ShownProps & { load: Load }) {
   const { t } = useTranslation("deviceSettings");
   const rows = [
     [t("runtime.processor"), load.cpu_usage_percent],
