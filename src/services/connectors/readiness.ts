@@ -41,13 +41,13 @@ export async function verifyConnectorReadyForChat(
   target: ChatTarget,
   agentId: string,
   sessionId: string,
-  patienceMs = PATIENCE_MS,
+  { patienceMs = PATIENCE_MS, againMs = AGAIN_MS } = {},
 ): Promise<void> {
   const left = timeBudget(patienceMs);
   for (;;) {
     const missing = await whatIsMissing(client, target, { agentId, sessionId, timeoutMs: left() });
     if (missing === undefined) return;
-    if (left() <= AGAIN_MS) throw new ConnectorRuntimeNotReadyError(missing);
-    await pause(AGAIN_MS);
+    if (left() <= againMs) throw new ConnectorRuntimeNotReadyError(missing);
+    await pause(againMs);
   }
 }

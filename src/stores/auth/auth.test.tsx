@@ -104,6 +104,19 @@ test("signing out leaves nothing of the account on this computer and ends its se
   expect(consumeExplicitSignOut()).toBe(false);
 });
 
+test.each([true, false])("a sign-out is over for good only when its second copy is clean: %s", async (isClean) => {
+  await signedIn();
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const told: unknown[] = [];
+  const keep = async () => {
+    if (!isClean) throw new Error("the disk is full");
+  };
+  const accountSession = { forget: async (isGone: boolean) => void told.push(isGone) };
+  globalThis.desktop = { accountSession, pageStorage: { keep } };
+  await useAuthStore.getState().logout();
+  expect(told).toEqual([isClean]);
+});
+
 test("a chat's own window closes when it has signed out, not before", async () => {
   await signedIn();
   onTestFinished(() => void (globalThis.desktop = undefined));
