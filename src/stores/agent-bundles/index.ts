@@ -148,8 +148,6 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
   const { deviceSn, accessToken: token } = await prepareFileTransferContext(client);
   const begun = await client.beginAgentImportUpload({
     agent_name: agentName,
-    // The user says what becomes of one that is there already.
-    on_conflict: "ask",
     plaintext_size: description.plaintextSizeBytes,
     plaintext_sha256: description.plaintextSha256,
     // Whether it takes the place of one that has come before is the user's to say.
