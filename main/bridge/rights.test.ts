@@ -21,10 +21,10 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
       "deviceConnections.select deviceConnections.prepare deviceConnections.currentRoute deviceConnections.answeringRoute deviceConnections.request deviceConnections.cancelRequest peertun.localFetch netFetch abortNetFetch downloadFile authCredentials.get authCredentials.set authCredentials.delete",
   },
   {
-    why: "a conversation works with its device, names no address of it, takes dictation, and has the account's settings",
+    why: "a conversation works with its device, names no address of it, takes dictation, has the account's settings and can sign out",
     windows: ["main", "detached-chat"],
     calls:
-      "auth.acquireRefreshLock auth.releaseRefreshLock deviceConnections.syncBindings microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
+      "accountSession.leave auth.acquireRefreshLock auth.releaseRefreshLock deviceConnections.syncBindings microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
   },
   {
     why: "it closes and names itself, and saves one file for each folder that is chosen in it",

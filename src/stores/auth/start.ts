@@ -11,7 +11,7 @@ import {
 } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { otherWindows } from "./other-windows.ts";
-import { clearAccountHere, isExplicitSignOut, signOut } from "./sign-out.ts";
+import { clearAccountHere, isExplicitSignOut, leaveNoTrace, signOut } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
 import { keepHostInformed } from "./tell-host.ts";
 
@@ -43,10 +43,9 @@ export function initAuthStore(): () => void {
         // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
         if (!isLate) {
           void clearAccountHere();
-          // Only the main window may ask for that, and it was a chat's own window that has signed out.
-          Promise.resolve(desktop()?.accountSession?.forget?.()).catch((error: unknown) =>
-            console.error("[auth] traces of the account may be left:", error),
-          );
+          // Only the main window can see to that, and it may have been a chat's own window that has signed out.
+          void leaveNoTrace().then(() => signOutSteps.run("reload"));
+          return;
         }
       } else if (useAuthStore.getState().isLoggedIn) return;
       void signOutSteps.run("reload");
