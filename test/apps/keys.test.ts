@@ -66,9 +66,10 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await app.click({ position: { x: 5, y: 5 } });
   await page.keyboard.press("a");
   await expect.poll(told).toContain("heard a");
-  // The settings lie over it, and it lives on behind them.
-  await page.evaluate(() => void (location.hash += `${location.hash.includes("?") ? "&" : "?"}settings=connectors`));
-  const search = page.getByRole("textbox", { name: "Search services" });
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Connections", exact: true }).click();
+  const search = page.getByRole("searchbox");
   await search.click();
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");
