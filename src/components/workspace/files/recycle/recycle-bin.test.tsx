@@ -37,8 +37,10 @@ test("the bin is emptied only for whoever says so a second time", async () => {
   const { client, left } = await fullBin();
   // Here nothing has a size, so the end of the list is in view.
   const seen = class {
-    constructor(readonly tell: (seen: { isIntersecting: boolean }[]) => void) {}
-    observe = () => this.tell([{ isIntersecting: true }]);
+    readonly observe: () => void;
+    constructor(tell: (seen: { isIntersecting: boolean }[]) => void) {
+      this.observe = () => tell([{ isIntersecting: true }]);
+    }
     disconnect = () => {};
   };
   vi.stubGlobal("IntersectionObserver", seen);
