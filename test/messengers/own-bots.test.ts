@@ -12,7 +12,7 @@ test("somebody who has never made a bot is led through it, with Slack's page fil
     .last()
     .press("Enter");
   const window = page.getByRole("dialog").last();
-  await window.getByRole("button", { name: "Enter the keys of your own bot instead" }).press("Enter");
+  await window.getByRole("button", { name: "Enter the keys instead" }).press("Enter");
   await window.getByRole("listitem").getByText("Basic Information").waitFor();
   const [slack] = await Promise.all([
     page.waitForEvent("popup"),

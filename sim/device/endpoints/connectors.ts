@@ -3,6 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import type { ChatSession, ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
+import { notesFor } from "./sharing.ts";
 
 const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { mode: "inherit", targets: [] } };
 
@@ -20,7 +21,10 @@ const switchesOf = (chosen: ChatSession["chosen"] = {}) => ({
 
 export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, (_asked, { chat }) =>
-    ok({ capabilities: chat.traits.switchesOnly ? [] : ["chat.connector_selection.v1"] }),
+    ok({
+      capabilities: chat.traits.switchesOnly ? [] : ["chat.connector_selection.v1"],
+      ...(chat.traits.guideStatus && { guide_status: chat.traits.guideStatus }),
+    }),
   ),
   endpoint("GET", SETTINGS, noBody, ({ params }, { chat }) =>
     chat.traits.switchesOnly
@@ -55,11 +59,19 @@ export const connectorEndpoints: Endpoint[] = [
     chosen.overridesChanged = known.generation + 1;
     return ok(switchesOf(chosen));
   }),
-  endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }, device) => {
-    const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
-    const ready = accounts.some(({ service, status }) => service === body.target_id && status === "active");
-    const missing = { tool_count: 0, reason: "target_not_visible" };
-    return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
-  }),
+  endpoint(
+    "POST",
+    "/api/v1/connectors/chat/readiness",
+    record({ target_id: text(256), agent_id: text(128) }),
+    ({ body }, device) => {
+      const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
+      const ready =
+        body.target_id === "obsidian"
+          ? (notesFor(device, body.agent_id) ?? "off") !== "off"
+          : accounts.some(({ service, status }) => service === body.target_id && status === "active");
+      const missing = { tool_count: 0, reason: "target_not_visible" };
+      return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
+    },
+  ),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
 ];

@@ -7,8 +7,10 @@ import type {
   ConnectorProvider,
 } from "#src/services/connectors/index.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
+import { isMissingRouteError } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { useConnectionStore } from "../../connection/index.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
 import { loadAccountUsage } from "../../connectors/sources.ts";
@@ -80,6 +82,37 @@ export async function activateConfirmedChatConnector(
   });
 }
 
+const READY_MS = 12_000;
+const READY_AGAIN_MS = 2000;
+const MOST_LOOKS = 10;
+
+/**
+ * Whether the chat sees the tools of what was just connected. A device brings them by itself, which may take a while. One
+ * that can't be asked has nothing to say against it.
+ */
+export async function isReadyForChat(
+  { agentId, sessionId }: ConnectorChatActivation,
+  providerId: string,
+  connectionId: string,
+): Promise<boolean> {
+  const client = getCurrentLocalServerClient();
+  if (!client) return false;
+  const target = { agent_id: agentId, session_id: sessionId, target_kind: "app", target_id: providerId };
+  for (let look = 0; look < MOST_LOOKS; look++) {
+    if (look) await pause(READY_AGAIN_MS);
+    if (client !== getCurrentLocalServerClient()) return false;
+    try {
+      const asked = { ...target, connection_id: connectionId };
+      const told = await client.checkChatConnectorReadiness(asked, { timeoutMs: READY_MS });
+      if (told.provider === providerId && told.ready && told.tool_count > 0) return true;
+    } catch (error) {
+      if (isMissingRouteError(error)) return true;
+      console.warn("[connectors] a device can't say yet whether a chat sees its tools:", error);
+    }
+  }
+  return false;
+}
+
 type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };
 
 /** Connects an account from within a chat, and switches it on there once it is connected. Called within the click. */
@@ -90,14 +123,16 @@ export function startChatProviderAuthorization(
 ): void {
   const identityKey = currentConnectorIdentityKey();
   trackChatJourneyEvent("tolv_chat_connectclick", { connector_type: provider.id });
-  const onConnected = async (_account: ConnectorAccount) => {
-    if (!activation) return;
+  const onConnected = async ({ id }: ConnectorAccount): Promise<boolean> => {
+    if (!activation) return true;
     try {
-      if (await activateConfirmedChatConnector(identityKey, activation, provider.id))
-        trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
+      if (!(await activateConfirmedChatConnector(identityKey, activation, provider.id))) return true;
+      trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
+      return await isReadyForChat(activation, provider.id, id);
     } catch (error) {
       console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
+      return true;
     }
   };
-  connectAccount(provider, authorization, { ...options, onConnected });
+  connectAccount(provider, authorization, { ...options, agentId: activation?.agentId, onConnected });
 }
