@@ -35,7 +35,8 @@ test("an MCP server is tried, asks for its credential again at another address, 
   const { page, press, field, begin, choose, own } = await open();
   await begin("MCP server");
   await field("Name").fill("Garden");
-  await field("Address").fill(` HTTP://${garden.address}`);
+  // Whatever isn't the device itself is asked about.
+  await field("Address").fill(` HTTP://${garden.address.replace("127.0.0.1", "0.0.0.0")}`);
   await choose("Sign-in", "Token");
   await press("Test");
   await press("Don’t connect");
@@ -104,7 +105,6 @@ test("an API comes from its description or a curl line, without the token in it"
   await page.getByRole("checkbox", { name: /plant1 / }).click();
   await page.getByText("599 of 600 endpoints selected").waitFor();
   await press("Save");
-  await press("Connect anyway");
   await own.click();
   await page.getByText("599 endpoints").waitFor();
   await press("Delete");
@@ -118,7 +118,6 @@ test("an API has the endpoints that its form shows, also on another computer", a
   await field("Name").fill("Garden");
   await field("Address").fill(home.ready.url ?? "");
   await press("Check address");
-  await press("Connect anyway");
   await page.getByText(/reaches this address/).waitFor();
   for (const name of ["plants", "pots", "seeds", "beds", "tools"]) {
     // oxlint-disable-next-line no-await-in-loop -- as somebody types
@@ -128,11 +127,7 @@ test("an API has the endpoints that its form shows, also on another computer", a
     // oxlint-disable-next-line no-await-in-loop
     await press(name === "plants" ? "Add more endpoints" : "Add this one");
   }
-  const save = async () => {
-    await press("Save");
-    await press("Connect anyway");
-  };
-  await save();
+  await press("Save");
   const other = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
   await openSignedIn(other, home.clouds.Global.signIn("demo@example.com"));
   await openConnections(other);
@@ -154,7 +149,7 @@ test("an API has the endpoints that its form shows, also on another computer", a
   await press(/^Remove .list_seeds/);
   expect(await field("Path").inputValue()).toBe("");
   await page.getByRole("button", { name: /^GET list_tools/ }).click();
-  await save();
+  await press("Save");
   await own.waitFor();
   expect(await shownElsewhere()).toEqual(new Set(["plants", "beds", "tools"]));
 });
@@ -220,7 +215,6 @@ test.each([
     await choose("Sign-in", "Token");
     await field("Token").fill(SECRET);
     await press("Save");
-    await press("Connect anyway");
   };
   for (const hasArrived of [false, true]) {
     const reached = new Promise<void>((resolve) => {
@@ -252,7 +246,6 @@ test("a connection is offered to others once, however often that is pressed, and
   await field("Name").fill("Garden");
   await field("Address").fill(home.ready.url ?? "");
   await press("Save");
-  await press("Connect anyway");
   await page.getByText(/can’t do this right now. Is it on, and up to date/).waitFor();
   await page.unrouteAll();
   await press("Save");

@@ -8,7 +8,7 @@ import { isPlainHttp } from "#src/services/connectors/custom/payload.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { diagnoseCustomConnectionURL, type UrlDiagnosis } from "#src/stores/connectors/custom/device.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
-import { plainHttpQuestion } from "./plain-http.ts";
+import { agreesToPlainHttp } from "./plain-http.ts";
 import { failureOf } from "./use-connection-form.ts";
 
 type Told = { about: string; found?: UrlDiagnosis; failure?: string };
@@ -28,7 +28,7 @@ export function AddressCheck({ form }: { form: CustomConnectionFormState }) {
   const about = JSON.stringify([deviceSn, address, isMcp || endpoint_path]);
   const check = async () => {
     const isPlain = isPlainHttp(address);
-    const isSure = !isPlain || (await confirm(plainHttpQuestion(address)));
+    const isSure = !isPlain || (await agreesToPlainHttp(confirm, address));
     if (!isSure) return;
     setBusy(true);
     setTold(undefined);

@@ -1,22 +1,15 @@
-import type { ConfirmOptions } from "#src/components/ui/confirm/confirm.tsx";
-import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
+import type { Confirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/connections.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { isLoopback } from "#src/utils/connection/endpoint.ts";
 
-/** Asks before anything is sent to an address without encryption. */
-export function plainHttpQuestion(address: string): ConfirmOptions {
-  const device = deviceNameOf(useConnectionStore.getState().targetSn);
-  // The device reaches itself there, and nobody in the network hears it.
-  const isOnDevice = isLoopback(URL.parse(address)?.hostname ?? "");
-  return {
+/** Asks before anything goes through the network without encryption. What stays within one device passes nobody there. */
+export const agreesToPlainHttp = async (confirm: Confirm, address: string): Promise<boolean> =>
+  isLoopback(URL.parse(address)?.hostname ?? "") ||
+  confirm({
     appearance: "standard",
     status: "warning",
     title: t("connections:own.plainHttp.title"),
-    description: isOnDevice
-      ? t("connections:own.plainHttp.onDevice", { address, device })
-      : t("connections:own.plainHttp.text", { address }),
+    description: t("connections:own.plainHttp.text", { address }),
     confirmLabel: t("connections:own.plainHttp.yes"),
     cancelLabel: t("connections:own.plainHttp.no"),
-  };
-}
+  });

@@ -38,7 +38,7 @@ import type { CreationPlace } from "#src/stores/connectors/custom/receipts.ts";
 import { loadCustomConnections } from "#src/stores/connectors/sources.ts";
 import { pause } from "#src/utils/pause.ts";
 import { inOneText } from "#src/utils/sentences.ts";
-import { plainHttpQuestion } from "./plain-http.ts";
+import { agreesToPlainHttp } from "./plain-http.ts";
 import { useProgramQuestion } from "./program-question.tsx";
 
 const LONGEST_WAIT_MS = 2000;
@@ -112,7 +112,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
     const target = targetOf(payload);
     let ready = payload;
     if (customConnectionRequiresInsecureConfirmation(payload)) {
-      const isSure = agreedTarget.current === target || (await confirm(plainHttpQuestion(target)));
+      const isSure = agreedTarget.current === target || (await agreesToPlainHttp(confirm, target));
       if (!isSure) throw new Declined();
       agreedTarget.current = target;
       ready = markCustomConnectionInsecureTransportConfirmed(payload);

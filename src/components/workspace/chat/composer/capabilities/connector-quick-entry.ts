@@ -1,3 +1,4 @@
+import { factsOf, type Region, type RegionFacts } from "#shared/regions.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import type { ConnectorPolicy } from "./visible-skills.ts";
@@ -15,7 +16,7 @@ export const policyOf = ({ providerId, targetKind, targetId, enabled }: ChatConn
 });
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */
-const SLOTS: Readonly<Record<"CN" | "Global", readonly (readonly string[])[]>> = {
+const SLOTS: Readonly<Record<RegionFacts["market"], readonly (readonly string[])[]>> = {
   CN: [["feishu", "lark"], ["dingtalk"], ["wecom", "wechat-work"], ["wps", "kdocs"], ["weread"], ["obsidian"]],
   Global: [["gmail", "google-mail"], ["google-calendar"], ["outlook"], ["notion"], ["slack"], ["github"]],
 };
@@ -25,7 +26,7 @@ const compactConnectorKey = (name: string): string => name.toLowerCase().replace
 /** Few connectors instead of all: what is asked for, the region's usual ones, and whatever the user has connected. */
 export function selectConnectorQuickEntryItems<Item extends Row>(
   rows: readonly Item[],
-  region: string,
+  region: Region,
   focusProviderId?: string,
 ): Item[] {
   const known = (alias: string) =>
@@ -40,7 +41,7 @@ export function selectConnectorQuickEntryItems<Item extends Row>(
 
   const chosen = [
     focusProviderId ? known(focusProviderId) : undefined,
-    ...SLOTS[region === "CN" ? "CN" : "Global"].map(firstKnown),
+    ...SLOTS[factsOf(region).market].map(firstKnown),
     ...rows.filter(isConnected),
   ].filter((row) => row !== undefined);
   return [...new Map(chosen.map((row) => [row.id, row])).values()];
