@@ -97,7 +97,9 @@ test.each(seeds)(
     }
 
     if (!stays) await look(A);
-    for (let second = 0; second < 200 && (isOpen() || (stays && waiting.length > 0)); second++) {
+    // The other computer's socket may have been cut.
+    const isUnfinished = () => isOpen() || (stays && waiting.length > 0);
+    for (let second = 0; second < 200 && isUnfinished(); second++) {
       world.holds.release("mid");
       void sendElsewhere();
       await vi.advanceTimersByTimeAsync(1000);
