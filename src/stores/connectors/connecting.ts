@@ -95,14 +95,12 @@ export type ConnectOptions = {
   onPhase?: (phase: ConnectingPhase) => void;
   /** Who asks for it; the main agent unless it is said. */
   agentId?: string | undefined;
-  /**
-   * The account is there, perhaps long after everybody has stopped waiting. Answers whether the agent can use it already.
-   */
-  onConnected?: (account: ConnectorAccount) => Promise<boolean>;
+  /** The account is there, perhaps long after everybody has stopped waiting. */
+  onConnected?: (account: ConnectorAccount) => Promise<unknown>;
 };
 
-const tellConnected = ({ name: service }: ConnectorProvider, isReady: boolean | undefined): void =>
-  tellUser("success", t(isReady === false ? "connections:connectedSoon" : "connections:connected", { service }));
+const tellConnected = ({ name: service }: ConnectorProvider): void =>
+  tellUser("success", t("connections:connected", { service }));
 
 /**
  * Connects an account or renews one. It counts only when the cloud's catalogue shows it, whatever a browser has said.
@@ -137,13 +135,13 @@ export function connectAccount(
       onPhase("failed");
     });
     if (found && onConnected && isShown()) show(id, (shown = { step: "preparing", intent }));
-    const isReady = await (found && isStill() && onConnected?.(found));
+    await (found && isStill() && onConnected?.(found));
     onPhase(found ? "done" : "cancelled");
     // Another try has begun meanwhile.
     if (!isShown()) return;
     show(id, undefined);
     if (!found) return;
-    tellConnected(provider, isReady);
+    tellConnected(provider);
     forgetAccountsOnDevice();
   };
   startConnectorAuthorization({
@@ -195,11 +193,11 @@ async function connectVault(
   }
   const [catalogue] = await Promise.all([loadConnectorCatalogue(), loadAgentConnectorPolicies(agentId)]);
   const account = catalogue?.data?.find((one) => one.id === id)?.connections[0];
-  const isReady = await (account && isStill() && onConnected?.(account));
+  await (account && isStill() && onConnected?.(account));
   onPhase("done");
   if (!isStill()) return;
   show(id, undefined);
-  tellConnected(provider, isReady);
+  tellConnected(provider);
 }
 const vault = () => import("../obsidian.ts");
 

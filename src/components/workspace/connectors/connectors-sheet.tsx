@@ -7,6 +7,7 @@ import { canConnect, NextPage } from "#src/components/profile/connectors/more-se
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
 import { useServicePages } from "#src/components/profile/connectors/use-service-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -197,7 +198,7 @@ function OwnRow({
             conversationId={conversationId}
           />
         ) : step === "allow" ? (
-          <Button
+          <AgreeButton
             variant="outline"
             size="sm"
             busy={isChanging}
@@ -205,7 +206,7 @@ function OwnRow({
             onClick={allow}
           >
             {t("sheet.allow")}
-          </Button>
+          </AgreeButton>
         ) : (
           <Switch
             ariaLabel={t("sheet.switch", { service: name })}

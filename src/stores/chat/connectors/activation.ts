@@ -1,15 +1,19 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
-import type { ConnectorKind } from "#src/services/connectors/policies/rows.ts";
+import { t } from "#src/i18n/connections.ts";
 import type {
   ConnectorAccount,
   ConnectorAuthorizationIntent,
   ConnectorProvider,
 } from "#src/services/connectors/index.ts";
+import {
+  type ChatTarget,
+  ConnectorRuntimeNotReadyError,
+  verifyConnectorReadyForChat,
+} from "#src/services/connectors/readiness.ts";
 import { trackChatJourneyEvent } from "#src/services/tracking/index.ts";
-import { isMissingRouteError } from "#src/services/local-server/index.ts";
-import { pause } from "#src/utils/pause.ts";
-import { tokenStorage } from "#src/utils/session/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "../../connection/index.ts";
 import { connectAccount, type ConnectOptions } from "../../connectors/connecting.ts";
 import { currentConnectorIdentityKey } from "../../connectors/identity.ts";
@@ -32,28 +36,50 @@ const connectedFor = new BoundedMap<string, Choice>(64);
 export const connectedSince = (sessionId: string): Choice => connectedFor.get(sessionId) ?? [];
 
 type Activation = {
-  created: { kind: ConnectorKind; id: string };
+  created: ChatTarget;
   agentId: string;
   sessionId: string;
   /** What the user has switched off in that chat stays off. */
   preserveClosed?: boolean;
 };
 
-/** Switches a connector on in one chat, whether that is on show or not. False when the user has it off there. */
-export const activateConnectorForChat = (activation: Activation): Promise<boolean> =>
-  changingChoice(activation.sessionId, () => activate(activation));
+/**
+ * Switches a connector on in one chat, whether that is on show or not. False when the user has it off there, or the device
+ * can't use it yet: then the user hears so and may try again.
+ */
+export async function activateConnectorForChat(activation: Activation, name: string): Promise<boolean> {
+  const { sessionId, created } = activation;
+  try {
+    return await changingChoice(sessionId, () => activate(activation));
+  } catch (error) {
+    if (!(error instanceof ConnectorRuntimeNotReadyError)) throw error;
+    console.warn("[connectors] the device has no tools of a new connector:", error.message);
+    const epoch = getSessionEpoch();
+    const again = () =>
+      void (getSessionEpoch() === epoch && activateConnectorForChat(activation, name).catch(() => {}));
+    tellUser("warning", t("connections:notReady", { service: name }), {
+      id: `connector-not-ready ${created.kind} ${created.id}`,
+      duration: Infinity,
+      closeButton: true,
+      action: { label: t("common:retry"), onClick: again },
+    });
+    return false;
+  }
+}
 
 async function activate({ created, agentId, sessionId, preserveClosed }: Activation): Promise<boolean> {
   const wanted = overrideOf({ target_kind: created.kind, target_id: created.id, enabled: true });
   const choice: Choice | undefined = await refreshConnectorChoice(agentId, sessionId);
+  const known = choice?.find(({ provider }) => provider === wanted.provider);
+  if (known?.enabled) return true;
+  if (known && preserveClosed) return false;
+  const client = getCurrentLocalServerClient();
+  if (client) await verifyConnectorReadyForChat(client, created, agentId, sessionId);
   if (!choice) {
     // Nobody has chosen yet, so everything is on. It stays so when the next message says what that is.
     connectedFor.set(sessionId, [...connectedSince(sessionId), wanted]);
     return true;
   }
-  const known = choice.find(({ provider }) => provider === wanted.provider);
-  if (known?.enabled) return true;
-  if (known && preserveClosed) return false;
   const next = [...choice.filter(({ provider }) => provider !== wanted.provider), wanted];
   await chooseConnectors(agentId, sessionId, next).catch((error: unknown) => {
     console.warn("[connectors] a chat gets its new connector with the next message:", error);
@@ -65,7 +91,8 @@ async function activate({ created, agentId, sessionId, preserveClosed }: Activat
 export async function activateConfirmedChatConnector(
   identityKey: string,
   { agentId, sessionId, deviceSn, ownerId }: ConnectorChatActivation,
-  providerId: string,
+  { id, name }: Pick<ConnectorProvider, "id" | "name">,
+  connectionId: string,
 ): Promise<boolean> {
   const isCurrent =
     currentConnectorIdentityKey() === identityKey &&
@@ -74,43 +101,8 @@ export async function activateConfirmedChatConnector(
   if (!isCurrent) throw new Error("connector_activation_context_changed");
   // Which accounts the device's agents may use may have changed with this one.
   await loadAccountUsage(true).catch(() => {});
-  return activateConnectorForChat({
-    created: { kind: "app", id: providerId },
-    agentId,
-    sessionId,
-    preserveClosed: true,
-  });
-}
-
-const READY_MS = 12_000;
-const READY_AGAIN_MS = 2000;
-const MOST_LOOKS = 10;
-
-/**
- * Whether the chat sees the tools of what was just connected. A device brings them by itself, which may take a while. One
- * that can't be asked has nothing to say against it.
- */
-export async function isReadyForChat(
-  { agentId, sessionId }: ConnectorChatActivation,
-  providerId: string,
-  connectionId: string,
-): Promise<boolean> {
-  const client = getCurrentLocalServerClient();
-  if (!client) return false;
-  const target = { agent_id: agentId, session_id: sessionId, target_kind: "app", target_id: providerId };
-  for (let look = 0; look < MOST_LOOKS; look++) {
-    if (look) await pause(READY_AGAIN_MS);
-    if (client !== getCurrentLocalServerClient()) return false;
-    try {
-      const asked = { ...target, connection_id: connectionId };
-      const told = await client.checkChatConnectorReadiness(asked, { timeoutMs: READY_MS });
-      if (told.provider === providerId && told.ready && told.tool_count > 0) return true;
-    } catch (error) {
-      if (isMissingRouteError(error)) return true;
-      console.warn("[connectors] a device can't say yet whether a chat sees its tools:", error);
-    }
-  }
-  return false;
+  const created: ChatTarget = { kind: "app", id, connectionId };
+  return activateConnectorForChat({ created, agentId, sessionId, preserveClosed: true }, name);
 }
 
 type Options = Omit<ConnectOptions, "onConnected"> & { activation?: ConnectorChatActivation | undefined };
@@ -123,15 +115,13 @@ export function startChatProviderAuthorization(
 ): void {
   const identityKey = currentConnectorIdentityKey();
   trackChatJourneyEvent("tolv_chat_connectclick", { connector_type: provider.id });
-  const onConnected = async ({ id }: ConnectorAccount): Promise<boolean> => {
-    if (!activation) return true;
+  const onConnected = async (account: ConnectorAccount) => {
+    if (!activation) return;
     try {
-      if (!(await activateConfirmedChatConnector(identityKey, activation, provider.id))) return true;
-      trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
-      return await isReadyForChat(activation, provider.id, id);
+      if (await activateConfirmedChatConnector(identityKey, activation, provider, account.id))
+        trackChatJourneyEvent("tolv_chat_connectorsuccess", { connector_type: provider.id });
     } catch (error) {
       console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
-      return true;
     }
   };
   connectAccount(provider, authorization, { ...options, agentId: activation?.agentId, onConnected });
