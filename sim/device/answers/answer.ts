@@ -16,10 +16,10 @@ import { cameraSkill, labelSkill } from "./things.ts";
 /** Who is asked first: whatever names its subject surely. Files may be about anything. */
 const SKILLS: readonly Skill[] = [
   smallTalk,
+  helpSkill,
   introduction,
   foreignSkill,
   unitSkill,
-  helpSkill,
   trustSkill,
   proposalSkill,
   appWish,

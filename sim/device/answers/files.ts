@@ -128,7 +128,8 @@ export const fileListSkill: Skill = async (question: Question): Promise<Step[] |
   const [first] = fitting;
   if (!first) return undefined;
   const look = looked("list_files", {}, say(question, `${fitting.length} files`, `${fitting.length} 个文件`));
-  const size = `${numberOf(question, first.size / 1e6)} MB`;
+  const size =
+    first.size < 1e6 ? `${numberOf(question, first.size / 1e3)} KB` : `${numberOf(question, first.size / 1e6)} MB`;
   const told = isLargest
     ? say(
         question,

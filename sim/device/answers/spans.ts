@@ -42,10 +42,13 @@ function relative(asked: string, today: number): Found | undefined {
     [/last year|去年/, year(-1), year(0)],
     [/this year|今年/, year(0), year(1)],
   ];
-  const weekday = DAYS.findIndex((day) => new RegExp(`\\b(?:on|last) ${day}\\b`).test(asked));
+  const chinese = /(?<![每下])(?:周|星期)([日一二三四五六])/.exec(asked);
+  const weekday = chinese
+    ? "日一二三四五六".indexOf(chinese[1] ?? "")
+    : DAYS.findIndex((day) => new RegExp(`\\b(?:on|last) ${day}\\b`).test(asked));
   if (weekday >= 0) {
     const from = today - ((date.getDay() - weekday + 7) % 7) * DAY;
-    return { said: DAYS[weekday] ?? "", span: [from, from + DAY] };
+    return { said: chinese?.[0] ?? DAYS[weekday] ?? "", span: [from, from + DAY] };
   }
   for (const [pattern, from, to] of spans) {
     const said = pattern.exec(asked)?.[0];

@@ -81,7 +81,7 @@ const OUTSIDE =
 const WRITING =
   /\b(?:write|poem|story|joke|translate|explain|essay|draft|compose|rewrite|song|idea|ideas|advice|recommend|suggest|why)\b|写一|诗|故事|笑话|翻译|解释|作文|起草|歌|建议|推荐|为什么/;
 const ACTING =
-  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印|播放|付款|分享|安装|整理|锁/;
+  /\b(?:delete|remove|move|rename|send|turn (?:on|off)|switch (?:on|off)|call|print|play|pay|share|upload|download|install|clean up|sort|lock|open|close|heat|set)\b|删除|移动|重命名|发送|打开|关闭|关掉|开灯|关灯|打电话|打印(?!机)|播放|付款|分享|安装|整理|锁/;
 
 const QUESTION = /^(?:what|which|when|where|how|who|whose|is|are|was|were|do|does|did)\b/;
 
@@ -119,7 +119,7 @@ export function limits(question: Question): Step[] {
 }
 
 const ORDER =
-  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印|播放|付款|分享|安装|锁|取消|暂停)/;
+  /^(?:please |(?:can|could|would) you (?:please )?)?(?:delete|remove|move|rename|send|turn|switch|call|print|play|pay|share|upload|install|clean|lock|unlock|close|set|start|stop|cancel|pause|water|feed|book|order|buy|reserve)\b|^(?:请|帮我|麻烦)*(?:把.+)?(?:删除|删掉|移动|重命名|发送|关掉|关上|打开.*灯|关闭|打印(?!机)|播放|付款|分享|安装|锁|取消|暂停)/;
 const COMPOSE =
   /^(?:please |(?:can|could) you )?(?:write|draft|compose|translate|rewrite)\b|^(?:请|帮我)*(?:写一|翻译|起草)/;
 
