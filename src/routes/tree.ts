@@ -1,11 +1,11 @@
 import { appRoute, appsRoute } from "./apps.tsx";
 import { agentOfficeRoute } from "./agent-office.tsx";
+import { allFilesRoute, contextRoute } from "./all-files.tsx";
 import { agentChatRoute, chatRoute, newChatRoute } from "./chat.tsx";
 import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
-import { contextRoute } from "./context.tsx";
 import { dailyTraceRoute, guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
@@ -40,6 +40,7 @@ export const routeTree = rootRoute.addChildren([
     agentOfficeRoute,
     appsRoute,
     appRoute,
+    allFilesRoute,
     contextRoute,
     filesRoute,
     meetingsRoute,
