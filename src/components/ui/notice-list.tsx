@@ -30,10 +30,13 @@ export function NoticeList() {
     <div onBlur={goOn}>
       <Toaster
         position="top-center"
+        // Above the places and chats of a sidebar that lies over the page.
+        className="max-md:[body:has([data-workspace-rail].z-110)_&]:top-auto! max-md:[body:has([data-workspace-rail].z-110)_&]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
-        mobileOffset={{ left: 0, right: 0 }}
+        // Below the bar of the page, whose buttons one may need just now.
+        mobileOffset={{ top: 68, left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
         style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
@@ -45,6 +48,8 @@ export function NoticeList() {
               "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
               // In a narrow window the library stretches notices from side to side.
               "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
+              // Nor over the buttons of the sidebar.
+              "max-md:[body:has([data-workspace-rail])_&]:left-[calc(50%+1.75rem)]! max-md:[body:has([data-workspace-rail])_&]:max-w-[min(22.5rem,100vw-5rem)]",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
             content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",

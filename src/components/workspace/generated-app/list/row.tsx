@@ -47,7 +47,7 @@ export function GeneratedAppRow({
       <li
         data-testid={testId}
         onPointerEnter={tellCutTexts}
-        className="group/app relative flex h-20 min-w-0 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
+        className="group/app relative flex h-20 min-w-0 max-md:h-auto max-md:min-h-20 max-md:py-2 items-center gap-3.5 rounded-card pr-2 pl-4 transition-colors focus-within:bg-fill hover:bg-fill"
       >
         {onOpen && (
           <button
@@ -59,11 +59,11 @@ export function GeneratedAppRow({
         )}
         <span className="pointer-events-none">{tile}</span>
         <span className="pointer-events-none grid min-w-0 flex-1 text-footnote text-tertiary">
-          <span className="flex min-w-0 items-center gap-2">
+          <span className="flex min-w-0 items-center gap-x-2 max-md:flex-wrap">
             <span data-may-be-cut="" className="truncate text-small font-medium text-primary">
               {name}
             </span>
-            <span className="-my-px flex shrink-0 gap-1">{badges}</span>
+            <span className="-my-px flex shrink-0 gap-1 empty:hidden">{badges}</span>
           </span>
           {description && (
             <span data-may-be-cut="" className="truncate">
@@ -75,7 +75,7 @@ export function GeneratedAppRow({
         {menu.length > 0 && (
           <span
             // Its place belongs to the words until somebody comes.
-            className="relative -ml-3.5 w-0 opacity-0 transition-opacity group-focus-within/app:ml-0 group-focus-within/app:w-auto group-focus-within/app:opacity-100 group-hover/app:ml-0 group-hover/app:w-auto group-hover/app:opacity-100 has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto has-[[aria-expanded=true]]:opacity-100 pointer-coarse:ml-0 pointer-coarse:w-auto pointer-coarse:opacity-100"
+            className="relative -ml-3.5 w-0 shown-near transition-opacity group-focus-within/app:ml-0 group-focus-within/app:w-auto group-focus-within/app:opacity-100 group-hover/app:ml-0 group-hover/app:w-auto group-hover/app:opacity-100 has-[[aria-expanded=true]]:ml-0 has-[[aria-expanded=true]]:w-auto has-[[aria-expanded=true]]:opacity-100 touch:ml-0 touch:w-auto"
           >
             <Dropdown items={menu} onSelect={() => {}} placement="bottomRight">
               <GeneratedAppMoreButton aria-label={t("apps:menu.more", { name })} />

@@ -104,7 +104,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <span
             className={cn(
               "shrink-0 text-small text-secondary tabular-nums group-focus-within/row:mr-9 group-hover/row:mr-9",
-              "[@media(hover:none)]:mr-9",
+              "touch:mr-9",
             )}
           >
             <TaskNext job={job} timezone={timezone} now={now} />
@@ -114,7 +114,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <span className="min-w-0 flex-1 truncate">
             {scheduleToHuman(job, timezone)} · {agentName}
           </span>
-          <span className="group-focus-within/row:mr-9 group-hover/row:mr-9 [@media(hover:none)]:mr-9">
+          <span className="group-focus-within/row:mr-9 group-hover/row:mr-9 touch:mr-9">
             <TaskTrouble job={job} timezone={timezone} now={now} />
           </span>
         </div>
@@ -123,7 +123,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             variant="ghost"
             size="toolbar-icon"
             aria-label={t("actions.more", { name: `\u2068${job.name}\u2069` })}
-            className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100 [@media(hover:none)]:opacity-100"
+            className="shown-near group-focus-within/row:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100"
           >
             <Ellipsis className="size-4" />
           </Button>

@@ -1,0 +1,18 @@
+import { desktop } from "#src/utils/desktop.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+
+let atWork = 0;
+
+/** Who has signed out has ended it already. */
+const ask = (event: Event) => tokenStorage.hasSession() && event.preventDefault();
+
+/** For work that ends with the page. A browser then asks before it leaves; the application does so in its own way. */
+export async function askBeforeLeaving<Result>(work: Promise<Result>): Promise<Result> {
+  if (desktop()) return work;
+  if (atWork++ === 0) addEventListener("beforeunload", ask);
+  try {
+    return await work;
+  } finally {
+    if (--atWork === 0) removeEventListener("beforeunload", ask);
+  }
+}
