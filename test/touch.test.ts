@@ -19,11 +19,14 @@ test("on a phone files have names, an upload is listed, and Back closes what lie
   await expect.poll(async () => (await folder.boundingBox())?.width).toBeGreaterThan(30);
   const chooser = page.waitForEvent("filechooser");
   await tap("Add");
-  await page.getByRole("menuitem", { name: /upload/i }).first().tap();
+  await page
+    .getByRole("menuitem", { name: /upload/i })
+    .first()
+    .tap();
   await (await chooser).setFiles({ name: "Letter.txt", mimeType: "text/plain", buffer: Buffer.from("Dear Ann") });
   await page.getByRole("row", { name: "Letter.txt", exact: true }).waitFor();
   await tap("Show sidebar");
-  await tap("Transfers");
+  await page.getByRole("button", { name: /transfers/i }).first().tap();
   const transfers = page.getByRole("dialog", { name: "Transfers" });
   await transfers.getByText("Letter.txt").first().waitFor();
 

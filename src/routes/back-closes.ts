@@ -2,6 +2,7 @@ import type { HistoryLocation, RouterHistory } from "@tanstack/react-router";
 import { DIALOG_SELECTOR } from "#src/components/ui/overlay/focus.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { beforeRouter } from "./router.ts";
 
 const OVERLAY = `[data-dropdown-popup],${DIALOG_SELECTOR}`;
 
@@ -45,7 +46,7 @@ function keepOneBehind(router: RouterHistory): void {
 export function letBackClose(router: RouterHistory): void {
   keepOneBehind(router);
   let close: (() => void) | undefined;
-  const onPop = (event: PopStateEvent) => {
+  beforeRouter.onPop = (event) => {
     if (close) {
       event.stopImmediatePropagation();
       close();
@@ -59,5 +60,4 @@ export function letBackClose(router: RouterHistory): void {
     event.stopImmediatePropagation();
     window.history.go(at - to);
   };
-  window.addEventListener("popstate", onPop, true);
 }

@@ -30,13 +30,12 @@ export function NoticeList() {
     <div onBlur={goOn}>
       <Toaster
         position="top-center"
-        // Above the places and chats of a sidebar that lies over the page.
-        className="max-md:[body:has([data-workspace-rail].z-110)_&]:top-auto! max-md:[body:has([data-workspace-rail].z-110)_&]:bottom-36!"
+        // On a phone everything that is pressed to get on stands at the top, and the line to write in at the bottom.
+        className="max-[600px]:top-auto! max-[600px]:bottom-36!"
         visibleToasts={3}
         expand
         gap={12}
-        // Below the bar of the page, whose buttons one may need just now.
-        mobileOffset={{ top: 68, left: 0, right: 0 }}
+        mobileOffset={{ left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
         style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
