@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import type { MenuItem, Shortcuts, Tray } from "../services.ts";
+import type { MenuItem, Shortcuts, Sleep, Tray } from "../services.ts";
 import type { Log } from "../shell.ts";
 import { Elsewhere, inProcess, type Table } from "./elsewhere.ts";
 
@@ -16,7 +16,12 @@ export type HeldCalls = {
   claimKey(id: number, accelerator: string): Promise<boolean>;
   releaseKey(id: number): Promise<void>;
 };
-export type HeldEvents = { key(id: number): void; trayClick(): void; trayLine(id: number): void };
+export type HeldEvents = {
+  key(id: number): void;
+  trayClick(): void;
+  trayLine(id: number): void;
+  sleep(isAsleep: boolean): void;
+};
 
 const MOST_STARTS = 4;
 const REST_MS = 1000;
@@ -143,3 +148,13 @@ export function helpedShortcuts(helping: Pick<HelpingProcess, "now" | "onBegun">
     },
   };
 }
+
+export const helpedSleep = (helping: Pick<HelpingProcess, "now" | "onBegun">): Sleep => ({
+  on(listener) {
+    let hears = true;
+    helping.onBegun((helper) => helper.on("sleep", (isAsleep) => hears && listener(isAsleep)));
+    // It has to run for that.
+    void helping.now;
+    return () => void (hears = false);
+  },
+});

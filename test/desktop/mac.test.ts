@@ -16,6 +16,7 @@ test("other programs of a Mac tell what they show, but for secrets", () => {
       { role: "push button", name: "Go on" },
     ],
     menu: ["Open", 1, "More", "Off", "Quit", 2],
+    noticed: ["NSWorkspaceWillSleepNotification", "NSWorkspaceDidWakeNotification"],
     claimed: [true, false],
     isPressed: true,
     done: ["AXPress Go on"],
