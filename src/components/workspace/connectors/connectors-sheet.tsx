@@ -14,6 +14,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/device-name.ts";
+import "#src/i18n/agent.ts";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
   type ConnectorAuthorizationIntent,
@@ -138,20 +139,18 @@ function OwnRow({
   agentId,
   conversationId,
 }: Chat & { row: ChatConnectorAccountRow; connectors: ChatConnectors }) {
-  const { t } = useTranslation("connections");
+  const { t } = useTranslation(["connections", "agent"]);
   const { openSettings } = useSettingsNav();
-  const { usage, isOn, isCertain, toggle } = connectors;
+  const { usage, isOn, isForbidden, isCertain, toggle, permit } = connectors;
   const connecting = useConnecting(({ services }) => services[row.providerId]);
   const device = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const [isChanging, setChanging] = useState(false);
   const { provider, name, customConnection } = row;
-  const step = nextStepOf(row);
+  const step = isForbidden(row) ? "permit" : nextStepOf(row);
   const open = () => openSettings("connectors", { connectorSource: "chat", connectorProvider: row.providerId });
-  const change = async (enabled: boolean) => {
+  const change = async (work: () => Promise<void>) => {
     setChanging(true);
-    await toggle(row, enabled).catch((cause: unknown) =>
-      notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }),
-    );
+    await work().catch((cause: unknown) => notify.error(t("sheet.notChanged"), { id: "chat-connectors", cause }));
     setChanging(false);
   };
   const accounts = (row.enabled ? row.activeConnections : provider.connections).map(accountLabel).join(" · ");
@@ -185,13 +184,17 @@ function OwnRow({
           <Button variant="outline" size="sm" disabled={usage.status !== "ready"} onClick={allow}>
             {t("sheet.allow")}
           </Button>
+        ) : step === "permit" ? (
+          <Button variant="outline" size="sm" busy={isChanging} onClick={() => void change(() => permit(row))}>
+            {t("sheet.allow")}
+          </Button>
         ) : (
           <Switch
             ariaLabel={t("sheet.switch", { service: name })}
             checked={isOn(row)}
             loading={isChanging}
             disabled={!row.enabled || !isCertain(row)}
-            onCheckedChange={(enabled) => void change(enabled)}
+            onCheckedChange={(enabled) => void change(() => toggle(row, enabled))}
           />
         )
       }
@@ -200,6 +203,8 @@ function OwnRow({
         <ConnectingStatus provider={provider} connecting={connecting} />
       ) : step === "allow" ? (
         t("sheet.notOnDevice", { device })
+      ) : step === "permit" ? (
+        t("agent:access.off")
       ) : step === "signIn" ? (
         t("account.signedOut")
       ) : customConnection && step === "manage" ? (

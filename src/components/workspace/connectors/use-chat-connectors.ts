@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
+import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import {
   buildChatConnectorAccountRows,
   type ChatConnectorAccountRow,
@@ -13,7 +14,8 @@ import { overrideOf } from "#src/stores/chat/connectors/selection.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
-import { knownConnectorSources, loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
+import { letAgentUseConnector, refreshAgentConnectorPolicies } from "#src/stores/connectors/agent-policy.ts";
+import { knownAgentConnectorSources, loadChatConnectorAccountSources } from "#src/stores/connectors/sources.ts";
 
 const overrideFor = ({ targetKind, targetId }: ChatConnectorAccountRow, enabled: boolean) =>
   overrideOf({ target_kind: targetKind, target_id: targetId, enabled });
@@ -24,20 +26,30 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const identityKey = currentConnectorIdentityKey();
   useEffect(() => {
     if (!identityKey) return undefined;
-    void loadChatConnectorAccountSources();
-    // Accounts come and go elsewhere, too.
-    const refresh = () => void loadChatConnectorAccountSources(true);
-    return onFocus(refresh);
-  }, [identityKey]);
-  const sources = useMemo(() => (version >= 0 ? knownConnectorSources() : knownConnectorSources()), [version]);
+    const refresh = (anew: boolean) => {
+      void loadChatConnectorAccountSources(anew);
+      if (agentId) void refreshAgentConnectorPolicies(agentId);
+    };
+    refresh(false);
+    // Accounts come and go elsewhere, too, and agents lose their rights.
+    return onFocus(() => refresh(true));
+  }, [identityKey, agentId]);
+  const sources = useMemo(
+    () => (version >= 0 ? knownAgentConnectorSources(agentId) : knownAgentConnectorSources(agentId)),
+    [version, agentId],
+  );
   const accountIds = sources.providers.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ");
   const usage = useConnectorAccountUsage(accountIds);
   const { status, accounts } = usage;
-  const rows = useMemo(() => {
-    const { providers, customConnections, publications } = sources;
+  const { rows, forbidden } = useMemo(() => {
+    const { providers, customConnections, publications, policy } = sources;
     const ofTheCloud = providers.filter((provider) => !isDeviceLocal(provider));
     const view = status === "idle" ? undefined : { status, accounts };
-    return buildChatConnectorAccountRows(ofTheCloud, customConnections, new Map(), publications, view);
+    const ofAgent = policy?.data === undefined ? [] : rowsOfAgent(sources, view);
+    return {
+      rows: buildChatConnectorAccountRows(ofTheCloud, customConnections, new Map(), publications, view),
+      forbidden: new Set(ofAgent.flatMap(({ id, active, enabled }) => (active && !enabled ? id : []))),
+    };
   }, [sources, status, accounts]);
 
   const key = connectorChoiceKey(agentId, conversationId);
@@ -56,8 +68,12 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
+  /** Whatever is on in the chat, its agent was told to leave it alone. */
+  const isForbidden = ({ id, enabled }: ChatConnectorAccountRow) => enabled && forbidden.has(id);
   const isOn = (row: ChatConnectorAccountRow) =>
-    row.enabled && (choice ? choice.some((one) => one.provider === row.providerId && one.enabled) : true);
+    row.enabled &&
+    !isForbidden(row) &&
+    (choice ? choice.some((one) => one.provider === row.providerId && one.enabled) : true);
   const { catalog, custom } = sources;
   /** What may be out of date isn't decided upon. */
   const isCertain = ({ targetKind }: ChatConnectorAccountRow) =>
@@ -67,6 +83,8 @@ export function useChatConnectors(agentId: string, conversationId: string | null
     choice,
     usage,
     isOn,
+    isForbidden,
+    permit: ({ id }: ChatConnectorAccountRow) => letAgentUseConnector(agentId, id),
     isCertain,
     hasData: catalog?.data !== undefined,
     hasFailed: [catalog, custom].some((one) => one?.status === "failed" || one?.status === "stale"),
