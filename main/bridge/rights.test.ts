@@ -66,6 +66,7 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     windows: ["recording-widget"],
     calls: "meetingRecordingWidget.ready meetingRecordingWidget.command meetingRecordingWidget.moved",
   },
+  { why: "the note beside the system's settings", windows: ["permission-guide"], calls: "permissionGuide.right" },
 ];
 const ROLES: WindowRole[] = [
   "main",

@@ -55,6 +55,11 @@ export class HelpingProcess<Calls extends HeldCalls & Table = HeldCalls> {
     return this.#helper;
   }
 
+  /** For whoever only listens. */
+  begin(): void {
+    this.#helper ??= this.#start();
+  }
+
   #start(): Elsewhere<Calls, HeldEvents> {
     const helper = new Elsewhere<Calls, HeldEvents>(inProcess(this.#folder, this.#name));
     this.#starts++;
@@ -149,12 +154,18 @@ export function helpedShortcuts(helping: Pick<HelpingProcess, "now" | "onBegun">
   };
 }
 
-export const helpedSleep = (helping: Pick<HelpingProcess, "now" | "onBegun">): Sleep => ({
-  on(listener) {
-    let hears = true;
-    helping.onBegun((helper) => helper.on("sleep", (isAsleep) => hears && listener(isAsleep)));
-    // It has to run for that.
-    void helping.now;
-    return () => void (hears = false);
-  },
-});
+export function helpedSleep(helping: Pick<HelpingProcess, "begin" | "onBegun">): Sleep {
+  const listeners = new Set<(isAsleep: boolean) => void>();
+  helping.onBegun((helper) =>
+    helper.on("sleep", (isAsleep) => {
+      for (const listener of listeners) listener(isAsleep);
+    }),
+  );
+  return {
+    on(listener) {
+      listeners.add(listener);
+      helping.begin();
+      return () => void listeners.delete(listener);
+    },
+  };
+}

@@ -1,13 +1,13 @@
 import { ToggleRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { MemoryRight } from "#shared/memory/snapshot.ts";
-import { useTranslation } from "../i18n/memory.ts";
+import { useTranslation } from "#src/i18n/memory.ts";
 import { desktop } from "../utils/desktop.ts";
 
 export function GuidePage() {
   const { t } = useTranslation("memory");
-  const [right, setRight] = useState<MemoryRight>();
-  useEffect(() => desktop()?.permissionGuide?.onRight?.(setRight), []);
+  const [right, setRight] = useState<MemoryRight | null>();
+  useEffect(() => void desktop()?.permissionGuide?.right?.().then(setRight), []);
   if (!right) return <div className="h-dvh bg-elevated" />;
   return (
     <div className="flex h-dvh items-center gap-3.5 bg-elevated px-4 text-primary">

@@ -19,12 +19,11 @@ type Shown = { right: MemoryRight; window?: ShellWindow; looking?: NodeJS.Timeou
 /** Stands above the system's settings, and says what to do there until it is done. */
 export class PermissionGuide {
   readonly #around: Around;
-  readonly #events;
   #shown: Shown | undefined;
 
   constructor(around: Around) {
     this.#around = around;
-    this.#events = around.serve(permissionGuideCalls, {});
+    around.serve(permissionGuideCalls, { right: () => this.#shown?.right ?? null });
   }
 
   /** False where windows can't stay on top. */
@@ -46,7 +45,6 @@ export class PermissionGuide {
     shown.window = window;
     shown.looking = setInterval(refresh, LOOK_EVERY).unref();
     window.on("closed", () => clearInterval(shown.looking));
-    this.#events.onRight(right, window);
     return true;
   }
 

@@ -13,9 +13,12 @@ export function watchUserAway({ idle, sleep }: Pick<Native, "idle" | "sleep">, t
   };
   /** What the system says by itself meanwhile is newer. */
   const ask = async () => {
-    for (const asked = words; idle && asked === words; await pause(LOOK_AGAIN_MS, undefined, { ref: false })) {
+    const asked = words;
+    const isOpen = () => asked === words;
+    while (idle && isOpen()) {
       const state = await idle.state(IDLE_AFTER_S).catch(() => undefined);
-      if (state && asked === words) return is(state === "locked");
+      if (state && isOpen()) return is(state === "locked");
+      await pause(LOOK_AGAIN_MS, undefined, { ref: false });
     }
     return undefined;
   };

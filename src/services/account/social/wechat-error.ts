@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/auth.ts";
 import { QcapEnvelopeError } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 
