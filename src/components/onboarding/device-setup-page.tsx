@@ -17,8 +17,8 @@ import { useCloudAcquisitionGesture } from "../cloud-host/use-acquisition-gestur
 import { Ring } from "../ui/ring.tsx";
 import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
 import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
+import { enterDevice } from "./enter-device.ts";
 import { SetupSteps } from "./setup-steps.tsx";
-import { useWayIntoDevice } from "./use-way-into-device.ts";
 
 /** Somebody who sits here is just adding a device somewhere else. */
 const LOOK_EVERY_MS = 5000;
@@ -31,9 +31,9 @@ type DeviceSetupPageProps = {
 /** Where an account waits that has no device to work with. What is added to it shows here by itself. */
 export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const { t } = useTranslation(["onboarding", "auth", "rental"]);
-  const enter = useWayIntoDevice();
   const signOut = useSignOut();
   const router = useRouter();
+  const enter = () => enterDevice(router);
   const current = useAuthStore(({ userInfo }) => userInfo);
   const [user, setUser] = useState(current);
   // While the user is being signed out the page still names the account.

@@ -3,7 +3,7 @@ import { accountLabel } from "#src/components/profile/connectors/account-state-l
 import { ConnectingAction, ConnectingStatus } from "#src/components/profile/connectors/connecting-status.tsx";
 import { placeOf } from "#src/components/profile/connectors/own/place.ts";
 import { serviceUse } from "#src/components/profile/connectors/kinds.ts";
-import { canConnect, NextPage } from "#src/components/profile/connectors/more-services.tsx";
+import { NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
 import { useServicePages } from "#src/components/profile/connectors/use-service-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
@@ -23,6 +23,7 @@ import {
   deriveConnectorProviderAccountState,
 } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
+import { canConnect } from "#src/services/connectors/recommended.ts";
 import { chatActivationOf, startChatProviderAuthorization } from "#src/stores/chat/connectors/activation.ts";
 import { forgetConnectorsFocus, useConnectorsRequest } from "#src/stores/chat/connectors/drawer.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";

@@ -1,0 +1,38 @@
+import { deriveConnectorProviderAccountState } from "./account-state.ts";
+import type { ConnectorProvider } from "./records.ts";
+
+/** What most people connect first. A service can be known by several names; one of them is enough. */
+export const RECOMMENDED: Readonly<Record<"CN" | "Global", readonly (readonly string[])[]>> = {
+  CN: [["feishu", "lark"], ["dingtalk"], ["wecom", "wechat-work"], ["wps", "kdocs"], ["weread"], ["obsidian"]],
+  Global: [["gmail", "google-mail"], ["google-calendar"], ["outlook"], ["notion"], ["slack"], ["github"]],
+};
+
+export const compactConnectorKey = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+
+export const isConnectedService = (provider: ConnectorProvider): boolean =>
+  deriveConnectorProviderAccountState(provider).connected;
+
+/** Whether the cloud lets anybody connect an account now. */
+export const canConnect = (provider: ConnectorProvider): boolean =>
+  provider.auth_type !== "device_local" &&
+  provider.unified_state !== "external_blocked" &&
+  provider.authorization_disabled !== true &&
+  provider.authorization_available !== false;
+
+/** The region's usual services, in their order, of which an account is there or can be connected. */
+export function selectOnboardingConnectors(
+  providers: readonly ConnectorProvider[],
+  region: string,
+): ConnectorProvider[] {
+  const known = new Map(providers.map((provider) => [compactConnectorKey(provider.id), provider]));
+  const found = RECOMMENDED[region === "CN" ? "CN" : "Global"].flatMap(
+    (names) => names.flatMap((name) => known.get(compactConnectorKey(name)) ?? [])[0] ?? [],
+  );
+  return found.filter((provider) => isConnectedService(provider) || canConnect(provider));
+}
+
+/** Those of them that the user has connected, by name. */
+export const connectedServices = (providers: readonly ConnectorProvider[], region: string): string[] =>
+  selectOnboardingConnectors(providers, region)
+    .filter(isConnectedService)
+    .map(({ name }) => name);
