@@ -14,8 +14,9 @@ export function watchUserAway({ idle, sleep }: Pick<Native, "idle" | "sleep">, t
   /** What the system says by itself meanwhile is newer. */
   const ask = async () => {
     const asked = words;
+    if (!idle) return undefined;
     const isOpen = () => asked === words;
-    while (idle && isOpen()) {
+    while (isOpen()) {
       const state = await idle.state(IDLE_AFTER_S).catch(() => undefined);
       if (state && isOpen()) return is(state === "locked");
       await pause(LOOK_AGAIN_MS, undefined, { ref: false });
