@@ -31,7 +31,7 @@ export const TUNNEL_RELAY_SETTING = "MORVANE_TUNNEL_RELAY";
 /** Where reports of failures go. Without it there are none. */
 export const CRASH_ENDPOINT_SETTING = "MORVANE_CRASH_ENDPOINT";
 
-/** "CN" or "Global" in an edition whose users can't choose. */
+/** The name of a region, in an edition whose users can't choose. */
 const PINNED_REGION_SETTING = "MORVANE_PINNED_REGION";
 
 export const SOCIAL_SETTINGS = {

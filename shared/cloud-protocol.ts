@@ -2,8 +2,7 @@
  * What client and cloud say to each other about signing, sign-in and devices: names, constants and records.
  * Each end has its own logic; `cloud-signing-vectors.ts` holds both to the same results.
  */
-export const REGIONS = ["CN", "Global"] as const;
-export type Region = (typeof REGIONS)[number];
+export { REGIONS, type Region } from "./regions.ts";
 
 // --- signed requests
 

@@ -12,7 +12,7 @@ test.skipIf(missing("Xvfb", "openbox"))(
     await page.evaluate(() => void (location.hash += "?settings=settings"));
     await page.getByRole("button", { name: /^Language/ }).click();
     await page.getByRole("option", { name: "Deutsch" }).click();
-    await page.getByRole("heading", { name: "Diese App" }).waitFor();
+    await page.getByRole("heading", { name: "Allgemein", exact: true }).waitFor();
 
     await page.evaluate(
       () => void (location.hash = location.hash.replace("settings=settings", "settings=this-computer")),
@@ -38,7 +38,7 @@ test("another language is spoken in every open window at once, and takes no draf
   await page.evaluate(() => void (location.hash = "#/workspace/chat?settings=settings"));
   await page.getByRole("button", { name: /^Language/ }).click();
   await page.getByRole("option", { name: "日本語" }).click();
-  await page.getByRole("heading", { name: "アプリの設定" }).waitFor();
+  await page.getByRole("heading", { name: "一般", exact: true }).waitFor();
   const box = chat.getByPlaceholder("Tolv にメッセージ");
   await box.waitFor();
   expect(await box.inputValue()).toBe("Half a sent");

@@ -32,7 +32,6 @@ function Page() {
         onView={nothing}
         onOpen={nothing}
         menuOf={() => []}
-        onCommand={() => false}
         onDragStart={nothing}
         dropFolderOf={() => undefined}
         onDrop={nothing}

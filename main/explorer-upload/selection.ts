@@ -1,10 +1,10 @@
 import { lstat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import type { ExplorerSource } from "#shared/explorer-upload.ts";
+import { systemProgram } from "#platform/windows/without-window.ts";
 import { list, readJson, text } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import type { Run } from "../outside-programs/run-program.ts";
-import { systemProgram } from "./shell-verb.ts";
 
 const MOST_LOOKED_AT = 200;
 const MOST_SOURCES = 100;

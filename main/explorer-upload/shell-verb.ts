@@ -1,6 +1,5 @@
-import { join, win32 } from "node:path";
+import { systemProgram, withoutWindow } from "#platform/windows/without-window.ts";
 import { hostTexts } from "#shared/host-texts/host-texts.ts";
-import { writeAtomic } from "../files/atomic-file.ts";
 import type { Run } from "../outside-programs/run-program.ts";
 
 /** Tells a start from Explorer's menu from every other. */
@@ -10,25 +9,6 @@ const SHELL_REGISTRY_ROOT = String.raw`HKCU\Software\Classes`;
 const SHELL_VERB_KEY = "MorvaneTolvUpload";
 const LEGACY_SHELL_VERB_KEY = "MorvaneUpload";
 const TARGETS = ["*", "Directory", "Folder"];
-
-/** A program of Windows itself, and none of the same name from elsewhere. */
-export const systemProgram = (name: string, systemRoot: string | undefined): string =>
-  systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
-
-/**
- * Node is a program of the console, for which Explorer opens a black window. Windows' own host of scripts has none, and
- * starts it hidden. Answers the parts of the command that leads there.
- */
-async function withoutWindow(command: string, folder: string, systemRoot: string | undefined): Promise<string[]> {
-  const script = join(folder, "explorer-upload.js");
-  // It is read in the letters of the system's language, and a path may have others.
-  const text = JSON.stringify(command).replace(
-    /[^ -~]/g,
-    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
-  await writeAtomic(script, `new ActiveXObject("WScript.Shell").Run(${text}, 0, false);\r\n`);
-  return [`"${systemProgram("wscript.exe", systemRoot)}"`, "//B", "//Nologo", "//E:JScript", `"${script}"`];
-}
 
 type Verb = {
   platform?: string;
@@ -53,7 +33,9 @@ export async function registerWindowsExplorerUploadShellVerb(verb: Verb): Promis
   };
   const direct = [executablePath, ...(packaged ? [] : [appPath])].map((path) => `"${path}"`);
   const whole = [...direct, EXPLORER_UPLOAD_ARGUMENT].join(" ");
-  const command = packaged ? whole : (await withoutWindow(whole, verb.folder, systemRoot)).join(" ");
+  const command = packaged
+    ? whole
+    : withoutWindow({ command: whole, folder: verb.folder, name: "explorer-upload", systemRoot });
   const values = {
     MUIVerb: hostTexts(locale).explorer.menu,
     Icon: `"${iconPath}",0`,

@@ -40,6 +40,7 @@ export function wholeStart({ folder, settings, arguments: given, log }: Start): 
       cwd: dirname(known.script),
       detached: true,
       stdio: "ignore",
+      windowsHide: true,
       env: { ...settings, ...known.settings },
     }).unref();
 }

@@ -7,6 +7,8 @@ export type CommandContext = {
   signedIn: boolean;
   /** The workspace page carries out commands now. */
   rendererReady: boolean;
+  /** An application that runs from its clone is renewed there. */
+  canUpdate: boolean;
   onAction: (action: ApplicationMenuAction) => void;
 };
 
@@ -23,7 +25,7 @@ export function applicationCommandItems(locale: string, platform: Platform, cont
   });
   return [
     item("settings", labels.settings),
-    item("check-for-updates", labels.checkForUpdates),
+    ...(context?.canUpdate ? [item("check-for-updates", labels.checkForUpdates)] : []),
     item("logout", labels.logout),
   ];
 }

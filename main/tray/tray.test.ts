@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { MenuItem } from "#platform/services.ts";
 import type { DesktopTraySnapshot, TraySession } from "#shared/tray.ts";
 import { hostForTest } from "#test/support/host.ts";
+import { applicationCommandItems } from "./application-commands.ts";
 import { stepPageZoom } from "./page-zoom.ts";
 
 type ShownTray = { tooltip: string; icon: Uint8Array; items: readonly MenuItem[] };
@@ -61,9 +62,7 @@ test("the menu lists what the workspace tells, and opens it there", async () => 
   expect(read(tray().items)).toEqual([
     ..."[Running]|Heat pump|-|[Recent]|Recent 0|Recent 1|Recent 2|Recent 3|Recent 4".split("|"),
     ..."More:|  Recent 5|  -|  All chats|-|[Transfers]|Show transfers (2 failed)|[Pause all transfers]".split("|"),
-    ..."-|New chat|-|Open Morvane Tolv|-|Settings|Check for updates|Sign out|Test notification|-|Quit Morvane Tolv".split(
-      "|",
-    ),
+    ..."-|New chat|-|Open Morvane Tolv|-|Settings|Sign out|Test notification|-|Quit Morvane Tolv".split("|"),
   ]);
   for (const label of ["Heat pump", "All chats", "New chat", "Sign out"]) press(tray().items, label);
   expect(heard).toEqual([
@@ -109,12 +108,23 @@ test("a recording shows its time without a new menu each second", async () => {
   expect([tray().tooltip, pressed, shown().length]).toEqual(["Morvane Tolv", ["pause"], 6]);
 });
 
+test("updates are offered where the application can replace itself", () => {
+  const around = { signedIn: true, rendererReady: true, onAction: () => {} };
+  const offered = [true, false].map((canUpdate) =>
+    read(applicationCommandItems("en", "win32", { ...around, canUpdate })),
+  );
+  expect(offered).toEqual([
+    ["Settings", "Check for updates", "Sign out"],
+    ["Settings", "Sign out"],
+  ]);
+});
+
 test("macOS has the commands in its own menu", async () => {
   const { desktop, asked, tray } = await application("darwin");
   await desktop.tray?.updateSnapshot?.(snapshot({ locale: "zh-CN" }));
   const menu = asked.findLast(({ what }) => what === "application menu")?.value as MenuItem[];
   expect([read(menu).slice(0, 6), read(tray().items).includes("设置")]).toEqual([
-    ["Morvane Tolv:", "  设置", "  检查更新", "  退出登录", "  -", "  退出 Morvane Tolv"],
+    ["Morvane Tolv:", "  设置", "  退出登录", "  -", "  退出 Morvane Tolv", "对话:"],
     false,
   ]);
 });

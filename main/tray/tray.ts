@@ -115,6 +115,7 @@ export class DesktopTray {
     const commands = applicationCommandItems(locale, shell.platform, {
       signedIn,
       rendererReady: applicationMenuReady,
+      canUpdate: buildSettings.packaged && shell.native.updater !== undefined,
       onAction,
     });
     const quit = item(labels.quitMorvane, onQuit);

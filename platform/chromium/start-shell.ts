@@ -180,7 +180,7 @@ export const startShell: StartShell = async (options) => {
   const [displays, desktop, secrets, port] = await Promise.all([
     start,
     // Without a display the user's own settings and panels are left alone.
-    headless ? {} : desktopServices(options.name, log),
+    headless ? {} : desktopServices(options.name, folder, log),
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {

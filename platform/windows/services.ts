@@ -1,6 +1,7 @@
 import { type HeldCalls, HelpedTray, helpedShortcuts, helpedSleep, HelpingProcess } from "../common/helped-services.ts";
 import type { Launch, Native } from "../services.ts";
 import type { Log } from "../shell.ts";
+import { withoutWindow } from "./without-window.ts";
 
 export type WindowsCalls = HeldCalls & {
   isOpener(scheme: string, command: string): boolean;
@@ -12,22 +13,31 @@ const ownLaunch = (): Launch => ({
   program: process.execPath,
   arguments: [...process.execArgv, ...process.argv.slice(1, 2)],
 });
-const commandOf = ({ program, arguments: given }: Launch): string =>
-  [program, ...given, "%1"].map((part) => `"${part}"`).join(" ");
 
-/** What Windows gives to a program that the user sees. */
+/** What Windows gives to a program that the user sees. `folder` is for what that needs on the disk. */
 export function windowsServices(
   name: string,
+  folder: string,
   log: Log,
 ): Pick<Native, "tray" | "shortcuts" | "addressHandler" | "sleep"> {
+  const commandFor = (scheme: string, { program, arguments: given }: Launch) =>
+    withoutWindow({
+      command: [program, ...given].map((part) => `"${part}"`).join(" "),
+      takesAddress: true,
+      folder,
+      name: `open-${scheme}`,
+      systemRoot: process.env["SystemRoot"],
+    });
   const helping = new HelpingProcess<WindowsCalls>(import.meta.dirname, "tray-and-keys", log);
   return {
     tray: new HelpedTray(helping),
     shortcuts: helpedShortcuts(helping),
     sleep: helpedSleep(helping),
     addressHandler: {
-      isDefault: (scheme, launch = ownLaunch()) => helping.now.ask("isOpener", scheme, commandOf(launch)),
-      becomeDefault: (scheme, launch = ownLaunch()) => helping.now.ask("becomeOpener", scheme, name, commandOf(launch)),
+      isDefault: async (scheme, launch = ownLaunch()) =>
+        helping.now.ask("isOpener", scheme, commandFor(scheme, launch)),
+      becomeDefault: async (scheme, launch = ownLaunch()) =>
+        helping.now.ask("becomeOpener", scheme, name, commandFor(scheme, launch)),
     },
   };
 }

@@ -177,6 +177,8 @@ const rentedHost = record({
   /** When it has been set up. */
   readyAt: count,
   expiresAt: count,
+  /** Who takes the money, where that isn't a card. */
+  provider: optional(oneOf("paypal")),
   /** The next period is paid already, by this order. */
   renewedBy: optional(text(100)),
   /** Its data is gone. */

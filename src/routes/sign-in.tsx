@@ -1,8 +1,15 @@
 import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
 import { oneOf, optional, or, record, text } from "#shared/readers.ts";
-import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region, REGIONS } from "#shared/regions.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
-import { getRegion, isRegionSelectionLocked, setRegion } from "#src/utils/session/index.ts";
+import {
+  getRegion,
+  isRegionSelectionLocked,
+  regionOfPage,
+  setRegion,
+  type SignInPage,
+  signInPageOf,
+} from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 import type { GuardContext } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
@@ -31,7 +38,7 @@ function guardSignIn(context: GuardContext, { redirectTo, identifier, loginMode 
   throw redirect({
     to: "/onboarding/welcome",
     search: {
-      ...(region && { region, method: region === "CN" ? "phone" : "email" }),
+      ...(region && { region, method: factsOf(region).signsInWith }),
       ...(identifier && { identifier }),
       ...(loginMode === "password" && { authMode: "password" }),
     },
@@ -40,9 +47,10 @@ function guardSignIn(context: GuardContext, { redirectTo, identifier, loginMode 
 }
 
 /** Each screen signs in to the cloud of its region. An application for one region has one of the two. */
-function guardRegion(region: Region, other: "/signin" | "/signin-cn", redirectTo: string | undefined): void {
+function guardRegion(page: SignInPage, redirectTo: string | undefined): void {
+  const region = regionOfPage(page);
   if (isRegionSelectionLocked() && getRegion() !== region)
-    throw redirect({ to: other, search: redirectTo ? { redirectTo } : {}, replace: true });
+    throw redirect({ to: signInPageOf(getRegion()), search: redirectTo ? { redirectTo } : {}, replace: true });
   setRegion(region);
 }
 
@@ -55,7 +63,7 @@ export const signInRoute = createRoute({
   beforeLoad: ({ context, location }) => {
     const search = readSignIn(location.search) ?? {};
     guardSignIn(context, search, search.region);
-    guardRegion("Global", "/signin-cn", search.redirectTo);
+    guardRegion("/signin", search.redirectTo);
   },
   component: lazyRouteComponent(screens, "SignInScreen"),
 });
@@ -66,8 +74,8 @@ export const signInCnRoute = createRoute({
   validateSearch: (search) => readSignInCn(search) ?? {},
   beforeLoad: ({ context, location }) => {
     const search = readSignInCn(location.search) ?? {};
-    guardSignIn(context, search, "CN");
-    guardRegion("CN", "/signin", search.redirectTo);
+    guardSignIn(context, search, regionOfPage("/signin-cn"));
+    guardRegion("/signin-cn", search.redirectTo);
   },
   component: lazyRouteComponent(screens, "CNLoginScreen"),
 });

@@ -1,5 +1,6 @@
 import { appRoute, appsRoute } from "./apps.tsx";
 import { agentOfficeRoute } from "./agent-office.tsx";
+import { allFilesRoute, contextRoute } from "./all-files.tsx";
 import { agentChatRoute, chatRoute, newChatRoute } from "./chat.tsx";
 import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
@@ -7,6 +8,7 @@ import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
 import { contextRoute } from "./context.tsx";
 import { dailyTraceRoute, guideRoute, prepareRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
+import { dailyTraceRoute, guideRoute, setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import {
@@ -41,6 +43,7 @@ export const routeTree = rootRoute.addChildren([
     agentOfficeRoute,
     appsRoute,
     appRoute,
+    allFilesRoute,
     contextRoute,
     filesRoute,
     meetingsRoute,

@@ -1,4 +1,4 @@
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 
 /** Phone numbers of accounts: how they are shown, and the one spelling that the cloud knows. */
 
@@ -34,6 +34,8 @@ export function cnNationalPhoneDigits(phone: string): string | undefined {
   return /^(?:0086|86)(.*)$/.exec(digits)?.[1] ?? (digits.startsWith("1") ? digits : undefined);
 }
 
+const isInChina = (region: Region) => factsOf(region).phones === "china";
+
 type Options = { region?: Region | undefined; maskGlobal?: boolean };
 
 /** Outside mainland China a number is nobody's public name. */
@@ -43,7 +45,7 @@ const maskGenericPhone = (phone: string) => phone.replace(/\d(?=(?:\D*\d){4})/g,
 export function formatAccountPhoneDisplay(phone = "", { region = "CN", maskGlobal = false }: Options = {}) {
   const given = phone.trim();
   if (!given) return undefined;
-  if (region === "Global" && !isExplicitCnPhone(given)) return maskGlobal ? maskGenericPhone(given) : given;
+  if (!isInChina(region) && !isExplicitCnPhone(given)) return maskGlobal ? maskGenericPhone(given) : given;
   const national = cnNationalPhoneDigits(given);
   return national ? `+${CN_COUNTRY_CODE}-${national}` : given;
 }
@@ -59,14 +61,14 @@ export function formatCnAccountPhoneNumber(phone: string): string | undefined {
 export function formatAccountPhoneNumber(phone = "", { region = "CN" }: Options = {}): string | undefined {
   const given = phone.trim();
   if (!given) return undefined;
-  const isCn = region === "CN" || isExplicitCnPhone(given);
+  const isCn = isInChina(region) || isExplicitCnPhone(given);
   return (isCn ? formatCnAccountPhoneNumber(given) : undefined) ?? maskGenericPhone(given);
 }
 
 /** The one spelling for the cloud; undefined when it can't be a number of this region. */
 export function normalizeAccountPhoneIdentifier(phone: string, region: Region = "CN"): string | undefined {
   const given = plain(phone);
-  if (region !== "CN") return digitsOf(given).length >= 6 ? given : undefined;
+  if (!isInChina(region)) return digitsOf(given).length >= 6 ? given : undefined;
   const national = /^(?:0086|86)?(1\d{10})$/.exec(digitsOf(given))?.[1];
   return national && CN_COUNTRY_CODE + national;
 }
@@ -108,10 +110,10 @@ export function formatAccountPhoneVerificationTarget(
   const own = formatAccountPhoneNumber(accountPhone, { region });
   const isCn = isExplicitCnPhone(given);
   if (!given) return own;
-  if ((region === "Global" && !isCn) || isExplicitNonCnPhone(given)) return given;
+  if ((!isInChina(region) && !isCn) || isExplicitNonCnPhone(given)) return given;
   if (own && isCn && maskedPhoneMatchesAccount(given, accountPhone)) return own;
   if (MASK.test(given)) return formatMaskedCnAccountPhone(given) ?? given;
-  return formatCnAccountPhoneNumber(given) ?? (region === "CN" ? maskGenericPhone(given) : given);
+  return formatCnAccountPhoneNumber(given) ?? (isInChina(region) ? maskGenericPhone(given) : given);
 }
 
 const bare = (phone: string) => cnNationalPhoneDigits(phone) ?? digitsOf(phone).replace(/^00/, "");

@@ -40,4 +40,14 @@ test("a whole agent moves to the device once the user has seen what leaves", asy
   if (process.env["SHOT"]) await page.screenshot({ path: process.env["SHOT"] });
   const asked = home.world.journal.entries.filter(({ path }) => path.startsWith("/api/v1/agent-import/uploads"));
   expect(asked.map(({ method, status }) => `${method} ${status}`)).toEqual(["POST 201", "PUT 200", "POST 202"]);
+
+  await bring.click();
+  await question.getByRole("button", { name: "Copy" }).click();
+  await page.getByText(/has an agent of that name/).waitFor();
+  await page.getByRole("button", { name: "Replace it" }).click();
+  await question.getByText("The chats you’ve had with it there are deleted.").waitFor();
+  await question.getByRole("button", { name: "Replace it" }).click();
+  await page.getByText(/^Now on /).waitFor();
+  const decisions = home.world.journal.entries.filter(({ path }) => path.endsWith("/decisions"));
+  expect(decisions.map(({ status }) => status)).toEqual([200]);
 });

@@ -66,7 +66,8 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   await expect.poll(told).toContain("heard a");
   await page.getByRole("button", { name: "Robin Vale" }).click();
   await page.getByRole("menuitem", { name: "Settings" }).click();
-  const search = page.getByRole("searchbox").first();
+  await page.getByRole("button", { name: "Connections", exact: true }).click();
+  const search = page.getByRole("searchbox");
   await search.click();
   await page.keyboard.type("my password", { delay: 15 });
   expect(await search.inputValue()).toBe("my password");

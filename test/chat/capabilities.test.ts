@@ -65,6 +65,9 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await expect.poll(() => page.getByRole("button", { name: "Remove Weekly dinners" }).count()).toBe(0);
 
   await page.waitForURL(/\/chat\//);
+  const message = page.getByRole("article", { name: "You" });
+  for (const words of ["Weekly dinners", "Letters in short", "for four"])
+    await message.getByText(words, { exact: true }).waitFor();
   // Who switches one off before the device has told of the others leaves those as they are.
   const asked = Promise.withResolvers<Route>();
   await page.route(/\/sessions\/.*\/settings$/, (route) => asked.resolve(route), { times: 1 });

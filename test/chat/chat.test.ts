@@ -37,6 +37,24 @@ test("an address that leads nowhere leads on: an unknown agent, a conversation t
   expect(await page.locator("[data-failed]").count()).toBe(0);
 });
 
+test("a new chat begins with any agent, and what is written already goes along", async () => {
+  const { page, composer, frames } = await chatPage({
+    agents: [
+      { id: "main", name: "Tolv", isMain: true },
+      { id: "cook", name: "Cook" },
+    ],
+  });
+  await composer.fill("Dinner for nine?");
+  await page.getByRole("button", { name: "Tolv. Talk to another agent" }).click();
+  if (process.env["SHOT"]) await page.screenshot({ path: process.env["SHOT"] });
+  await page.getByRole("option", { name: "Cook" }).click();
+  await page.getByRole("heading", { name: "New chat" }).waitFor();
+  expect(await composer.inputValue()).toBe("Dinner for nine?");
+  await composer.press("Enter");
+  await expect.poll(() => frames("chat.send")).toMatchObject([{ content: "Dinner for nine?" }]);
+  await page.waitForURL(/chat\/cook\?conversationId=morvane%3A[^%]+%3Acook/);
+});
+
 test("a device of another version can be read, and the way to write again is offered", async () => {
   const { page, composer, frames } = await chatPage({
     device: { contractVersion: 5 },

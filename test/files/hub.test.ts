@@ -13,7 +13,7 @@ async function hubPage(files: Record<string, string>) {
   const bar = page.getByRole("toolbar", { name: "Selected files" });
   const places = page.getByRole("navigation", { name: "Places" });
   const names = () =>
-    page.locator("[data-place]").evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label") ?? ""));
+    page.locator("[data-row]").evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label") ?? ""));
   return { ...chat, device: home.devices[0]!, row, bar, places, names, said: bar.getByRole("status") };
 }
 
@@ -208,7 +208,7 @@ test("a disk is read once it was opened, and then the list and the tree both hav
   await inTree("Stick").waitFor();
   const go = (hash: string) => page.evaluate((to) => void (location.hash = to), hash);
   const lists = () => home.world.journal.entries.filter(({ path }) => path === LIST.slice(5)).length;
-  await go("#/workspace/context?path=%2Fmnt%2FStick%2FSecret");
+  await go("#/workspace/files/all?path=%2Fmnt%2FStick%2FSecret");
   const open = page.getByRole("button", { name: "Open", exact: true });
   await open.waitFor();
   const before = lists();
@@ -216,7 +216,7 @@ test("a disk is read once it was opened, and then the list and the tree both hav
   await open.click();
   await row("Plan.txt").waitFor();
   expect(lists()).toBe(before + 1);
-  await go("#/workspace/context?view=recent");
+  await go("#/workspace/files/all?view=recent");
   await go("#/workspace/chat");
   await row("Plan.txt").waitFor({ state: "detached" });
   await inTree("Stick").click();

@@ -10,7 +10,7 @@ async function snapshotPage() {
   const files = { "/data/user/House/Roof.txt": "slates", "/data/user/House/Plans/Attic.txt": "a window" };
   const chat = await chatPage({ files }, {}, { keep });
   const { page, home } = chat;
-  await page.goto("/#/workspace/context?view=snapshot");
+  await page.goto("/#/workspace/files/all?view=snapshot");
   const told = (text: string) => page.getByText(text, { exact: true }).waitFor();
   const answer = (name: string) => page.getByRole("alertdialog").getByRole("button", { name, exact: true }).click();
   const entry = (name: string) => page.locator(`[data-snapshot-entry$="/${name}"]`);
@@ -36,7 +36,7 @@ test("a file that is gone comes back, and a folder becomes as it was", async () 
   await expect.poll(() => taken.count()).toBe(6);
   await taken.first().getByText("Before restoring").waitFor();
 
-  await page.goto("/#/workspace/context?path=/data/user/House");
+  await page.goto("/#/workspace/files/all?path=/data/user/House");
   await page.getByRole("row", { name: "Spare keys.txt" }).waitFor();
   await page.getByRole("row", { name: "Plans" }).click();
   await page.keyboard.press("Delete");
@@ -49,7 +49,7 @@ test("a file that is gone comes back, and a folder becomes as it was", async () 
   await page.getByRole("button", { name: "Restore everything" }).click();
   await answer("Restore everything");
   await told("House was restored");
-  await page.goto("/#/workspace/context?path=/data/user/House/Plans");
+  await page.goto("/#/workspace/files/all?path=/data/user/House/Plans");
   await page.getByRole("row", { name: "Attic.txt" }).waitFor();
 });
 

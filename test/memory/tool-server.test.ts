@@ -17,7 +17,10 @@ test("a coding agent searches the days of whoever is signed in, and of nobody el
     `${JSON.stringify({ seq, ts: now, type: "copy", app, title: "Tides", text, device_mono: 0 })}\n`;
   const { journal } = dayPaths(account, dayOf(now))!;
   mkdirSync(dirname(journal), { recursive: true });
-  writeFileSync(journal, event(1, "Browser", "The tide turns at six.") + event(2, "Mail", "Thank you for the fish."));
+  writeFileSync(
+    journal,
+    event(1, "Browser", "The tide turns at six. 〔敏感粘贴已排除〕") + event(2, "Mail", "Thank you for the fish."),
+  );
   await exportDay(account, dayOf(now));
   const grant = new SessionGrant(() => `${root}/last-account.json`);
   await grant.publish({ accountId: "ann", enabled: true, sealed: false });
@@ -37,7 +40,7 @@ test("a coding agent searches the days of whoever is signed in, and of nobody el
   expect(await call("memory_search", { query: "TIDE turns" })).toMatchObject({
     isMarked: true,
     count: 1,
-    results: [{ account: "ann", app: "Browser", snippet: "The tide turns at six." }],
+    results: [{ account: "ann", app: "Browser", snippet: "The tide turns at six. [something secret was pasted]" }],
   });
   expect(await call("memory_recent")).toMatchObject({ count: 2, truncated: false });
   expect(await call("memory_by_app", { app: "mail" })).toMatchObject({

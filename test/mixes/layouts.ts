@@ -1,9 +1,15 @@
 import { randomFrom } from "#shared/random.ts";
-import type {
-  AgentOfficeLayout,
-  TownLayoutCloudPayload,
+import {
+  isOfficeLayoutPayload,
+  type AgentOfficeLayout,
+  type TownLayoutCloudPayload,
 } from "#src/components/workspace/community/agent-office/application/layout-wire.ts";
 import { exchange, type OfficeCloud } from "#src/components/workspace/community/agent-office/layouts/exchange.ts";
+import {
+  officeFromRecord,
+  officeOf,
+  payloadOf,
+} from "#src/components/workspace/community/agent-office/layouts/furnished.ts";
 import {
   emptyShelf,
   type Shelf,
@@ -15,13 +21,28 @@ import type { Mix } from "./run.ts";
 const STEPS = 40;
 class Refused extends Error {}
 
-const payload = (content: number): TownLayoutCloudPayload => ({
+/** What somebody has put into an office: by its place one tells one version from the other. */
+const plant = { id: "plant", definitionId: "catalog:plant-succulent", rotationY: 0, position: { x: 0, y: 0.02, z: 0 } };
+const contentOf = ({ payload: { objects } }: Pick<AgentOfficeLayout, "payload">) =>
+  Math.round(objects.find(({ id }) => id === plant.id)!.position.x * 100);
+
+/** Both offices of the house, for a small team and for the largest one. */
+const houses = [6, 120].flatMap((agentCount) =>
+  ["town-default-v1", "town-default-v2"].map((id) => ({ id, team: { agentCount, stationCount: agentCount } })),
+);
+type House = (typeof houses)[number];
+/** So seldom they are furnished offices: that takes a while. */
+const FURNISHED_EVERY = 50;
+const withPlant = ({ id, team }: House): TownLayoutCloudPayload | undefined => {
+  const office = officeOf(id, emptyShelf, team);
+  return payloadOf({ ...office, objects: [...office.objects, plant] }, team);
+};
+const onlyPlant: TownLayoutCloudPayload = {
   schema_version: 1,
-  objects: [{ id: "a", definition_id: "a", position: { x: content, y: 0, z: 0 }, rotation_y: 0 }],
+  objects: [{ id: plant.id, definition_id: plant.definitionId, position: plant.position, rotation_y: 0 }],
   rugs: [],
   lights: [],
-});
-const contentOf = ({ payload: { objects } }: Pick<AgentOfficeLayout, "payload">) => objects[0]!.position.x;
+};
 
 /** A cloud without a network, with its rules: revisions, and nothing that comes back. */
 function cloudWith(trouble: () => "none" | "lost" | "unanswered") {
@@ -45,6 +66,7 @@ function cloudWith(trouble: () => "none" | "lost" | "unanswered") {
     list: () => run(() => ({ layouts: [...held.values()], activeId })),
     create: ({ name, payload: own, sourceId }) =>
       run(() => {
+        if (!isOfficeLayoutPayload(own)) throw new Error("That is no office");
         const id = `cloud-${next++}`;
         const at = "2026-01-01";
         const made: AgentOfficeLayout = {
@@ -87,6 +109,15 @@ export const mix: Mix = {
     const random = randomFrom(seed);
     let isCalm = false;
     const isAlone = seed % 2 === 0;
+    const house = seed % FURNISHED_EVERY === 0 ? houses[(seed / FURNISHED_EVERY) % houses.length] : undefined;
+    const furnished = house ? withPlant(house) : onlyPlant;
+    if (!furnished) return "the office of the house can't be kept";
+    const payload = (content: number): TownLayoutCloudPayload => ({
+      ...furnished,
+      objects: furnished.objects.map((one) =>
+        one.id === plant.id ? { ...one, position: { ...plant.position, x: content / 100 } } : one,
+      ),
+    });
     const { cloud, held } = cloudWith(() => {
       const chance = isCalm ? 9 : random(10);
       return chance === 0 ? "lost" : chance === 1 ? "unanswered" : "none";
@@ -138,6 +169,8 @@ export const mix: Mix = {
       [...held.values()].map(contentOf),
       ...computers.map((computer) => computer.get().layouts.map(({ record }) => contentOf(record))),
     ];
+    const strange = house && [...held.values()].find((one) => typeof officeFromRecord(one, house.team) === "string");
+    if (strange) return `${contentOf(strange)} can't be lived in`;
     const lost = [...alive].filter((one) => !found[0]!.includes(one));
     if (lost.length) return `${listed(lost)} is lost`;
     if (new Set(found.map(listed)).size > 1) return `they differ: ${found.map(listed).join(" / ")}`;

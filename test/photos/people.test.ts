@@ -63,14 +63,14 @@ test("people are named, put together and parted, with the device's own counts; a
   await head.getByText("Ruth", { exact: true }).waitFor();
 
   // Hidden people are found again.
-  await card(/^More about .*Ruth/).click();
+  await card(/^More actions for .*Ruth/).click();
   await page.getByRole("menuitem", { name: "Hide" }).click();
   await card("Back to people and pets").click();
   await card(/^Theo/).waitFor();
   expect(await card(/^Ruth/).count()).toBe(0);
   await card("Show hidden").click();
   await card(/^Ruth/).click();
-  await card(/^More about .*Ruth/).click();
+  await card(/^More actions for .*Ruth/).click();
   await page.getByRole("menuitem", { name: "Show again" }).click();
   await card("Back to people and pets").click();
   await card(/^Ruth/).waitFor();

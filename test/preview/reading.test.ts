@@ -71,6 +71,10 @@ test("a workbook and a deck are searched in their text, which leads to the page 
   });
   const book = await show("costs.xlsx");
   const cell = (row: number, column: number) => book.locator(`[data-sheet-cell="${row}:${column}"]`);
+  // Its keys are there at once.
+  await cell(0, 0).waitFor();
+  await book.press("ArrowDown");
+  await expect.poll(() => cell(1, 0).evaluate((own) => own === document.activeElement)).toBe(true);
   await cell(0, 0).click();
   for (const key of ["ArrowRight", "ArrowDown", "ArrowDown", "ArrowLeft"]) await page.keyboard.press(key);
   await expect.poll(() => cell(2, 0).evaluate((own) => own === document.activeElement)).toBe(true);

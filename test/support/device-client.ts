@@ -20,6 +20,9 @@ export async function clientForTest(options: Partial<DeviceOptions> = {}) {
     client,
     /** A socket as another window of the same application has it. */
     open: (...given: Parameters<typeof home.open>) => home.open(...given),
+    /** A socket as another computer of the same account has it. */
+    openElsewhere: async (kind: "chat" | "events", query: Record<string, string>) =>
+      home.open(kind, { ...query, token: await home.exchange("elsewhere") }),
     /** The next request to this address gets this as the data of its answer. */
     answer: (request: string, data: unknown) => device.fail(request, { status: 200, json: { code: 200, data } }),
     /** What reached the device, without the exchange of the token. */

@@ -91,7 +91,7 @@ test("whatever request is lost, and wherever the application dies, each session 
           const sources = await asked(session).listSources();
           return sources.find(({ source_id }) => source_id === last.sourceId)?.last_status;
         };
-        const isTold = expect.poll(run, { timeout: 10_000 }).toBe("completed");
+        const isTold = expect.poll(run).toBe("completed");
         return isTold.then(
           () => undefined,
           async () => `the device's run is ${await run()}`,
@@ -239,22 +239,21 @@ test("an import that is ended while it begins again sends nothing more", async (
   const { holds, journal } = home.world;
   const { imports, plan, ended } = startImports({ page });
   const { importId, sourceId } = await plan("codex");
-  device.fail(UPLOAD, { hold: "sending" });
+  // Several files go at once. None of them arrives, however late it is.
+  const faults = Array.from({ length: 100 }, () => device.fail(UPLOAD, "reset"));
+  const sending = journal.next(({ path }) => path === "/api/v1/file/upload");
   await imports.start({ ...session, importId });
-  await holds.held("sending");
-  const resting = imports.suspend(importId);
-  holds.release("sending");
-  expect(await resting).toMatchObject({ status: "interrupted" });
-  const sent = () => journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
-  const before = sent();
+  await sending;
+  expect(await imports.suspend(importId)).toMatchObject({ status: "interrupted" });
   device.fail(`POST /api/v1/context-import/sources/${sourceId}/resolve`, { hold: "resolving" });
   const continued = imports.continue({ ...session, importId }).catch(() => {});
   await holds.held("resolving");
+  for (const takeBack of faults) takeBack();
   const cancelled = imports.cancel({ importId });
   holds.release("resolving");
   await Promise.all([continued, cancelled]);
   expect(await ended(importId)).toMatchObject({ status: "cancelled" });
-  expect(sent()).toBe(before);
+  expect(journal.entries.filter(({ path, executed }) => path === "/api/v1/file/upload" && executed)).toEqual([]);
 });
 
 test("nobody else uploads into the folder of an import, and an import waits for nobody", async () => {

@@ -61,7 +61,10 @@ export class WatchedInput implements UserInput {
   async begin(onTouched: () => void): Promise<void> {
     this.#onTouched = onTouched;
     if (this.#watch) return;
-    const watch = spawn(this.#driver.file, [...this.#driver.before, "watch"], { stdio: ["pipe", "pipe", "ignore"] });
+    const watch = spawn(this.#driver.file, [...this.#driver.before, "watch"], {
+      stdio: ["pipe", "pipe", "ignore"],
+      windowsHide: true,
+    });
     this.#watch = watch;
     const { promise, resolve } = Promise.withResolvers<void>();
     watch.stdin.on("error", () => {});

@@ -47,6 +47,7 @@ export class ThumbnailProcess {
       serialization: "advanced",
       stdio: ["ignore", "ignore", "ignore", "ipc"],
       env: {},
+      windowsHide: true,
     });
     child.on("error", () => {});
     child.once("exit", () => {

@@ -77,6 +77,28 @@ const KINDS: Record<string, string> = {
   主动记录: "kept on purpose",
   图片文字: "read in a picture",
 };
+/** What the readable day says itself within a text. Whoever asks here may not read Chinese. */
+const MARKS: Record<string, string> = {
+  敏感粘贴已排除: "something secret was pasted",
+  粘贴了非文本内容: "something other than text was pasted",
+  "中间内容过长，此处省略若干文字": "…",
+  "输入片段；未确认已发送": "typed, perhaps not sent",
+  "上下文早于最后一次输入，末条内容可能缺失": "seen before the last words were typed",
+  内容超长已截断: "cut off",
+  我: "the user",
+  对方: "the other person",
+  系统: "the program",
+  发言人未确认: "unknown speaker",
+  引用: "quoted",
+  "图片/表情中的文字": "in a picture",
+};
+const inWords = (line: string): string =>
+  line.replaceAll(/〔([^〔〕]+)〕/g, (whole, mark: string) => {
+    const [, conversation] = /^对方（会话：(.*)）$/.exec(mark) ?? [];
+    const words = conversation ? `the other person in “${conversation}”` : MARKS[mark];
+    return words ? `[${words}]` : whole;
+  });
+
 /** The readable day says in one title what was on the screen, and how it came into the day. */
 function titleParts(title: string): { title: string; kind: string } {
   const [, name = "", label = ""] = /^(?:(.*)（)?([^（）]+)）?$/.exec(title) ?? [];
@@ -105,7 +127,7 @@ const search: Tool = async (source, given, now) => {
       if (section) ({ time, app } = section);
       if (!time || isRemark) continue;
       if (!line.toLowerCase().includes(wanted)) continue;
-      results.push({ date, account, time, app, snippet: snippetOf(line.trim(), wanted) });
+      results.push({ date, account, time, app, snippet: inWords(snippetOf(line.trim(), wanted)) });
       if (++hits >= MOST_HITS_IN_DAY || results.length >= most) break;
     }
   }
@@ -144,7 +166,7 @@ const recent: Tool = async (source, given, now) => {
     time,
     app,
     ...titleParts(title),
-    summary: firstBodyLine.slice(0, LONGEST_SNIPPET),
+    summary: inWords(firstBodyLine.slice(0, LONGEST_SNIPPET)),
   }));
   const latest = past[0]?.section;
   return {

@@ -12,6 +12,7 @@ export function startCollector(say: (line: string) => void): ChildProcess {
     serialization: "advanced",
     stdio: ["ignore", "ignore", "pipe", "ipc"],
     execArgv: ["--disable-warning=ExperimentalWarning"],
+    windowsHide: true,
   });
   child.stderr?.on("data", (chunk: Buffer) => say(chunk.toString().trim()));
   return child;

@@ -261,6 +261,7 @@ export const payments = family(signedAiBearer, paymentEnvelope, (route) => [
         amount_due: quote.amount,
         target_price: quote.price,
         credit: quote.credit,
+        ...purchases.basisOf(plan),
         currency: quote.currency,
         state: unpaid && body.allow_replacement ? "preview" : quote.state,
         ...(unpaid && body.allow_replacement && { replacement: { checkout_id: unpaid.id } }),

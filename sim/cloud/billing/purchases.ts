@@ -4,7 +4,7 @@ import { Refusal } from "../envelopes.ts";
 import type { CloudState, PaymentOrder } from "../state.ts";
 import { type Billing, isManual, monthsLater, type Plan, renewalDays } from "./billing.ts";
 import type { CloudHosts } from "../cloud-hosts/cloud-hosts.ts";
-import { HOSTS, PACKS, PLANS, yearly } from "./plans.ts";
+import { HOSTS, PACKS, planOf, PLANS, yearly } from "./plans.ts";
 
 const DAY = 86_400;
 /** So long an order can be paid, and a quote holds. */
@@ -102,6 +102,17 @@ export class Purchases {
     const left = Math.max(0, host.expiresAt - this.#now()) / (30 * DAY);
     const credit = Math.min(price, Math.floor(this.priceOf(host.product, undefined) * left));
     return { price, credit, amount: price - credit };
+  }
+
+  /** From what the credit for a running plan is worked out. */
+  basisOf(plan: Plan): Record<string, number> {
+    const total = planOf(plan.code).monthlyMilli / 1000;
+    const left = Math.min(1, (plan.endsAt - this.#now()) / (plan.endsAt - plan.startsAt));
+    return {
+      source_value: this.priceOf(plan.code, plan.cycle),
+      remaining_credits: Math.round(total * left),
+      source_total_credits: total,
+    };
   }
 
   runningPlan(owner: string): Plan {

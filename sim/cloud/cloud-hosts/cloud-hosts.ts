@@ -53,6 +53,7 @@ export class CloudHosts {
       source: order ? "paid" : "redeem",
       product,
       ...(order && { orderNo: order.no }),
+      ...(order?.provider === "paypal" && { provider: "paypal" as const }),
       ...(code && { code }),
       createdAt: now,
       readyAt,
@@ -107,11 +108,14 @@ export class CloudHosts {
     const host = this.require(owner, subscription);
     const now = this.#now();
     const isChange = product !== "" && product !== host.product;
-    if (isChange) {
+    const isConversion = order.provider === "paypal" && !host.provider;
+    if (isConversion && order.credit > 0) host.expiresAt = monthsLater(now, 1);
+    else if (isChange) {
       const left = (Math.max(0, host.expiresAt - now) * worth(host.product)) / worth(product);
       host.expiresAt = Math.max(monthsLater(now, 1), now + Math.floor(left));
     } else host.expiresAt = monthsLater(Math.max(host.expiresAt, now), 1);
     host.renewedBy = order.no;
+    if (order.provider === "paypal") host.provider = "paypal";
     delete host.trouble;
     if (product) host.product = product;
   }

@@ -43,7 +43,7 @@ const productOf = ({ region, purchases }: Cloud, code: string, provider?: string
   );
 };
 
-const managedOf = ({ hosts, now }: Cloud, host: RentedHost) => {
+const managedOf = ({ hosts, now, region }: Cloud, host: RentedHost) => {
   const status = hosts.statusOf(host);
   return {
     instance_id: host.id,
@@ -56,14 +56,14 @@ const managedOf = ({ hosts, now }: Cloud, host: RentedHost) => {
     display_name: hostProduct(host.product)?.name,
     spec_code: host.product,
     product_code: host.product,
-    provider: "stripe",
+    provider: host.provider ?? "stripe",
     storage_gb: hostProduct(host.product)?.storageGb,
     expires_at: iso(host.expiresAt),
     grace_until: iso(hosts.keptUntil(host)),
     can_renew: status !== "destroyed" && host.expiresAt - now() < 31 * DAY,
     ...(host.renewedBy && host.expiresAt - now() >= 31 * DAY && { renewal_window: hosts.windowOf(host) }),
     can_upgrade: status === "ready" && host.product !== HOSTS.at(-1)?.code,
-    can_convert: false,
+    can_convert: region === "Global" && status === "ready" && host.source === "paid" && !host.provider,
     auto_renew: false,
     refund_pending: false,
     order_no: host.orderNo,
@@ -157,7 +157,7 @@ export const rentals = family(signedAiBearer, paymentEnvelope, (route) => [
       const host = cloud.hosts.require(account.id, body.instance_id);
       const wish: Wish = {
         product_type: "cloud_host",
-        intent: "change",
+        intent: body.operation === "convert" ? "convert" : "change",
         product_code: body.product_code,
         subscription_id: host.subscription,
       };

@@ -1,6 +1,8 @@
 import { useSearch } from "@tanstack/react-router";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { useState } from "react";
+import type { Region } from "#shared/regions.ts";
 import { rememberedAuthIdentifier } from "#src/stores/auth/index.ts";
+import { regionOfPage } from "#src/utils/session/index.ts";
 import { RegionSwitch } from "./gate/region-switch.tsx";
 import { AUTH_RETURN_SOURCES } from "./return-sources.ts";
 import { SignInPage } from "./sign-in/sign-in-page.tsx";
@@ -10,28 +12,30 @@ const identifierOf = (given: string | undefined, region: Region) => given ?? rem
 /** Signing in with an e-mail address, in a browser or a window beside the main one. */
 export function SignInScreen() {
   const { redirectTo, identifier, loginMode } = useSearch({ from: "/signin" });
+  const [region] = useState(() => regionOfPage("/signin"));
   return (
     <SignInPage
       key={`${identifier} ${loginMode}`}
-      region="Global"
+      region={region}
       place="email"
-      start={{ identifier: identifierOf(identifier, "Global"), mode: loginMode === "password" ? "password" : "code" }}
-      corner={<RegionSwitch currentRegion="Global" redirectTo={redirectTo} />}
+      start={{ identifier: identifierOf(identifier, region), mode: loginMode === "password" ? "password" : "code" }}
+      corner={<RegionSwitch currentRegion={region} redirectTo={redirectTo} />}
       redirectTo={redirectTo}
     />
   );
 }
 
-/** The same with a mobile number of mainland China. */
+/** The same with a mobile number. */
 export function CNLoginScreen() {
   const { redirectTo, identifier, loginMode } = useSearch({ from: "/signin-cn" });
+  const [region] = useState(() => regionOfPage("/signin-cn"));
   return (
     <SignInPage
       key={`${identifier} ${loginMode}`}
-      region="CN"
+      region={region}
       place="phone"
-      start={{ identifier: identifierOf(identifier, "CN"), mode: loginMode === "password" ? "password" : "code" }}
-      corner={<RegionSwitch currentRegion="CN" redirectTo={redirectTo} />}
+      start={{ identifier: identifierOf(identifier, region), mode: loginMode === "password" ? "password" : "code" }}
+      corner={<RegionSwitch currentRegion={region} redirectTo={redirectTo} />}
       redirectTo={redirectTo}
       source={AUTH_RETURN_SOURCES.phone}
     />

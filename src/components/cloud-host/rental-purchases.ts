@@ -4,7 +4,7 @@ import { fetchCloudChangeQuote } from "#src/services/cloud-hosts/calls.ts";
 import { cloudHostDesk } from "#src/services/cloud-hosts/order-desk.ts";
 import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import type { PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 
 const factsOf = ({ storageGB, memoryGB }: CloudHostProduct) =>
   t("rental:facts", { storage: storageGB, memory: memoryGB });
@@ -21,7 +21,7 @@ export function rentPurchase(
   const common = { title, details: factsOf(product) };
   const operation = host ? "renew" : "create";
   const of = host && { subscriptionId: host.subscriptionId };
-  if (getRegion() !== "CN") {
+  if (regionFacts().paysBy === "provider") {
     const paypal = products.some((one) => one.code === code && one.provider === "paypal");
     const desk = cloudHostDesk({ productCode: code, operation, ...of }, paypal);
     return { way: "provider", ...common, agreed: { amount, currency }, desk };
@@ -40,7 +40,7 @@ export function changePurchase(product: CloudHostProduct, host: ManagedCloudHost
   const title = t("rental:changeTitle", { device: product.title });
   const details = factsOf(product);
   const ask = (signal: AbortSignal) => fetchCloudChangeQuote(host, product, "upgrade", signal);
-  if (getRegion() !== "CN") {
+  if (regionFacts().paysBy === "provider") {
     const { code: productCode } = product;
     const { subscriptionId } = host;
     return {
@@ -48,7 +48,8 @@ export function changePurchase(product: CloudHostProduct, host: ManagedCloudHost
       title,
       details,
       ask,
-      deskFor: (quoteId) => cloudHostDesk({ productCode, operation: "upgrade", subscriptionId, quoteId }, false),
+      deskFor: ({ id: quoteId }) =>
+        cloudHostDesk({ productCode, operation: "upgrade", subscriptionId, quoteId }, false),
     };
   }
   return {
@@ -68,5 +69,18 @@ export function changePurchase(product: CloudHostProduct, host: ManagedCloudHost
       const { amount, credit, price, product: quoted } = quote;
       return { request, amount, credit, price, currency: quoted.currency };
     },
+  };
+}
+
+/** The same device, paid with PayPal from now on. What is left of its month counts. */
+export function conversionPurchase(product: CloudHostProduct, host: ManagedCloudHost): Purchase {
+  return {
+    way: "quoted",
+    title: t("rental:convertTitle", { device: product.title }),
+    details: factsOf(product),
+    ask: (signal) => fetchCloudChangeQuote(host, product, "convert", signal),
+    // It may go on under another subscription.
+    deskFor: ({ id: quoteId, subscriptionId }) =>
+      cloudHostDesk({ productCode: product.code, operation: "convert", subscriptionId, quoteId }, true),
   };
 }

@@ -2,12 +2,14 @@ import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
+import { fetchPayPalCloudHostConversionEnabled } from "#src/services/cloud-hosts/calls.ts";
 import type { CloudHostProduct, ManagedCloudHost } from "#src/services/cloud-hosts/records.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
 import type { Renewal } from "#src/stores/cloud-hosts/rental-run.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
-import { changePurchase, rentPurchase } from "./rental-purchases.ts";
+import { changePurchase, conversionPurchase, rentPurchase } from "./rental-purchases.ts";
 import { useHostNotices } from "./use-host-notices.ts";
 import { useRentLife } from "./use-rent-life.ts";
 
@@ -33,6 +35,7 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
   const lifeOf = useRentLife();
   const noticeOf = useHostNotices();
   const devices = useRelayStore((state) => state.devices);
+  const { value: mayConvert } = useLoaded("paypal-rents", () => fetchPayPalCloudHostConversionEnabled());
   const shown = hosts.filter(({ resourceStatus: status }) => status !== "destroyed");
   if (!shown.length) return null;
   /** What the user calls it, where that tells more than the product. */
@@ -54,6 +57,10 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
         const larger = products.find(
           ({ code, amount }) => code !== host.productCode && amount > (product?.amount ?? 0),
         );
+        const withPaypal =
+          mayConvert && host.canConvert
+            ? products.find(({ code, provider }) => code === host.productCode && provider === "paypal")
+            : undefined;
         const device = host.displayName || host.deviceSn;
         const renewal = renewals.find((one) => one.host.instanceId === host.instanceId);
         // What was paid and didn't begin is still owed, so it isn't sold again.
@@ -96,6 +103,16 @@ export function RentedDevices({ hosts, products, renewals, unbound, busy, onBuy,
                 onClick={() => onBuy(changePurchase(larger, host))}
               >
                 {t("change")}
+              </Button>
+            )}
+            {withPaypal && !isOwed && (
+              <Button
+                size="sm"
+                variant="ghost"
+                aria-label={t("convertNamed", { device })}
+                onClick={() => onBuy(conversionPurchase(withPaypal, host))}
+              >
+                {t("convert")}
               </Button>
             )}
             {host.canRenew && !isOwed && product && (

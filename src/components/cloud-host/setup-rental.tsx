@@ -1,7 +1,7 @@
 import { Cloud } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/rental.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { RentDevice, type RentProps } from "./rent-device.tsx";
 
 type SetupProps = Pick<RentProps, "onConnected" | "onArrival" | "isArrivalNamed"> & {
@@ -16,7 +16,7 @@ export function SetupRental({ isOpen, onOpen, ...rental }: SetupProps) {
   return (
     <div className="mt-6 grid gap-4">
       <RentDevice key={String(isOpen)} isList={!isOpen} leadsOn {...rental} />
-      {!isOpen && getRegion() !== "CN" && (
+      {!isOpen && regionFacts().offersRent && (
         <Button variant="ghost" className="-ml-3 justify-self-start" onClick={onOpen}>
           <Cloud />
           {t("cloud")}

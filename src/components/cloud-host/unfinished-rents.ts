@@ -6,11 +6,11 @@ import { cloudOrderDesk, isOpenCloudOrder } from "#src/services/cloud-hosts/orde
 import { isCheckoutPaid } from "#src/services/payments/checkout.ts";
 import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 
 /** Devices and months that were ordered and not paid, as after a reload in the midst of it. */
 export async function readUnfinishedRents(): Promise<UnfinishedOrder[]> {
-  if (getRegion() === "CN") {
+  if (regionFacts().paysBy === "scan") {
     const checkouts = await fetchPendingCheckouts();
     return checkouts
       .filter((checkout) => checkout.product_type === "cloud_host" && !isCheckoutPaid(checkout))
@@ -24,7 +24,7 @@ export async function readUnfinishedRents(): Promise<UnfinishedOrder[]> {
   const orders = await fetchCloudHostOrders();
   return orders.filter(isOpenCloudOrder).map((order) => {
     const { orderNo, operation, productCode, amount, currency } = order;
-    const titles = { renew: "renewTitle", upgrade: "changeTitle" } as const;
+    const titles = { renew: "renewTitle", upgrade: "changeTitle", convert: "convertTitle" } as const;
     const titleOf = (device: string) =>
       t(`rental:${titles[operation as keyof typeof titles] ?? "rentTitle"}`, { device });
     return {

@@ -8,7 +8,7 @@ import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { getRegion, regionFacts } from "#src/utils/session/index.ts";
 import { useSignOut } from "../auth/use-sign-out.ts";
 import { AnimatedEllipsis } from "../ui/animated-ellipsis.tsx";
 import { Button } from "../ui/button.tsx";
@@ -81,7 +81,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
         <section aria-labelledby="setup-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
           <h1 id="setup-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
-            {getRegion() === "CN" ? (
+            {!regionFacts().offersRent ? (
               <button type="button" className="cursor-default text-left select-none" onClick={onTitle}>
                 {title}
               </button>

@@ -1,3 +1,4 @@
+import { factsOf } from "#shared/regions.ts";
 import { type MouseEvent, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "#src/i18n/payments.ts";
 import { Trans } from "#src/i18n/trans.ts";
@@ -19,7 +20,7 @@ async function openOutside(address: string): Promise<boolean> {
 export function PaymentTerms({ variant = "default" }: { variant?: "default" | "link" }) {
   const { t } = useTranslation("payments");
   const region = useSyncExternalStore(subscribeRegion, getRegion);
-  const language = region === "CN" ? "zh-cn" : "en";
+  const language = factsOf(region).contracts.toLowerCase();
   const address = termsAddress(region, language);
   const [failed, setFailed] = useState<string>();
   const open = (event: MouseEvent) => {

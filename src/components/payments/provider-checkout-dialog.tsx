@@ -139,7 +139,8 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
     // What is unfinished has to be known before anything new is offered.
     if (busy && !isOpened) return <SkeletonText lines={2} className="w-60" />;
     if (error !== undefined) return null;
-    const providers = offersPaypal ? (["stripe", "paypal"] as const) : (["stripe"] as const);
+    const all = offersPaypal ? (["stripe", "paypal"] as const) : (["stripe"] as const);
+    const providers = all.filter((provider) => provider === "paypal" || !purchase.desk.onlyPaypal);
     return (
       <>
         <Tell text={t("provider.text")}>{t("provider.how")}</Tell>
@@ -148,7 +149,7 @@ export function ProviderCheckoutDialog({ purchase, open, onClose, onPaid, onNewP
             <AgreeButton
               key={provider}
               question={money(agreed)}
-              variant={provider === "stripe" ? "default" : "outline"}
+              variant={provider === providers[0] ? "default" : "outline"}
               aria-label={t("provider.payWith", { amount: money(agreed), provider: t(`provider.${provider}`) })}
               onClick={() => void run.pay(provider)}
             >

@@ -16,7 +16,7 @@ export type QuotedPurchase = {
   title: string;
   details?: string;
   ask: (signal: AbortSignal) => Promise<CloudChangeQuote>;
-  deskFor: (quoteId: string) => OrderDesk;
+  deskFor: (quote: CloudChangeQuote) => OrderDesk;
 };
 
 type DialogProps = Omit<ProviderDialogProps, "purchase"> & { purchase: QuotedPurchase };
@@ -29,12 +29,12 @@ export function QuotedDialog({ purchase, ...dialog }: DialogProps) {
   const [agreed, setAgreed] = useState<CloudChangeQuote>();
   const now = useSeconds(dialog.open && !agreed) + cloudClockAhead() * 1000;
   if (agreed) {
-    const { amount, product, id } = agreed;
+    const { amount, product } = agreed;
     const priced = {
       title,
       ...(details && { details }),
       agreed: { amount, currency: product.currency },
-      desk: deskFor(id),
+      desk: deskFor(agreed),
     };
     const askAgain = () => {
       setAgreed(undefined);

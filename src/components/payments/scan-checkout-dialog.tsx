@@ -3,9 +3,11 @@ import { useTranslation } from "#src/i18n/payments.ts";
 import { usePaymentQuote } from "#src/hooks/payments/use-payment-quote.ts";
 import type { PaymentCheckout, PaymentCheckoutRequest } from "#src/services/payments/checkout.ts";
 import { paymentMoney } from "#src/services/payments/money.ts";
+import type { CreditBasis } from "#src/services/payments/quotes.ts";
 import { showPurchase } from "#src/services/payments/remembered.ts";
 import type { Agreed } from "#src/stores/payments/checkout-run.ts";
 import { CheckoutConsentStage } from "./checkout-consent-stage.tsx";
+import { CreditCalculationBasis } from "./credit-calculation-basis.tsx";
 import { paymentFailure } from "./failure-text.ts";
 import { ScanOrder } from "./scan-order.tsx";
 import { Amount, ScanPaymentCheckoutView, Tell } from "./scan-payment-checkout-view.tsx";
@@ -16,6 +18,8 @@ export type ScanTerms = Agreed & {
   /** What an older plan is still worth, and the price without that. */
   credit?: number;
   price?: number;
+  /** How the credit was worked out. */
+  basis?: CreditBasis;
 };
 
 export type ScanPurchase = {
@@ -53,6 +57,14 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
   const money = (amount: number) => paymentMoney(amount, terms?.currency ?? "");
   const credited = credit > 0 && t("credited", { credit: money(credit), price: money(terms?.price ?? credit) });
   const facts = [details, credited].filter(Boolean).join("\n");
+  const subtitle =
+    credit > 0 && terms?.basis ? (
+      <>
+        {facts} <CreditCalculationBasis {...terms.basis} currency={terms.currency} />
+      </>
+    ) : (
+      facts
+    );
   const agree = () => {
     if (!terms) return;
     const { request, amount, currency } = terms;
@@ -77,7 +89,7 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
         }}
         open={open}
         title={title}
-        subtitle={facts}
+        subtitle={subtitle}
         onClose={close}
         onNewPrice={() => {
           showPurchase(undefined);
@@ -89,7 +101,7 @@ export function ScanCheckoutDialog({ purchase, open, onClose, onComplete }: Dial
     );
   }
   return (
-    <ScanPaymentCheckoutView open={open} onClose={close} title={title} subtitle={facts}>
+    <ScanPaymentCheckoutView open={open} onClose={close} title={title} subtitle={subtitle}>
       {terms && <Amount>{money(terms.amount)}</Amount>}
       <CheckoutConsentStage
         zeroCash={terms?.amount === 0}

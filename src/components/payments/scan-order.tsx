@@ -1,5 +1,5 @@
 import { Check, Copy } from "lucide-react";
-import { useEffect, useEffectEvent } from "react";
+import { type ReactNode, useEffect, useEffectEvent } from "react";
 import { useStore } from "zustand";
 import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -35,7 +35,7 @@ type ScanOrderProps = {
   input: CheckoutInput;
   open: boolean;
   title: string;
-  subtitle?: string | undefined;
+  subtitle?: ReactNode;
   onClose: () => void;
   /** The price doesn't hold any more; the user has to see a new one. */
   onNewPrice: () => void;

@@ -5,7 +5,14 @@ const LINE = 40;
 const PAGE = 0.9;
 
 /** Scrolls what scrolls in the part of the page, and gives it the keyboard. False for other keys, and where nothing does. */
-export function scrollByKey({ key, shiftKey, ctrlKey, metaKey, altKey }: Key, part: HTMLElement): boolean {
+export function scrollByKey(event: Key, part: HTMLElement): boolean {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+  // A sheet knows by itself where each key leads.
+  const sheet = part.querySelector("[role=grid]");
+  if (sheet)
+    return !sheet.dispatchEvent(
+      new KeyboardEvent("keydown", { key, shiftKey, ctrlKey, metaKey, altKey, bubbles: true, cancelable: true }),
+    );
   if (ctrlKey || metaKey || altKey) return false;
   // A text document stands in a frame. Into others nobody can look.
   const frames = [...part.querySelectorAll("iframe")].flatMap(({ contentDocument }) => contentDocument ?? []);

@@ -87,7 +87,7 @@ export function Dropdown({
         className={cn(matchTriggerWidth && "max-w-none min-w-0", menuClassName)}
         onDismiss={close}
         onSelect={(item) => {
-          close();
+          if (!item.keepsOpen?.()) close();
           item.onClick?.();
           onSelect(item.key);
         }}

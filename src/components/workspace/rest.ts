@@ -9,7 +9,7 @@ export { FirstMessage } from "./chat/panel/first-message.tsx";
 export { LeavingMessages } from "./chat/panel/leaving-messages.tsx";
 export { passSendGate } from "./chat/panel/send-gate.ts";
 export { BesideChat } from "./chat/surface/beside-chat.tsx";
-export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
+export { DesktopChatHeader, NewChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
 export {
   AgentSessions,

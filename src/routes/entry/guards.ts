@@ -1,5 +1,6 @@
 import { type ParsedLocation, redirect } from "@tanstack/react-router";
 import { isWechatCallback } from "#src/services/account/index.ts";
+import { signInPageOf } from "#src/utils/session/index.ts";
 import {
   signInRouteForWorkspaceRedirect,
   workspaceRedirectFromLocation,
@@ -56,7 +57,7 @@ export async function guardEntry({ context: { entry }, abortController }: Naviga
   if (window.name.startsWith("morvane-home-assistant-callback:"))
     throw redirect({ to: "/home-assistant-callback", replace: true });
   if (isWechatCallback(ownSearch)) throw redirect({ to: "/wechat-callback", replace: true });
-  const signInRoute = () => (entry.region() === "CN" ? "/signin-cn" : "/signin");
+  const signInRoute = () => signInPageOf(entry.region());
   const isDetachedChat = entry.windowRole() === "detached-chat";
   const detached = new URLSearchParams(ownSearch);
   const agentId = detached.get("detachedAgentId");

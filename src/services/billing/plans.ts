@@ -1,4 +1,4 @@
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { finite, isRecord, text } from "#shared/readers.ts";
 import { isNonNegativeCreditAmount, normalizeCreditAmounts } from "./amounts.ts";
 import { askBilling, BILLING, BillingError, refusedAt } from "./requests.ts";
@@ -50,7 +50,7 @@ export type BillingCycle = "monthly" | "yearly";
 
 export function planPriceForCycle(plan: SubscriptionPlan, cycle: string | undefined, region: Region): number {
   if (cycle !== "monthly" && cycle !== "yearly") return 0;
-  return region === "CN" ? plan[`price_cn_${cycle}`] : plan[`price_intl_${cycle}`];
+  return plan[`price_${factsOf(region).prices}_${cycle}`];
 }
 
 /** What people call a plan. The cloud's own name counts; a code alone is at least written like one. */

@@ -1,5 +1,5 @@
 import { isRecord, text } from "#shared/readers.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { cloudPaymentRequest } from "../payments/request.ts";
 import {
   type CloudChangeQuote,
@@ -55,8 +55,8 @@ export const fetchManagedCloudHost = async (instance: string, signal?: AbortSign
   parseManagedCloudHost(await cloudPaymentRequest(`cloud-host/managed-hosts/${segment(instance)}`, { signal }));
 
 export async function fetchCloudHostProducts(signal?: AbortSignal): Promise<CloudHostProduct[]> {
-  const isChina = getRegion() === "CN";
-  const answer = await cloudPaymentRequest(`cloud-host/products${isChina ? "?checkout_mode=unified_qr" : ""}`, {
+  const scans = regionFacts().paysBy === "scan";
+  const answer = await cloudPaymentRequest(`cloud-host/products${scans ? "?checkout_mode=unified_qr" : ""}`, {
     signal,
   });
   const items = isRecord(answer) ? answer["items"] : undefined;
@@ -65,7 +65,19 @@ export async function fetchCloudHostProducts(signal?: AbortSignal): Promise<Clou
     .slice(0, 100)
     .map(parseProduct)
     .filter((product) => product !== undefined)
-    .filter(({ provider }) => isChina || provider === "stripe" || provider === "paypal");
+    .filter(({ provider }) => scans || provider === "stripe" || provider === "paypal");
+}
+
+/** Whether what is rented with a card can go on with PayPal. */
+export async function fetchPayPalCloudHostConversionEnabled(signal?: AbortSignal): Promise<boolean> {
+  if (regionFacts().paysBy !== "provider") return false;
+  const answer = await cloudPaymentRequest("payment-capabilities", { signal });
+  return (
+    isRecord(answer) &&
+    text(20)(answer["region"])?.toUpperCase() === "US" &&
+    answer["paypal_checkout_enabled"] === true &&
+    answer["paypal_cloud_host_convert_enabled"] === true
+  );
 }
 
 export async function fetchCloudChangeQuote(
@@ -74,12 +86,12 @@ export async function fetchCloudChangeQuote(
   operation: "upgrade" | "convert",
   signal?: AbortSignal,
 ): Promise<CloudChangeQuote> {
-  const isChina = getRegion() === "CN";
+  const scans = regionFacts().paysBy === "scan";
   const body = {
     instance_id: host.instanceId,
     product_code: product.code,
     operation,
-    ...(isChina ? { checkout_mode: "unified_qr" } : { provider: product.provider }),
+    ...(scans ? { checkout_mode: "unified_qr" } : { provider: product.provider }),
   };
   const path = "cloud-host/change-quotes";
   const answer = await cloudPaymentRequest(path, { method: "POST", body, signal, repeatable: true });
@@ -94,7 +106,7 @@ export async function fetchCloudChangeQuote(
     quote.price === quote.product.amount &&
     quote.price === quote.credit + quote.amount &&
     Number.isFinite(Date.parse(quote.expiresAt));
-  if (!isChina && !isSound) throw new Error("INVALID_CLOUD_CHANGE_QUOTE");
+  if (!scans && !isSound) throw new Error("INVALID_CLOUD_CHANGE_QUOTE");
   return quote;
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { eachCut } from "#test/support/each-cut.ts";
 import { payingPage } from "#test/support/paying-page.ts";
 import { knowSimulatedNames } from "#main/life/simulated-names.ts";
+import { conversionPurchase } from "#src/components/cloud-host/rental-purchases.ts";
 import { noticeWords } from "#src/components/cloud-host/notice-words.ts";
 import { cloudNow } from "#src/utils/qcap/index.ts";
 import { registerOnboardingCloudHost } from "#src/stores/cloud-hosts/register.ts";
@@ -9,7 +10,13 @@ import { until } from "#test/support/until.ts";
 import type { DeviceBinding } from "../devices/binding.ts";
 import { listBindings } from "../devices/index.ts";
 import { confirmPaidCloudHostAccess, evaluateCloudHostAccess, resolveCloudHostAccessWithinBudget } from "./access.ts";
-import { fetchCloudHostOrders, managedInventory } from "./calls.ts";
+import {
+  fetchCloudChangeQuote,
+  fetchCloudHostOrders,
+  fetchCloudHostProducts,
+  fetchPayPalCloudHostConversionEnabled,
+  managedInventory,
+} from "./calls.ts";
 import { cloudNoticeCopyKey, markCloudExpirySeen, nextCloudHostNotice, tellPopupShown } from "./notices.ts";
 import { cloudHostDesk } from "./order-desk.ts";
 import { parseOwnedCloudHost } from "./owned-hosts.ts";
@@ -172,6 +179,39 @@ test("a device that is paid and isn’t there yet is shown instead of being sold
   const shown = await desk.create("stripe", new AbortController().signal);
   expect(shown).toMatchObject({ id: paid.no, amount: paid.amount, confirming: true });
   expect(orders()).toHaveLength(1);
+});
+
+test("a device that was rented with a card goes on with PayPal, and what is left of its month counts", async () => {
+  const { home, cloud, owner } = await payingPage("Global");
+  const host = cloud.hosts.create(owner, { product: "cloud-s", readyAt: 0 });
+  // Ten days of it are left.
+  Object.assign(host, { source: "paid", expiresAt: host.expiresAt - 20 * 86_400 });
+  const rented = async () => (await managedInventory())[0]!;
+  const products = await fetchCloudHostProducts();
+  const withPaypal = products.find(({ code, provider }) => code === "cloud-s" && provider === "paypal")!;
+  const before = await rented();
+  expect([await fetchPayPalCloudHostConversionEnabled(), before.canConvert, before.provider]).toEqual([
+    true,
+    true,
+    "stripe",
+  ]);
+  const quote = await fetchCloudChangeQuote(before, withPaypal, "convert");
+  const purchase = conversionPurchase(withPaypal, before);
+  if (purchase.way !== "quoted") throw new Error("its price has to be asked for");
+  const desk = purchase.deskFor(quote);
+  const { signal } = new AbortController();
+  const order = await desk.create("paypal", signal);
+  expect([desk.onlyPaypal, order.provider, order.amount, desk.fits(order)]).toEqual([
+    true,
+    "paypal",
+    quote.amount,
+    true,
+  ]);
+  expect(quote.amount).toBeLessThan(quote.price);
+  cloud.purchases.pay(cloud.purchases.find(owner, order.id));
+  await home.world.putForward(7000);
+  expect((await fetchCloudHostOrders())[0]).toMatchObject({ operation: "convert", fulfillmentStatus: "succeeded" });
+  expect(await rented()).toMatchObject({ provider: "paypal", canConvert: false });
 });
 
 test("whatever request is lost, a code gives one device, and it is registered once", async () => {

@@ -9,7 +9,7 @@ import type { CloudHostOrder } from "./records.ts";
 
 export type InternationalCloudOrderRequest = {
   productCode: string;
-  operation: "create" | "renew" | "upgrade";
+  operation: "create" | "renew" | "upgrade" | "convert";
   subscriptionId?: string;
   /** Terms that the order has to keep. */
   quoteId?: string;
@@ -57,10 +57,12 @@ const matches = (order: CloudHostOrder, wanted: InternationalCloudOrderRequest):
 export function cloudHostDesk(wanted: InternationalCloudOrderRequest, paypal: boolean): OrderDesk<CloudProviderOrder> {
   const read = async (orderNo: string, signal: AbortSignal) =>
     providerOrder(await fetchCloudHostOrder(orderNo, signal));
+  const isConversion = wanted.operation === "convert";
   return {
+    ...(isConversion && { onlyPaypal: true }),
     offersPaypal: async () => {
       assertGlobal();
-      return paypal && !wanted.quoteId;
+      return isConversion || (paypal && !wanted.quoteId);
     },
     find: async (signal) => {
       const unfinished = (await fetchCloudHostOrders(signal))

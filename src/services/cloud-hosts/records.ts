@@ -57,6 +57,7 @@ export function parseManagedCloudHost(value: unknown) {
     ...(renewalWindow && { renewalWindow }),
     canRenew: isOn("can_renew"),
     canUpgrade: isOn("can_upgrade"),
+    canConvert: isOn("can_convert"),
     autoRenew: isOn("auto_renew"),
     refundPending: isOn("refund_pending"),
     orderNo: said(fields, "order_no"),

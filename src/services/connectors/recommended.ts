@@ -1,8 +1,9 @@
+import { factsOf, type Region, type RegionFacts } from "#shared/regions.ts";
 import { deriveConnectorProviderAccountState } from "./account-state.ts";
 import type { ConnectorProvider } from "./records.ts";
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */
-export const RECOMMENDED: Readonly<Record<"CN" | "Global", readonly (readonly string[])[]>> = {
+export const RECOMMENDED: Readonly<Record<RegionFacts["market"], readonly (readonly string[])[]>> = {
   CN: [["feishu", "lark"], ["dingtalk"], ["wecom", "wechat-work"], ["wps", "kdocs"], ["weread"], ["obsidian"]],
   Global: [["gmail", "google-mail"], ["google-calendar"], ["outlook"], ["notion"], ["slack"], ["github"]],
 };
@@ -22,17 +23,17 @@ export const canConnect = (provider: ConnectorProvider): boolean =>
 /** The region's usual services, in their order, of which an account is there or can be connected. */
 export function selectOnboardingConnectors(
   providers: readonly ConnectorProvider[],
-  region: string,
+  region: Region,
 ): ConnectorProvider[] {
   const known = new Map(providers.map((provider) => [compactConnectorKey(provider.id), provider]));
-  const found = RECOMMENDED[region === "CN" ? "CN" : "Global"].flatMap(
+  const found = RECOMMENDED[factsOf(region).market].flatMap(
     (names) => names.flatMap((name) => known.get(compactConnectorKey(name)) ?? [])[0] ?? [],
   );
   return found.filter((provider) => isConnectedService(provider) || canConnect(provider));
 }
 
 /** Those of them that the user has connected, by name. */
-export const connectedServices = (providers: readonly ConnectorProvider[], region: string): string[] =>
+export const connectedServices = (providers: readonly ConnectorProvider[], region: Region): string[] =>
   selectOnboardingConnectors(providers, region)
     .filter(isConnectedService)
     .map(({ name }) => name);

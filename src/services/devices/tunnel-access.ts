@@ -2,7 +2,7 @@ import { count, flag, isRecord, matching, openRecord, optional, text } from "#sh
 import { credentialFor, getVornDeviceAccessToken, refreshTokenViaAuthProxy } from "#src/services/account/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { prepareTunnelMintSignature } from "#src/utils/qcap/index.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { getSessionEpoch, SessionBoundaryError, regionFacts } from "#src/utils/session/index.ts";
 import { type DeviceTunnelGrant, getDeviceTunnelAddress, mintDeviceTunnelGrant } from "./bindings.ts";
 
 /*
@@ -41,7 +41,7 @@ export type DeviceTunnelAccess = {
 };
 
 /** Where tunnels of this account begin. */
-export const tunnelRegion = (): string => (getRegion() === "CN" ? "china" : "overseas");
+export const tunnelRegion = (): string => (regionFacts().market === "CN" ? "china" : "overseas");
 
 type Client = Pick<LocalServerClient, "deviceSn" | "request">;
 export type TunnelAccessOptions = {

@@ -1,5 +1,5 @@
 import { text } from "#shared/readers.ts";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { formatAccountPhoneDisplay, normalizeAccountPhoneIdentifier } from "#src/utils/account-phone.ts";
 import { deleteOwnedRecord, readOwnedRecord, type UserInfo, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -11,7 +11,7 @@ function resolveDefaultFeedbackContact(account: Account, region: Region): string
   const given = account?.phone_number?.trim() ?? "";
   const phone = formatAccountPhoneDisplay(given, { region }) ?? given;
   const email = account?.email.trim() ?? "";
-  return region === "CN" ? phone || email : email || phone;
+  return factsOf(region).signsInWith === "phone" ? phone || email : email || phone;
 }
 
 const isPhone = (contact: string) => /^[\d\s+()-]+$/.test(contact);

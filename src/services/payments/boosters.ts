@@ -1,6 +1,6 @@
 import { count, filledText, finite, isRecord, text } from "#shared/readers.ts";
 import { isNonNegativeCreditAmount, normalizeCreditAmounts } from "#src/services/billing/amounts.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { paymentCurrency } from "./money.ts";
 import type { OrderDesk, ProviderOrder } from "./provider-order.ts";
 import { isProvider, type Provider } from "./provider-pages.ts";
@@ -121,7 +121,7 @@ export async function readBooster(
 
 /** Orders that aren't paid yet. */
 export async function pendingBoosters(signal?: AbortSignal): Promise<BoosterOrder[]> {
-  if (getRegion() !== "Global") return [];
+  if (regionFacts().paysBy !== "provider") return [];
   const answer = await cloudPaymentRequest(ORDERS, { signal });
   const items = isRecord(answer) ? answer["items"] : undefined;
   return Array.isArray(items) ? items.map(parseBoosterOrder).filter(({ state }) => state === "pending") : [];

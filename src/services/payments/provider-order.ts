@@ -22,6 +22,8 @@ export type ProviderOrder = {
 export type OrderDesk<Order extends ProviderOrder = ProviderOrder> = {
   /** Whether PayPal may be used; fails where nothing can be bought. */
   offersPaypal(signal: AbortSignal): Promise<boolean>;
+  /** What is bought is that PayPal takes the money from now on. */
+  onlyPaypal?: boolean;
   /** The account's unfinished order, whatever it is for. */
   find(signal: AbortSignal): Promise<Order | undefined>;
   /** Whether the order is for what the user wants. */

@@ -1,12 +1,15 @@
-import { count, isRecord, text } from "#shared/readers.ts";
+import { count, finite, isRecord, text } from "#shared/readers.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import type { BillingCycle } from "#src/services/billing/index.ts";
-import { getRegion, sessionStanding, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { sessionStanding, SessionBoundaryError, regionFacts } from "#src/utils/session/index.ts";
 import { isCheckoutPaid } from "./checkout.ts";
 import { fetchPendingCheckouts } from "./checkout-calls.ts";
 import { paymentCurrency } from "./money.ts";
 import { CloudPaymentError, cloudPaymentRequest } from "./request.ts";
 import { closeUnpaidCheckoutForSwitch, isUnpaidSelectionPredecessor } from "./switching.ts";
+
+/** What was paid for the present plan, and how many of its credits are left. */
+export type CreditBasis = { sourceValue: number; remainingCredits: number; sourceTotalCredits: number };
 
 /** What moving to another plan costs now, in the smallest units of the currency. */
 export type CreditUpgradeQuote = {
@@ -18,6 +21,8 @@ export type CreditUpgradeQuote = {
   targetPrice: number;
   /** What is left of the present plan. */
   credit: number;
+  /** How that was worked out, where the cloud says so. */
+  basis?: CreditBasis;
   amountDue: number;
   currency: string;
   /** "preview": an unpaid order is replaced by it. */
@@ -52,6 +57,12 @@ export async function fetchCreditUpgradeQuote(
   const [price, credit, due] = ["target_price", "credit", "amount_due"].map((name) => count(fields[name]));
   const currency = paymentCurrency(fields["currency"]);
   const replacement = isRecord(fields["replacement"]) ? text(400)(fields["replacement"]["checkout_id"]) : undefined;
+  const [sourceValue, remainingCredits, sourceTotalCredits] = [
+    count(fields["source_value"]),
+    finite(fields["remaining_credits"]),
+    finite(fields["source_total_credits"]),
+  ];
+  const isExplained = sourceValue !== undefined && remainingCredits !== undefined && sourceTotalCredits !== undefined;
   const id = said("id");
   if (!id || price === undefined || credit === undefined || due === undefined || !currency)
     throw new CloudPaymentError("invalid_response");
@@ -63,6 +74,7 @@ export async function fetchCreditUpgradeQuote(
     operation: said("operation"),
     targetPrice: price,
     credit,
+    ...(isExplained && { basis: { sourceValue, remainingCredits, sourceTotalCredits } }),
     amountDue: due,
     currency,
     state: said("state"),
@@ -89,7 +101,7 @@ export async function fetchUpgradeQuoteForSelection(
     return await ask();
   } catch (error) {
     const isBlocked =
-      getRegion() === "CN" &&
+      regionFacts().paysBy === "scan" &&
       error instanceof CloudPaymentError &&
       error.status === 409 &&
       error.code === pendingRenewalMessage;

@@ -1,6 +1,6 @@
 import { count, isRecord, text } from "#shared/readers.ts";
 import type { BillingCycle } from "#src/services/billing/index.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { paymentCurrency } from "./money.ts";
 import type { OrderDesk, ProviderOrder } from "./provider-order.ts";
 import { isProvider, type Provider } from "./provider-pages.ts";
@@ -28,7 +28,7 @@ export type SubscriptionPayment = ProviderOrder & {
 export type InternationalPaymentCapabilities = { paypalUpgrade: boolean; paypal: boolean; paypalPlans: string[] };
 
 export function assertGlobal(): void {
-  if (getRegion() !== "Global") throw new Error("INTERNATIONAL_SUBSCRIPTION_UNAVAILABLE");
+  if (regionFacts().paysBy !== "provider") throw new Error("INTERNATIONAL_SUBSCRIPTION_UNAVAILABLE");
 }
 
 export const isCycle = (value: unknown): value is BillingCycle => value === "monthly" || value === "yearly";

@@ -7,7 +7,13 @@ import {
   normalizeAccountPhoneIdentifier,
   samePhone,
 } from "#src/utils/account-phone.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError, type UserInfo } from "#src/utils/session/index.ts";
+import {
+  getRegion,
+  getSessionEpoch,
+  SessionBoundaryError,
+  type UserInfo,
+  regionFacts,
+} from "#src/utils/session/index.ts";
 import { persistUserInfo, useAuthStore } from "../auth/index.ts";
 import { cooldownOf, sendOneCode } from "./code-pauses.ts";
 import { ProvenChange, type Show } from "./proven-change.ts";
@@ -118,7 +124,7 @@ const kinds: Record<AddressChangeName, () => Kind> = {
     calls: identifierCalls("phone"),
     // A foreign number without its code would be a stranger's in China.
     normalized: (typed) =>
-      getRegion() === "CN" && isExplicitNonCnPhone(typed)
+      regionFacts().phones === "china" && isExplicitNonCnPhone(typed)
         ? undefined
         : normalizeAccountPhoneIdentifier(typed, getRegion()),
     holds: async (candidate) => samePhone((await newProfile())?.phone_number ?? "", candidate),

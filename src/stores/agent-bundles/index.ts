@@ -139,6 +139,8 @@ async function upload(client: LocalServerClient, { bundleId, agentName }: BuiltB
     agent_name: agentName,
     plaintext_size: description.plaintextSizeBytes,
     plaintext_sha256: description.plaintextSha256,
+    // Whether it takes the place of one that has come before is the user's to say.
+    on_conflict: "ask",
   });
   const uploadId = String(begun["upload_id"]);
   const [chunkBytes, totalChunks] = [Number(begun["chunk_bytes"]), Number(begun["total_chunks"])];

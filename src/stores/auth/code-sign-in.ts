@@ -1,4 +1,4 @@
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import {
   AuthProxyError,
   initCodeLogin,
@@ -48,7 +48,7 @@ export async function sendSignInCode(
       return send("sign-in-or-up", identifier);
     }
     // Some clouds of the phone region can't open accounts by code, only sign in to them.
-    if (region === "CN" && error instanceof AuthProxyError && error.status === 404) {
+    if (factsOf(region).signsInWith === "phone" && error instanceof AuthProxyError && error.status === 404) {
       console.info("[auth] sign-in-or-up unavailable, fallback to code-login", error.status, error.reason);
       return send("code-login", identifier);
     }

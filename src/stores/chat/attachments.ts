@@ -8,9 +8,6 @@ import type { MessageAttachment } from "./timeline/records.ts";
 /** As many items of the library as one message can refer to. */
 export const CONTEXT_CHAT_ATTACHMENT_LIMIT = 8;
 
-/** The message refers to more than that, or to places whose names are too long together. */
-export class TooManyReferences extends Error {}
-
 /** How many more attachments fit beside those that are there. */
 export const chatAttachmentRoom = (count: number, limit = CONTEXT_CHAT_ATTACHMENT_LIMIT): number =>
   Math.max(limit - count, 0);

@@ -1,5 +1,4 @@
 import { isRecord } from "#shared/readers.ts";
-import { TooManyReferences } from "./attachments.ts";
 import {
   CHAT_SEND_CONTEXT_KINDS,
   type ChatContextEntry,
@@ -15,6 +14,9 @@ import {
 export type LibraryItem = { path: string; type: "file" | "folder" };
 export type PickedElement = { tag: string; text: string };
 export type RecommendationAnswer = "create" | "dismiss" | "mute_session" | "unmute_session";
+
+/** The message refers to more than it can, or to places whose names are too long together. */
+export class TooManyReferences extends Error {}
 
 const MAX_ENTRIES = 4;
 const MAX_CONTEXT_BYTES = 12_288;

@@ -6,6 +6,7 @@ import { forgetTakenReplies } from "./events/replies.ts";
 import { useGoalStateStore } from "./goal-state.ts";
 import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
 import { queuesLeftBehind } from "./queue/left-behind.ts";
+import { forgetSkillNames } from "./skill-names.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import { forgetTurns } from "./turn-record.ts";
@@ -27,6 +28,7 @@ function scrub(): void {
   forgetTakenReplies();
   clearAllKeptReclaimedTurns();
   queuesLeftBehind.clear();
+  forgetSkillNames();
   useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));
 }
 

@@ -89,6 +89,8 @@ export type ChatState = {
   sessionsLoadingByAgent: By<true>;
   sessionsFetchedAtByAgent: By<number>;
   lastConversationIdByAgent: By<string>;
+  /** The device makes the agent ready for its next chat. */
+  agentWarmingUpByAgent: By<true>;
   /** Deleted in this window; no list brings them back. */
   locallyDeletedSessionIds: readonly string[];
   /** By composer. The page stays with them, and with what was written there, until the user goes on. */
@@ -156,6 +158,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   sessionsLoadingByAgent: {},
   sessionsFetchedAtByAgent: {},
   lastConversationIdByAgent: {},
+  agentWarmingUpByAgent: {},
   locallyDeletedSessionIds: [],
   deletedInSight: {},
   sessionRouteRecoveryIds: [],

@@ -3,7 +3,7 @@ import type { Reporter } from "#shared/diagnostics/page-report.ts";
 import { fetchAnalysisPlan, setAnalysisPlan } from "#src/services/local-server/diagnostics.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getRegion, readOwnedRecord, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
+import { getRegion, readOwnedRecord, tokenStorage, writeOwnedRecord, regionFacts } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
 import { useAuthStore } from "../auth/index.ts";
@@ -92,7 +92,7 @@ const ACCOUNT = /^[\w-]{1,128}$/;
 /** An opaque id, and nothing by which the user could be reached. */
 function reporterOf(): Reporter | null {
   const accountId = tokenStorage.getUserSub();
-  const region = getRegion() === "CN" ? "cn" : "global";
+  const region = regionFacts().market === "CN" ? "cn" : "global";
   return accountId && ACCOUNT.test(accountId) ? { accountId, edition: region, accountRegion: region } : null;
 }
 

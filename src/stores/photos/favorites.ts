@@ -24,6 +24,8 @@ type Favorites = {
 
 /** Two quick presses end at the device as the user sees them. */
 const calls = new InTurn();
+/** How often the device has taken a mark. A list that was asked for before doesn't know of it. */
+let marks = 0;
 
 const keptSummary = keptLanding("favorites", record({ total: finite, newest: optional(filledText(8192)) }));
 const summaryOf = (items: readonly FavoriteRecord[]) => ({
@@ -43,18 +45,27 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
   load: async (client) => {
     const hasChanged = makeSessionGuard();
     const { deviceSn } = client;
+    // Read again, it stays as it is until the device has told something else.
+    const isKnown = get().deviceSn === deviceSn && get().phase === "idle";
     if (get().deviceSn !== deviceSn) set({ items: [], paths: new Set(), overrides: new Map(), deviceSn });
-    set({ phase: "loading" });
+    if (!isKnown) set({ phase: "loading" });
     const isWanted = () => !hasChanged() && get().deviceSn === deviceSn;
     try {
       await client.ensureAuth();
-      const { items } = await client.listMediaFavorites();
-      if (!isWanted()) return;
+      let known: number;
+      let items: FavoriteRecord[];
+      do {
+        known = marks;
+        ({ items } = await client.listMediaFavorites());
+        if (!isWanted()) return;
+      } while (known !== marks);
+      // Views that show them draw anew only when something has changed.
+      if (isKnown && JSON.stringify(items) === JSON.stringify(get().items)) return;
       set({ items, paths: new Set(items.map(({ path }) => path)), phase: "idle" });
       keptSummary.write(deviceSn, summaryOf(items));
     } catch (error) {
       console.info("[photos] the favourites can't be read", error);
-      if (isWanted()) set({ phase: "failed" });
+      if (isWanted() && !isKnown) set({ phase: "failed" });
     }
   },
   toggle: async (client, item, isFavorite) => {
@@ -66,6 +77,7 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
       await calls.run(`${deviceSn} ${path}`, () =>
         client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite }),
       );
+      marks++;
       if (get().deviceSn !== deviceSn) return;
       const others = get().items.filter((known) => known.path !== path);
       const items = isFavorite ? [{ path, uniKey: uni_key, type: typeOf(item) }, ...others] : others;

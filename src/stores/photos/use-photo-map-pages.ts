@@ -7,7 +7,10 @@ export type LoadPage<Item> = (page: number, size: number) => Promise<Page<Item>>
 type PagesInput<Item> = { load: LoadPage<Item>; pageSize: number; refreshKey: number; keyOf: (item: Item) => string };
 type Listed<Item> = Page<Item> & { loading: boolean; loadingMore: boolean; hasMore: boolean; error?: unknown };
 
-/** A list of the map that comes page by page. Another `load` begins anew. */
+/**
+ * A list of the map that comes page by page. Another `load` begins anew; with another `refreshKey` all that was listed is read
+ * again and stays until then, so that nobody is thrown back to its beginning.
+ */
 export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: PagesInput<Item>) {
   const [listed, setListed] = useState<Listed<Item>>({
     items: [],
@@ -17,18 +20,27 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
     hasMore: false,
   });
   const run = useRef({ generation: 0, nextPage: 2, isContinuing: false, gone: 0 });
+  const lastLoad = useRef<LoadPage<Item>>(undefined);
   const [change] = useState(() => (part: Partial<Listed<Item>>) => setListed((before) => ({ ...before, ...part })));
 
   useEffect(() => {
     const { current } = run;
     const own = ++current.generation;
-    Object.assign(current, { nextPage: 2, isContinuing: false, gone: 0 });
+    const pages = lastLoad.current === load ? current.nextPage - 1 : 1;
+    lastLoad.current = load;
+    Object.assign(current, { nextPage: pages + 1, isContinuing: false, gone: 0 });
     const begin = async () => {
       change({ loading: refreshKey >= 0, loadingMore: false, hasMore: false });
       try {
-        const { items, total } = await load(1, pageSize);
-        if (own !== current.generation) return;
-        setListed({ items, total, loading: false, loadingMore: false, hasMore: pageSize < total });
+        let items: readonly Item[] = [];
+        let total = Infinity;
+        for (let page = 1; page <= pages && (page - 1) * pageSize < total; page++) {
+          const answer = await load(page, pageSize);
+          if (own !== current.generation) return;
+          items = mergePage(items, answer.items, keyOf);
+          ({ total } = answer);
+        }
+        setListed({ items, total, loading: false, loadingMore: false, hasMore: pages * pageSize < total });
       } catch (error) {
         if (own === current.generation) change({ loading: false, error });
       }
@@ -37,7 +49,7 @@ export function usePhotoMapPages<Item>({ load, pageSize, refreshKey, keyOf }: Pa
     return () => {
       current.generation++;
     };
-  }, [load, pageSize, refreshKey, change]);
+  }, [load, pageSize, refreshKey, keyOf, change]);
 
   const { hasMore } = listed;
   const loadMore = useCallback(async () => {

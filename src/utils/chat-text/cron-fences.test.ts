@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseCronFence, stripCronSummaryFence } from "./cron-fences.ts";
+import { cronSummaries, parseCronFence, stripCronSummaryFence } from "./cron-fences.ts";
 
 const data = { job_id: "j1", name: "Water the plants", schedule: "0 9 * * *", next_run_at: "2026-03-01T09:00:00Z" };
 const block = (label: string, value: unknown = data) => `\`\`\`${label}\n${JSON.stringify(value)}\n\`\`\``;
@@ -53,4 +53,13 @@ test.each([
   ["a cron example that is no data", "```cron\n0 9 * * *\n```", "```cron\n0 9 * * *\n```"],
 ])("strips a block %s", (_, content, expected) => {
   expect(stripCronSummaryFence(content)).toBe(expected);
+});
+
+test("each task that a reply speaks of is there once", () => {
+  const other = { ...data, job_id: "j2", name: "Feed the cat" };
+  const [one, two] = [block("cron-summary"), block("cron-summary", other)];
+  expect(cronSummaries(`Both are planned.\n${one}\nAnd:\n${two}\n${one}`)).toEqual({
+    summaries: [summary, { ...summary, jobId: "j2", name: "Feed the cat" }],
+    isHead: false,
+  });
 });

@@ -155,6 +155,19 @@ export function parseCronFence(content: string): CronFence | null {
   return parseRawCronMetadata(content);
 }
 
+/** Each scheduled task that a reply speaks of, once, and whether the reply begins with them. */
+export function cronSummaries(content: string): { summaries: CronSummary[]; isHead: boolean } {
+  for (const { fence, isMetadata } of [SUMMARY, ...OLDER]) {
+    const blocks = [...content.matchAll(fence)];
+    if (blocks.length === 0) continue;
+    const read = blocks.flatMap(([, json]) => readMetadata(json!, isMetadata) ?? []);
+    const each = new Map(read.map((one) => [one.jobId ?? JSON.stringify(one), one]));
+    return { summaries: [...each.values()], isHead: content.slice(0, blocks[0]!.index).trim() === "" };
+  }
+  const alone = parseRawCronMetadata(content);
+  return { summaries: alone ? [alone.summary] : [], isHead: true };
+}
+
 /** A message that is nothing but the data. */
 function parseRawCronMetadata(content: string): CronFence | null {
   const json = content.trim();

@@ -5,6 +5,7 @@ import {
   HARDWARE_ENROLLMENT_INTENT_FENCE,
 } from "#shared/chat-wire.ts";
 import {
+  enrollmentIntents,
   normalizePrivateDiscoveryCIDR,
   parseConnectorEnrollmentIntent,
   parseHardwareEnrollmentIntentCompat,
@@ -76,5 +77,18 @@ test("several things are asked for at once, each counted once, or none", () => {
   expect([ask([...items, { resource_kind: "camera", host: "10.0.0.1" }]), ask(Array(9).fill(items[0]))]).toEqual([
     undefined,
     undefined,
+  ]);
+});
+
+test("each thing that a reply asks for is there once, and what can't be read is known", () => {
+  const camera = reply(HARDWARE_ENROLLMENT_INTENT_FENCE, hardware);
+  const printer = reply(HARDWARE_ENROLLMENT_INTENT_FENCE, { ...hardware, requested_types: ["printer3d"] });
+  const broken = reply(HARDWARE_ENROLLMENT_INTENT_FENCE, { ...hardware, password: "x" });
+  const [first, second] = [["camera"], ["printer3d"]].map((requestedTypes) => ({ kind: "hardware", requestedTypes }));
+  expect([camera + printer + camera, camera + broken, broken, "Nothing."].map(enrollmentIntents)).toEqual([
+    { intents: [first, second], isIncomplete: false },
+    { intents: [first], isIncomplete: true },
+    { intents: [], isIncomplete: true },
+    { intents: [], isIncomplete: false },
   ]);
 });

@@ -119,3 +119,27 @@ export function parseConnectorEnrollmentIntent(content = ""): ConnectorEnrollmen
   if (isScoped(scope) && !all.every(({ resourceKind }) => NETWORK_TYPES.includes(resourceKind))) return undefined;
   return { kind: "connector_enrollment", items: all, ...scope };
 }
+
+export type EnrollmentIntent = HardwareEnrollmentIntent | ConnectorEnrollmentIntent;
+
+/** The newest form first. An agent may say the same in an older one, too. */
+const FORMS: [label: string, read: (block: string) => EnrollmentIntent | undefined][] = [
+  [CONNECTOR_ENROLLMENT_INTENT_FENCE, parseConnectorEnrollmentIntent],
+  [HARDWARE_ENROLLMENT_INTENT_FENCE, parseHardwareEnrollmentIntent],
+  [HARDWARE_CAMERA_INTENT_FENCE, parseHardwareEnrollmentIntentCompat],
+];
+
+/** All things at home that a reply asks for, each once, and whether something of it can't be read. */
+export function enrollmentIntents(content: string): { intents: EnrollmentIntent[]; isIncomplete: boolean } {
+  let isIncomplete = false;
+  for (const [label, read] of FORMS) {
+    const blocks = fencedBlocks(content, label);
+    const intents = blocks.flatMap(({ start, end }) => read(content.slice(start, end)) ?? []);
+    isIncomplete = isIncomplete || intents.length < blocks.length;
+    if (intents.length > 0) {
+      const each = new Map(intents.map((intent) => [JSON.stringify(intent), intent]));
+      return { intents: [...each.values()], isIncomplete: intents.length < blocks.length };
+    }
+  }
+  return { intents: [], isIncomplete };
+}

@@ -1,4 +1,4 @@
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { uiLocale } from "#src/i18n/index.ts";
 
 /** Three digits behind the mark would read as thousands, so only what is less than one has them. */
@@ -22,7 +22,7 @@ export function formatCreditDate(time: string | number, now = Date.now()): strin
 export const priceFormat = (price: number, region: Region) =>
   ({
     style: "currency",
-    currency: region === "CN" ? "CNY" : "USD",
+    currency: factsOf(region).currency,
     currencyDisplay: "narrowSymbol",
     minimumFractionDigits: price % 100 ? 2 : 0,
     maximumFractionDigits: 2,

@@ -1,3 +1,4 @@
+import { factsOf, type Region } from "#shared/regions.ts";
 import { compareNames } from "../name-order.ts";
 import { feishuStoredDomainMatches, isFeishuFamily, type PlatformConfig } from "./platforms.ts";
 import type { AvailablePlatform, ConnectedChannel } from "./states.ts";
@@ -24,13 +25,10 @@ function inOrder(a: ConnectedChannel, b: ConnectedChannel): number {
   );
 }
 
-export function groupChannelsByPlatform(
-  states: readonly ConnectedChannel[],
-  region: "CN" | "Global",
-): IMChannelPlatformGroup[] {
+export function groupChannelsByPlatform(states: readonly ConnectedChannel[], region: Region): IMChannelPlatformGroup[] {
   const groups = Map.groupBy(states, ({ platform }) => keyOf(platform));
   const rankOf = ({ rows }: { rows: readonly ConnectedChannel[] }) =>
-    Math.min(...rows.map(({ platform }) => platform.rank[region]));
+    Math.min(...rows.map(({ platform }) => platform.rank[factsOf(region).market]));
   return [...groups]
     .flatMap(([key, rows]): IMChannelPlatformGroup[] => {
       const platforms = rows.map(({ platform }) => platform);
@@ -49,12 +47,12 @@ const compareRanks = (a: number, b: number) => (a === b ? 0 : a - b);
 export function platformChoicesWithoutBindings(
   available: readonly AvailablePlatform[],
   groups: readonly IMChannelPlatformGroup[],
-  region: "CN" | "Global",
+  region: Region,
 ): AvailablePlatform[] {
   const bound = new Set(groups.flatMap((group) => [...group.bound]));
   return available
     .filter(({ platform, availableStatus }) => availableStatus !== "default-agent-bound" && !bound.has(platform.id))
-    .toSorted((a, b) => compareRanks(a.platform.rank[region], b.platform.rank[region]));
+    .toSorted((a, b) => compareRanks(a.platform.rank[factsOf(region).market], b.platform.rank[factsOf(region).market]));
 }
 
 /** Whether a row stands for this messenger: a Feishu channel may in truth be one of Lark. */

@@ -1,3 +1,5 @@
+import type { RegionFacts } from "#shared/regions.ts";
+
 /** What the application knows of one messenger. What a device can do with it, the device says itself. */
 export type PlatformConfig = {
   id: string;
@@ -27,7 +29,7 @@ export type PlatformConfig = {
   scan?: true;
   tutorialUrl: string;
   /** Its place in the lists, by the region of the account; the lowest comes first. */
-  rank: Readonly<Record<"CN" | "Global", number>>;
+  rank: Readonly<Record<RegionFacts["market"], number>>;
 };
 export type ChannelRegion = "cn" | "intl" | "unknown";
 

@@ -6,7 +6,7 @@ export { session } from "./expired.ts";
 export { jwtSubject } from "./jwt-subject.ts";
 export { deleteOwnedRecord, readOwnedRecord, writeOwnedRecord } from "./owned-record.ts";
 export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY } from "./region.ts";
-export { setRegion, subscribeRegion } from "./region.ts";
+export { regionFacts, regionOfPage, setRegion, signInPageOf, subscribeRegion, type SignInPage } from "./region.ts";
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";
 export type { SignOutPhase, SignOutStep } from "./sign-out-steps.ts";
 export { sessionStanding } from "./standing.ts";

@@ -1,4 +1,4 @@
-import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region, type RegionFacts, REGIONS } from "#shared/regions.ts";
 import { Listeners } from "../listeners.ts";
 import { desktop } from "../desktop.ts";
 import { sessionState } from "./session-state.ts";
@@ -21,11 +21,24 @@ export function getKnownRegion(): Region | undefined {
 
 export const getRegion = (): Region => getKnownRegion() ?? onlyServedRegion() ?? DEFAULT_REGION;
 
+/** What holds in the user's region. */
+export const regionFacts = (): RegionFacts => factsOf(getRegion());
+
 /** Undefined when there is a choice, or nothing to choose from. */
 function onlyServedRegion(): Region | undefined {
   const clouds = desktop()?.clouds;
   const served = REGIONS.filter((region) => clouds?.[region]);
   return served.length === 1 ? served[0] : undefined;
+}
+
+export type SignInPage = "/signin" | "/signin-cn";
+export const signInPageOf = (region: Region): SignInPage =>
+  factsOf(region).signsInWith === "phone" ? "/signin-cn" : "/signin";
+
+/** To whose cloud one signs in there: the user's own where that is its page. */
+export function regionOfPage(page: SignInPage): Region {
+  const own = getRegion();
+  return [own, ...REGIONS].find((region) => signInPageOf(region) === page) ?? own;
 }
 
 function storedRegion(): Region | undefined {

@@ -1,4 +1,4 @@
-import { getRegion } from "./index.ts";
+import { getRegion, type SignInPage, signInPageOf } from "./index.ts";
 
 const inWorkspace = /^\/workspace(?=[/?#]|$)/;
 
@@ -14,5 +14,4 @@ export function safeWorkspaceRedirect(target: unknown): string | undefined {
 export const workspaceRedirectFromLocation = (location: { href: string }): string | undefined =>
   safeWorkspaceRedirect(location.href);
 
-export const signInRouteForWorkspaceRedirect = (_redirect?: string): "/signin" | "/signin-cn" =>
-  getRegion() === "CN" ? "/signin-cn" : "/signin";
+export const signInRouteForWorkspaceRedirect = (_redirect?: string): SignInPage => signInPageOf(getRegion());

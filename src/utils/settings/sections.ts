@@ -1,5 +1,5 @@
 import { isOneOf } from "#shared/readers.ts";
-import { getRegion } from "../session/index.ts";
+import { regionFacts } from "../session/index.ts";
 
 /** Sections that the dialog's sidebar leads to, in its order. */
 export const PARENT_SECTIONS = [
@@ -139,7 +139,7 @@ export type SecondaryHeader = {
 
 function connectDeviceHeader(deviceSetup: string, noDeviceBound: boolean): SecondaryHeader {
   // Without a device, and where none can be rented, there is nothing to choose from.
-  const skipsChoice = noDeviceBound || (deviceSetup === "cloud" && getRegion() === "CN");
+  const skipsChoice = noDeviceBound || (deviceSetup === "cloud" && !regionFacts().offersRent);
   return {
     titleKey: deviceSetup === "tolv" ? "connect.downloadApp" : "cloudPurchase.open",
     fallback: deviceSetup !== "code" && skipsChoice ? "devices" : "connect-device",

@@ -14,7 +14,7 @@ import { onLine, tell } from "./line.ts";
 
 const log = (...said: unknown[]) => tell({ event: "log", given: said.map(String) });
 const desktop = await openDesktop(log);
-const services = windowsServices("Tolv", log);
+const services = windowsServices("Tolv", tmpdir(), log);
 const hear =
   (event: string) =>
   (...given: unknown[]) =>
@@ -47,6 +47,7 @@ const own: Record<string, (...given: never[]) => unknown> = {
     await watched.look();
     return watched.during(() => hands.run(driver, tool, given, 20_000));
   },
+  program: () => process.execPath,
   isOurs: (pid: number) => parents.isBelow(pid, process.pid),
   reveal: (name: string) => {
     const folder = join(tmpdir(), name);

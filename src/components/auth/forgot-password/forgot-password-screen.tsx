@@ -6,7 +6,7 @@ import { Field, Input } from "#src/components/ui/input.tsx";
 import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
 import { useOnboardingPresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
 import { formatCnPhone } from "#src/utils/account-identifiers.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { Gate } from "../gate/gate.tsx";
 import { PasswordInput } from "../password-input.tsx";
 import { AUTH_RETURN_SOURCES } from "../return-sources.ts";
@@ -21,10 +21,10 @@ export function ForgotPasswordScreen() {
   useOnboardingPresentation("intro");
   const { t } = useTranslation(["auth", "common"]);
   const search = useSearch({ from: "/forgot-password" });
-  const isCN = getRegion() === "CN";
-  const reset = usePasswordReset(isCN, search.identifier ?? "");
+  const isPhone = regionFacts().signsInWith === "phone";
+  const reset = usePasswordReset(isPhone, search.identifier ?? "");
   const { step, fault, busy } = reset;
-  const goBackToSignIn = useWayBack(isCN, step === "success" ? reset.identifier : search.identifier);
+  const goBackToSignIn = useWayBack(isPhone, step === "success" ? reset.identifier : search.identifier);
   const chosen = reset.channels.find(({ id }) => id === reset.channelId);
 
   return (
@@ -39,7 +39,7 @@ export function ForgotPasswordScreen() {
         )
       }
     >
-      {step === "identifier" && <IdentifierStep isCN={isCN} reset={reset} />}
+      {step === "identifier" && <IdentifierStep isPhone={isPhone} reset={reset} />}
       {step === "channel" && (
         <Step
           title={t("forgotPasswordPage.channelTitle")}
@@ -76,7 +76,7 @@ export function ForgotPasswordScreen() {
           />
           <StepLinks>
             <StepLink onClick={() => reset.goTo("identifier")}>
-              {t(isCN ? "signIn.otherPhone" : "signIn.otherEmail")}
+              {t(isPhone ? "signIn.otherPhone" : "signIn.otherEmail")}
             </StepLink>
           </StepLinks>
         </Step>
@@ -115,7 +115,7 @@ export function ForgotPasswordScreen() {
 
 type Reset = ReturnType<typeof usePasswordReset>;
 
-function IdentifierStep({ isCN, reset }: { isCN: boolean; reset: Reset }) {
+function IdentifierStep({ isPhone, reset }: { isPhone: boolean; reset: Reset }) {
   const { t } = useTranslation("auth");
   const { fault } = reset;
   const field = useFaultFocus(fault, "identifier");
@@ -125,14 +125,14 @@ function IdentifierStep({ isCN, reset }: { isCN: boolean; reset: Reset }) {
       text={t("forgotPasswordPage.text")}
       onSubmit={() => void reset.startFlow()}
     >
-      <Field label={t(isCN ? "signIn.phone" : "signIn.email")} error={fault?.at === "identifier" && fault.text}>
+      <Field label={t(isPhone ? "signIn.phone" : "signIn.email")} error={fault?.at === "identifier" && fault.text}>
         {(control) => (
           <Input
             {...control}
             ref={field}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the page is there for this field
             autoFocus
-            type={isCN ? "tel" : "email"}
+            type={isPhone ? "tel" : "email"}
             autoComplete="username"
             value={reset.identifier}
             onChange={({ target }) => reset.setIdentifier(target.value)}
@@ -193,10 +193,10 @@ function PasswordStep({ reset }: { reset: Reset }) {
 }
 
 /** Back to the screen that this one was opened from, with the address filled in. */
-function useWayBack(isCN: boolean, known = "") {
+function useWayBack(isPhone: boolean, known = "") {
   const navigate = useNavigate();
   const { source, region, method, loginMode, redirectTo } = useSearch({ from: "/forgot-password" });
-  const identifier = isCN ? formatCnPhone(known) : known;
+  const identifier = isPhone ? formatCnPhone(known) : known;
   const withPassword = loginMode === "password";
   const shared = { ...(identifier && { identifier }), ...(redirectTo && { redirectTo }) };
   return () => {
@@ -205,13 +205,13 @@ function useWayBack(isCN: boolean, known = "") {
         to: "/onboarding/welcome",
         search: {
           source,
-          method: method ?? (isCN ? "phone" : "email"),
+          method: method ?? (isPhone ? "phone" : "email"),
           authMode: withPassword ? "password" : "code",
           ...(region && { region }),
           ...(identifier && { identifier }),
         },
       });
-    } else if (source === AUTH_RETURN_SOURCES.phone || (!source && isCN)) {
+    } else if (source === AUTH_RETURN_SOURCES.phone || (!source && isPhone)) {
       void navigate({ to: "/signin-cn", search: { ...shared, loginMode: withPassword ? "password" : "sms-code" } });
     } else {
       void navigate({ to: "/signin", search: { ...shared, loginMode: withPassword ? "password" : "code" } });

@@ -23,15 +23,15 @@ const reasons = {
   BLOCKLIST_CHECK_FAILED: "authUnavailable",
 } as const;
 
-export function formatForgotPasswordError(error: unknown, isCN: boolean): string {
+export function formatForgotPasswordError(error: unknown, isPhone: boolean): string {
   if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
-  if (error.reason === "INVALID_IDENTIFIER") return invalidIdentifier(isCN);
+  if (error.reason === "INVALID_IDENTIFIER") return invalidIdentifier(isPhone);
   const known = Object.entries(reasons).find(([reason]) => reason === error.reason)?.[1];
   return (!known && error.said) || t(`auth:forgotPasswordPage.errors.${known ?? "passwordResetFailed"}`);
 }
 
-export const invalidIdentifier = (isCN: boolean): string =>
-  t(isCN ? "auth:forgotPasswordPage.errors.invalidPhone" : "auth:forgotPasswordPage.errors.invalidEmail");
+export const invalidIdentifier = (isPhone: boolean): string =>
+  t(isPhone ? "auth:forgotPasswordPage.errors.invalidPhone" : "auth:forgotPasswordPage.errors.invalidEmail");
 
 /** Seconds until the channel takes another code; 0 when the refusal has another reason or doesn't say. */
 export function rateLimitRetryAfter(error: unknown): number {

@@ -20,7 +20,7 @@ const isPrimary = ({ type }: ResetChannel) => type === "email" || type === "phon
 const isRecovery = ({ type }: ResetChannel) => type === "recovery_email";
 
 /** The way to a new password: who, by which channel, the code that came, the password. */
-export function usePasswordReset(isCN: boolean, startIdentifier: string) {
+export function usePasswordReset(isPhone: boolean, startIdentifier: string) {
   const [step, setStep] = useState<ResetStep>("identifier");
   const [identifier, setIdentifier] = useState(startIdentifier);
   const [flow, setFlow] = useState({ id: "", channels: [] as ResetChannel[] });
@@ -43,7 +43,7 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
     try {
       await action();
     } catch (error) {
-      if (!isQuiet(error)) setFault({ at, text: formatForgotPasswordError(error, isCN) });
+      if (!isQuiet(error)) setFault({ at, text: formatForgotPasswordError(error, isPhone) });
     } finally {
       running.current = false;
       setBusy(false);
@@ -53,8 +53,9 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
   const startFlow = () =>
     run("identifier", async () => {
       const typed = identifier.trim();
-      if (!(isCN ? isCnPhone : isEmail)(typed)) return setFault({ at: "identifier", text: invalidIdentifier(isCN) });
-      const { flow_id, channels } = await initForgotPassword(isCN ? normalizeCnPhone(typed) : normalizeEmail(typed));
+      if (!(isPhone ? isCnPhone : isEmail)(typed))
+        return setFault({ at: "identifier", text: invalidIdentifier(isPhone) });
+      const { flow_id, channels } = await initForgotPassword(isPhone ? normalizeCnPhone(typed) : normalizeEmail(typed));
       setFlow({ id: flow_id, channels });
       // What was typed or chosen while the cloud was asked isn't what its answer is about.
       setIdentifier(typed);

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useState } from "react";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { REGIONS, type Region } from "#shared/regions.ts";
 import { useTranslation } from "#src/i18n/auth.ts";
 import {
   AlertDialog,
@@ -15,39 +15,44 @@ import {
   AlertDialogTitle,
 } from "#src/components/ui/alert-dialog.tsx";
 import { Button } from "#src/components/ui/button.tsx";
-import { isRegionSelectionLocked } from "#src/utils/session/index.ts";
+import { isRegionSelectionLocked, signInPageOf } from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 import { changeRegion } from "./use-region.ts";
 
 type RegionSwitchProps = { currentRegion: Region; redirectTo?: string | undefined };
 
-const others = {
-  CN: { region: "Global", to: "/signin", name: "switchToGlobal", title: "toGlobalTitle" },
-  Global: { region: "CN", to: "/signin-cn", name: "switchToCn", title: "toCnTitle" },
-} as const;
+const texts = {
+  CN: { name: "switchToCn", title: "toCnTitle" },
+  Global: { name: "switchToGlobal", title: "toGlobalTitle" },
+} as const satisfies Record<Region, object>;
 
-/** Leads to the screen of the other region, after saying what that means. */
+/** Leads to the screens of other regions, after saying what that means. */
 export function RegionSwitch({ currentRegion, redirectTo }: RegionSwitchProps) {
+  if (isRegionSelectionLocked()) return null;
+  return REGIONS.filter((region) => region !== currentRegion).map((region) => (
+    <SwitchTo key={region} region={region} redirectTo={redirectTo} />
+  ));
+}
+
+function SwitchTo({ region, redirectTo }: { region: Region; redirectTo: string | undefined }) {
   const { t } = useTranslation(["auth", "common"]);
   const [open, setOpen] = useState(false);
   const navigate = useNavigate();
-  if (isRegionSelectionLocked()) return null;
-  const other = others[currentRegion];
   const confirm = () => {
-    changeRegion(other.region);
+    changeRegion(region);
     const target = safeWorkspaceRedirect(redirectTo);
-    void navigate({ to: other.to, search: target ? { redirectTo: target } : {} });
+    void navigate({ to: signInPageOf(region), search: target ? { redirectTo: target } : {} });
   };
   return (
     <>
       <Button variant="ghost" size="sm" className="text-secondary" onClick={() => setOpen(true)}>
-        {t(`regionSwitch.${other.name}`)}
+        {t(`regionSwitch.${texts[region].name}`)}
       </Button>
       <AlertDialog open={open} onOpenChange={setOpen}>
         <AlertDialogContent appearance="standard">
           <AlertDialogHeader>
             <AlertDialogStatus status="warning" />
-            <AlertDialogTitle>{t(`regionSwitch.${other.title}`)}</AlertDialogTitle>
+            <AlertDialogTitle>{t(`regionSwitch.${texts[region].title}`)}</AlertDialogTitle>
             <AlertDialogDescription>{t("regionSwitch.intro")}</AlertDialogDescription>
           </AlertDialogHeader>
           <AlertDialogBody>

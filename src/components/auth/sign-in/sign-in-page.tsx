@@ -1,7 +1,7 @@
 import "#src/i18n/auth.ts";
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
@@ -50,10 +50,11 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
   const onSignedIn = useFinishSignIn(region, redirectTo);
   const signIn = useSignIn({ region, place, start, consent, onSignedIn });
   const demo = demoAccount(region);
+  const facts = factsOf(region);
   const submit = useRef<HTMLButtonElement>(null);
 
   const openPasswordRecovery = async () => {
-    if (region === "CN" && !(await consent.requestConsent())) return;
+    if (facts.asksConsentFirst && !(await consent.requestConsent())) return;
     const identifier = signIn.identifier.trim();
     await navigate({
       to: "/forgot-password",
@@ -84,7 +85,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
           submitRef={submit}
           onForgotPassword={() => void openPasswordRecovery()}
           providers={
-            region === "CN"
+            facts.socialAccounts === "wechat"
               ? offers("wechat") && <WechatSignIn signIn={signIn} onSignedIn={onSignedIn} redirectTo={redirectTo} />
               : offers("google") && <GoogleSignIn signIn={signIn} onSignedIn={onSignedIn} />
           }

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import {
@@ -58,7 +58,7 @@ const whereIs: Record<Mistake, "identifier" | "password" | "code"> = {
 
 /** What one card of signing in holds and does. */
 export function useSignIn({ region, place, start, consent, onSignedIn }: SignInCard) {
-  const isPhone = region === "CN";
+  const isPhone = factsOf(region).signsInWith === "phone";
   const normal = isPhone ? normalizeCnPhone : normalizeEmail;
   const readable = (normalized: string) => (isPhone ? formatCnPhone(normalized) : normalized);
   const [kept] = useState(() => {

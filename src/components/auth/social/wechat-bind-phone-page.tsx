@@ -5,6 +5,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useOnboardingPresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
 import { cancelWechatSignIn, getPendingWechatSignIn } from "#src/services/account/social/index.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { signInRouteForWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 import { Gate } from "../gate/gate.tsx";
 import { useFinishSignIn } from "../sign-in/use-finish-sign-in.ts";
@@ -22,7 +23,7 @@ function BindPhone({ flow, redirectTo }: { flow: string; redirectTo: string | un
   const navigate = useNavigate();
   const [pending] = useState(() => getPendingWechatSignIn(flow));
   const [busy, setBusy] = useState(false);
-  const onSignedIn = useFinishSignIn("CN", redirectTo);
+  const onSignedIn = useFinishSignIn(getRegion(), redirectTo);
   useCancelOnLeave(pending);
 
   const restart = () => {

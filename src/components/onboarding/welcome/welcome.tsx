@@ -1,6 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useState } from "react";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 import { RegionMenu } from "#src/components/auth/gate/region-menu.tsx";
 import { changeRegion, useRegion } from "#src/components/auth/gate/use-region.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
@@ -31,7 +31,7 @@ function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
     <SignInPage
       key={region}
       region={region}
-      place={region === "CN" ? "welcomePhone" : "welcomeEmail"}
+      place={factsOf(region).signsInWith === "phone" ? "welcomePhone" : "welcomeEmail"}
       start={{ identifier, mode: asked.mode }}
       corner={<RegionMenu region={region} onChange={choose} />}
       source={AUTH_RETURN_SOURCES.welcome}

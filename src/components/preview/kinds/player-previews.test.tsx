@@ -8,11 +8,12 @@ import { VideoPreview } from "./player-previews.tsx";
 afterEach(cleanup);
 
 test.each([
-  ["known to its list", "u1"],
-  ["known to the device only", undefined],
+  ["known to its list", "u1", false],
+  ["known to the device only", undefined, false],
+  ["also when only its sound can be heard", "u1", true],
 ])(
   "a film that the browser can't play comes as the device's stream, %s; else it is offered as a download",
-  async (_, uniKey) => {
+  async (_, uniKey, hasSound) => {
     const before = globalThis.MediaError;
     globalThis.MediaError = { MEDIA_ERR_NETWORK: 2 } as typeof MediaError;
     onTestFinished(() => void (globalThis.MediaError = before));
@@ -26,7 +27,10 @@ test.each([
       fireEvent.error(film);
     };
     await waitFor(() => expect(player()?.src).toContain("/file/view?"));
-    fail();
+    if (hasSound) {
+      Object.defineProperty(player()!, "videoWidth", { value: 0 });
+      fireEvent.loadedData(player()!);
+    } else fail();
     await waitFor(() => expect(player()?.src).toMatch(/\/file\/play\/hls\?uni_key=\w/));
     if (uniKey) expect(player()?.src).toContain(`uni_key=${uniKey}`);
     fail();

@@ -41,12 +41,13 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   const findStream = async () => {
     const key = uniKey || (await client.getFileDetail(path).catch(() => undefined))?.uni_key;
     if (key) setStream({ path, key });
-    else setFailure("unknown");
+    return Boolean(key);
   };
   const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
     // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
     const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
-    if (!isAway && hasStream && !streamKey) return void findStream();
+    if (!isAway && hasStream && !streamKey)
+      return void findStream().then((isFound) => isFound || setFailure("unknown"));
     if (isAway) setStart(currentTime || start);
     return setFailure(isAway ? "away" : "unknown");
   });
@@ -58,6 +59,10 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
   const tryAgain = () => setFailure(undefined);
   const streamed = streamKey ? servedAddress(client.getPlayHlsUrl(streamKey, path), mediaKey()) : undefined;
   return {
+    /** Of a film whose pictures it doesn't know, a browser plays the sound alone, and calls that no failure. */
+    onPlayable: ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
+      if (currentTarget.videoWidth === 0 && !streamKey) void findStream();
+    },
     file: { src: streamed ?? (src && start ? `${src}#t=${start}` : src), onError },
     instead:
       failure === "unknown" ? (
@@ -71,7 +76,7 @@ function usePlayable(inputs: KindInputs, hasStream = false) {
 const mediaKey = () => desktop()?.deviceConnections?.mediaKey ?? "";
 
 export function VideoPreview(inputs: KindInputs) {
-  const { file, instead } = usePlayable(inputs, true);
+  const { file, instead, onPlayable } = usePlayable(inputs, true);
   const player = useRef<HTMLVideoElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, inputs.isActive);
@@ -86,6 +91,7 @@ export function VideoPreview(inputs: KindInputs) {
           {...file}
           controls
           {...duration}
+          onLoadedData={onPlayable}
           className="data-searching:invisible max-h-full min-h-0 max-w-full rounded-control"
         />
       )}

@@ -1,3 +1,4 @@
+import { factsOf, type Region } from "#shared/regions.ts";
 import { useState, useSyncExternalStore } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
@@ -15,8 +16,8 @@ const isPhoneOf = (user: UserInfo | null, name: string): boolean =>
   /^\d{7,}$/.test(digitsOf(name)) && digitsOf(user?.phone_number).endsWith(digitsOf(name));
 
 /** Outside mainland China a number is nobody's public name. */
-const shownPhone = (number: string, region: string) =>
-  region === "CN" ? formatCnPhone(number) : number.replace(/\d(?=\d{4})/g, "•");
+const shownPhone = (number: string, region: Region) =>
+  factsOf(region).phones === "china" ? formatCnPhone(number) : number.replace(/\d(?=\d{4})/g, "•");
 
 /** How the signed-in account is shown. A picture that doesn't load gives way to the initial. */
 export function useAccountDisplay() {

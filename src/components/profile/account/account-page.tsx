@@ -1,3 +1,4 @@
+import { factsOf } from "#shared/regions.ts";
 import { useState, useSyncExternalStore } from "react";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { Button } from "#src/components/ui/button.tsx";
@@ -71,7 +72,7 @@ export function AccountPage() {
           value={user?.email ? maskedEmail(user.email) : t("account.notSet")}
           onClick={() => gotoSection("account-identifier", { channel: "email" })}
         />
-        {region === "CN" && <WechatAccountRow />}
+        {factsOf(region).socialAccounts === "wechat" && <WechatAccountRow />}
         <SettingsNavigationRow
           label={t("account.passwordManagement.title")}
           // The page asks again, and tells what went wrong.

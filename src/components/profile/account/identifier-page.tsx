@@ -1,7 +1,7 @@
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { addressChange } from "#src/stores/account-security/index.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { AddressSteps } from "./change/address-steps.tsx";
 import { Proof } from "./change/proof.tsx";
@@ -41,7 +41,7 @@ function AccountIdentifierFlow({ kind }: { kind: "email" | "phone" }) {
       state={state}
       type={isPhone ? "tel" : "email"}
       label={t(isPhone ? "identifier.newPhone" : "identifier.newEmail")}
-      note={isPhone && t(getRegion() === "CN" ? "identifier.phoneNote" : "identifier.phoneNoteGlobal")}
+      note={isPhone && t(regionFacts().phones === "china" ? "identifier.phoneNote" : "identifier.phoneNoteGlobal")}
     />
   );
 }

@@ -60,6 +60,20 @@ function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
     });
     await (isSure ? sendAgent(agent.id, bundle) : dropBundle(agent.id));
   };
+  const decide = async (decision: "keep_both" | "replace") => {
+    const isSure =
+      decision === "keep_both" ||
+      (await confirm({
+        appearance: "standard",
+        status: "warning",
+        title: t("agentMoves.decisions.replaceTitle", { agent: name, device }),
+        description: t("agentMoves.decisions.replaceText"),
+        confirmLabel: t("agentMoves.decisions.replace"),
+        cancelLabel: t("agentMoves.confirm.cancel"),
+        tone: "destructive",
+      }));
+    if (isSure) decideAgent(agent.id, decision);
+  };
   const isIdle = !move || move.step === "done" || move.step === "failed";
   const isOnItsWay = move?.step === "sending" || move?.step === "arriving" || move?.step === "asked";
   return (
@@ -80,7 +94,7 @@ function AgentRow({ agent, device }: { agent: FoundAgent; device: string }) {
             )}
             {move.step === "asked" &&
               (["keep_both", "replace"] as const).map((decision) => (
-                <GhostButton key={decision} onClick={() => decideAgent(agent.id, decision)}>
+                <GhostButton key={decision} onClick={() => void decide(decision)}>
                   {t(`agentMoves.decisions.${decision}`)}
                 </GhostButton>
               ))}

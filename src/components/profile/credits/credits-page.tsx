@@ -21,7 +21,7 @@ import {
 import { subscriptionLifecycle } from "#src/services/billing/lifecycle.ts";
 import { shownPurchase } from "#src/services/payments/remembered.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { Balance } from "./balance.tsx";
 import { SubscriptionLifecycleNotice } from "./plan-state.tsx";
@@ -106,7 +106,7 @@ function usePlans({ onBuy }: ViewProps) {
       <Plans
         catalogue={catalogue}
         subscription={plan.data}
-        mayChangeCycle={getRegion() === "CN" && capabilities.data?.subscription_credit_transfer === true}
+        mayChangeCycle={regionFacts().paysBy === "scan" && capabilities.data?.subscription_credit_transfer === true}
         onBuy={(chosen, cycle, choice) =>
           onBuy(planPurchase({ plan: chosen, cycle, choice, subscription: plan.data, nameOf }))
         }
@@ -162,7 +162,7 @@ function PlanNotice({ plan, onEnd, onBuy }: NoticeProps) {
   if (!plan.data) return null;
   const renew = async (subscription: CreditSubscription) => {
     const { plan_code: planCode, billing_cycle: billingCycle = "monthly" } = subscription;
-    if (getRegion() === "CN") onBuy(renewalPurchase(subscription));
+    if (regionFacts().paysBy === "scan") onBuy(renewalPurchase(subscription));
     else if ((await openRenewCheckout({ planCode, billingCycle })) === "failed")
       notify.error(say("credits:renewFailed"));
   };

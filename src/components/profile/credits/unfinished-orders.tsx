@@ -10,7 +10,7 @@ import { fetchPendingCheckouts } from "#src/services/payments/checkout-calls.ts"
 import { paymentMoney } from "#src/services/payments/money.ts";
 import { pendingSubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { CREDIT_BALANCE_CHANGED_EVENT } from "#src/utils/credits/balance-changed.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { checkoutAgain, paymentAgain } from "./wishes.ts";
 
 const LOOK_EVERY_MS = 5000;
@@ -23,7 +23,7 @@ export type UnfinishedOrder = {
 };
 
 async function readUnfinished(): Promise<UnfinishedOrder[]> {
-  if (getRegion() === "CN") {
+  if (regionFacts().paysBy === "scan") {
     const checkouts = await fetchPendingCheckouts();
     return checkouts
       .filter(({ product_type: type }) => type !== "cloud_host")

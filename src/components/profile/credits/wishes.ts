@@ -1,3 +1,4 @@
+import { factsOf } from "#shared/regions.ts";
 import { checkoutTitle } from "#src/components/payments/checkout-title.ts";
 import type { Purchase } from "#src/components/payments/purchase-dialog.tsx";
 import { t } from "#src/i18n/payments.ts";
@@ -19,7 +20,7 @@ import { remembered, type ShownPurchase } from "#src/services/payments/remembere
 import { CloudPaymentError } from "#src/services/payments/request.ts";
 import { subscriptionDesk, type SubscriptionPayment } from "#src/services/payments/subscription-orders.ts";
 import { formatCredits } from "#src/utils/credits/format.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { getRegion, regionFacts } from "#src/utils/session/index.ts";
 
 /*
  * What the user chose on these pages, as something to buy. In China it is paid by scanning a code, elsewhere on a
@@ -56,7 +57,7 @@ export function planPurchase({ plan, cycle, choice, subscription, nameOf }: Plan
   const titles = { subscribe: "choose", renew: "renewTitle", upgrade: "upgradeTo" } as const;
   const title = t(`payments:${titles[choice]}`, { plan: name });
   const details = detailsOf(cycle, plan.monthly_credits);
-  if (region !== "CN") {
+  if (factsOf(region).paysBy === "provider") {
     const selection = {
       planCode: plan.code,
       billingCycle: cycle,
@@ -115,6 +116,7 @@ const upgradeTerms =
       currency: quote.currency,
       credit: quote.credit,
       price: quote.targetPrice,
+      ...(quote.basis && { basis: quote.basis }),
     };
   };
 
@@ -144,7 +146,7 @@ export function renewalPurchase(subscription: CreditSubscription): Purchase {
 
 export function boosterPurchase({ code, credit_amount: credits, price, currency }: BoosterPack): Purchase {
   const title = t("payments:moreCredits", { amount: formatCredits(credits) });
-  if (getRegion() !== "CN")
+  if (regionFacts().paysBy === "provider")
     return { way: "provider", title, agreed: { amount: price, currency }, desk: boosterDesk(code) };
   const request = { product_type: "credit_booster", intent: "purchase", booster_code: code } as const;
   return { way: "scan", title, terms: { request, amount: price, currency } };

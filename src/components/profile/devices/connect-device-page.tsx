@@ -11,7 +11,7 @@ import { useTranslation as useRentalTexts } from "#src/i18n/rental.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { useOtherDevice } from "./use-other-device.ts";
 
@@ -102,7 +102,7 @@ function DeviceAtHome() {
           }
         />
       </InfoPanel>
-      {getRegion() !== "CN" && (
+      {regionFacts().offersRent && (
         <InfoPanel>
           <SettingsNavigationRow
             icon={<Cloud />}

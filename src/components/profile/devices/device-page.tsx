@@ -18,6 +18,8 @@ import { useDeviceTelemetryStore, useRelayStore } from "#src/stores/relay/index.
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { DeviceConnecting, DeviceRemoval } from "./device-actions.tsx";
+import { DeviceFace } from "./device-face.tsx";
+import { DeviceFigures } from "./device-figures.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { NewFirmware } from "./firmware/new-firmware.tsx";
 import { useDeviceOfPage } from "./device-sub-page.tsx";
@@ -60,6 +62,10 @@ export function DevicePage() {
   useSettingsPageHeader(name, () => back("devices"));
   return (
     <SubViewLayout>
+      <div className="flex items-center gap-6">
+        <DeviceFace device={binding} status={status} isLarge />
+        {binding && <DeviceFigures device={binding} status={status} className="max-w-100 flex-1" />}
+      </div>
       <InfoPanel>
         <SettingsNavigationRow
           label={t("name.label")}

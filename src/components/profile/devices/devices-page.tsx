@@ -7,13 +7,15 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/profile.ts";
-import { deviceBindingName } from "#src/services/devices/index.ts";
+import { type DeviceBinding, deviceBindingName } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/store.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { Rentals } from "./rentals.tsx";
+import { DeviceFace } from "./device-face.tsx";
+import { DeviceFigures } from "./device-figures.tsx";
 import { useDeviceStatus } from "./device-status.ts";
 import { useDevicePresenceMonitor } from "./use-presence-monitor.ts";
 import { useOtherDevice } from "./use-other-device.ts";
@@ -44,7 +46,7 @@ export function DevicesPage() {
           {devices.map((device) => (
             <DeviceEntry
               key={device.device_sn}
-              name={deviceBindingName(device) ?? device.device_sn}
+              device={device}
               status={statusOf(device.device_sn)}
               hasFailed={device.device_sn === failedSn}
               newVersion={firmware[canonicalSn(device.device_sn) ?? ""]?.latest?.version}
@@ -67,7 +69,7 @@ export function DevicesPage() {
 }
 
 type DeviceEntryProps = {
-  name: string;
+  device: DeviceBinding;
   status: ReturnType<ReturnType<typeof useDeviceStatus>>;
   hasFailed: boolean;
   /** Firmware that can be installed there. */
@@ -76,11 +78,14 @@ type DeviceEntryProps = {
   onOpen: () => void;
 };
 
-function DeviceEntry({ name, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
+function DeviceEntry({ device, status, hasFailed, newVersion, onUse, onOpen }: DeviceEntryProps) {
   const { t } = useTranslation("profile");
+  const name = deviceBindingName(device) ?? device.device_sn;
   const isFailure = hasFailed && status !== "connecting" && status !== "connected";
   return (
     <ProfileSettingRow
+      icon={<DeviceFace device={device} status={status} />}
+      below={<DeviceFigures device={device} status={status} className="ml-15 max-w-80" />}
       label={
         // A long name is cut where it stands; it doesn't push the buttons below it.
         <span className="flex items-center gap-3 contain-inline-size">

@@ -15,7 +15,7 @@ import {
 } from "#src/components/ui/settings/page-header.ts";
 import { useTranslation } from "#src/i18n/profile.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
-import { getRegion } from "#src/utils/session/index.ts";
+import { regionFacts } from "#src/utils/session/index.ts";
 import { settingsScrollKey } from "#src/utils/settings/scroll-key.ts";
 import type { WorkspaceSearch } from "#src/utils/settings/search.ts";
 import { getSecondaryHeader, type ParentSection, type SettingsSection } from "#src/utils/settings/sections.ts";
@@ -114,10 +114,10 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
 
 type DeviceTitleProps = { children: ReactNode; onOpenCloudPurchase: () => void };
 
-/** In China it has five clicks that lead to renting. Elsewhere it is a title. */
+/** Where renting isn't offered openly, five clicks on it lead there. Elsewhere it is a title. */
 function DeviceSettingsTitle({ children, onOpenCloudPurchase }: DeviceTitleProps) {
   const onClick = useCloudAcquisitionGesture(onOpenCloudPurchase);
-  if (getRegion() !== "CN") return children;
+  if (regionFacts().offersRent) return children;
   return (
     <button
       type="button"

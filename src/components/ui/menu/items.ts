@@ -17,6 +17,8 @@ export type MenuAction = {
   /** Stands at the end of the row: a shortcut, a check mark. */
   extra?: ReactNode;
   onClick?: (() => void) | undefined;
+  /** Whether the menu stays when it is pressed now. */
+  keepsOpen?: (() => boolean) | undefined;
   /** Opens as a menu beside this one. */
   children?: readonly MenuItem[] | undefined;
 };

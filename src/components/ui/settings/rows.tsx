@@ -103,6 +103,9 @@ const tones = { success: "text-success", error: "text-error", muted: "text-terti
 
 type ProfileSettingRowProps = {
   label: ReactNode;
+  icon?: ReactNode;
+  /** Stands under all the rest. */
+  below?: ReactNode;
   description?: ReactNode;
   status?: ReactNode;
   statusTone?: keyof typeof tones;
@@ -131,6 +134,7 @@ export function ProfileSettingRow({ statusTone = "muted", compact = false, ...pr
         divided,
       )}
     >
+      {props.icon}
       {/* What doesn't fit beside the longest word of the label goes below it. A status that comes and goes has room. */}
       <div className={cn("min-w-0 flex-[1_1_min-content] wrap-break-word", props.status && "-my-1")}>
         <div className="text-small">{props.label}</div>
@@ -162,6 +166,7 @@ export function ProfileSettingRow({ statusTone = "muted", compact = false, ...pr
           )}
         </div>
       )}
+      {props.below && <div className="basis-full empty:hidden">{props.below}</div>}
     </div>
   );
 }

@@ -18,6 +18,7 @@ import { actionsFor } from "./task-row.tsx";
 import { isFailure, taskLine, taskTitle } from "./task-texts.ts";
 import { revealDownload, runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
 import { momentText } from "#src/utils/moment-text.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
 
 type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (() => void) | undefined };
 
@@ -109,7 +110,7 @@ function DevicePlace({ task: { type, targetPath } }: Pick<TaskDetailProps, "task
   const open = () => {
     const { directoryPath: path, selectPath: select } = target;
     close();
-    void navigate({ to: "/workspace/files", search: { path, ...(select && { select }) } });
+    void navigate(inLibrary(path, select));
   };
   return (
     <Button variant="link" size="auto" className="text-footnote wrap-anywhere whitespace-normal" onClick={open}>

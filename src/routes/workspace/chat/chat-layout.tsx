@@ -21,7 +21,7 @@ import { useDevicesUnknown } from "#src/stores/relay/devices-unknown.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useAgentDeletedRedirect, useAgentOfPage } from "./agent-deleted.ts";
-import { useChatNavigation } from "./navigation.ts";
+import { passNewChatOn, useChatNavigation } from "./navigation.ts";
 import { useConversationRecovery } from "./recovery.ts";
 import { useSelection } from "./selection.ts";
 
@@ -98,16 +98,21 @@ export function ChatLayout() {
     );
 
   const newSession = () => void openNewSession(agent.id);
+  const chooseAgent = (id: string) => {
+    if (!conversationId) passNewChatOn(agent.id, id);
+    void openConversation(id, null);
+  };
   const header =
     around &&
-    // A window of its own, however narrow, has no page to go back to.
-    (isWide || isDetached ? (
+    (!agentId ? (
+      agents.length > 1 && <around.NewChatHeader agent={agent} onChoose={chooseAgent} /> // A window of its own, however narrow, has no page to go back to.
+    ) : isWide || isDetached ? (
       <around.DesktopChatHeader
         agent={agent}
         conversationId={conversationId}
         onOpen={(id) => void openConversation(agent.id, id)}
         onNewSession={newSession}
-        onChooseAgent={isDetached ? undefined : (id) => void openConversation(id, null)}
+        onChooseAgent={isDetached ? undefined : chooseAgent}
         onDeleted={(next) => void openConversation(agent.id, next, { replace: true })}
         beside={isDetached ? undefined : neighbour}
       />
@@ -132,7 +137,7 @@ export function ChatLayout() {
               anchorMessageId={anchorMessageId}
               landingPrompt={prompt}
               onLandingPromptConsumed={dropPrompt}
-              header={agentId && header}
+              header={header}
               reserveHeaderSpace
               onMessageAccepted={onMessageAccepted}
               onGoOn={onGoOn}

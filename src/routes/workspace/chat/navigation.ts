@@ -3,8 +3,19 @@ import { useCallback } from "react";
 import { shownConversation } from "#src/components/workspace/layout/feed/use-shown-conversation.ts";
 import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
 import { t } from "#src/i18n/index.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
+import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { tellUser } from "#src/utils/notices.ts";
+
+/** Who chooses another agent for a new chat goes on with what is written already. */
+export function passNewChatOn(agentId: string, next: string): void {
+  const { sub } = currentChatPrincipal() ?? {};
+  if (sub === undefined || agentId === next) return;
+  const composer = newAgentDraftKey(sub, captureDraftScope().deviceSn, agentId);
+  useChatStore.getState().takeUnsentAlong(composer, { agentId: next, isAsked: true });
+}
 
 /** The ways between the chat pages. What else the address says, such as open settings, stays. */
 export function useChatNavigation() {

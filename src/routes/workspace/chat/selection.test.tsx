@@ -23,5 +23,6 @@ test("a chat that is just being made with one agent isn't the next one of anothe
     rerender(shown);
     seen.push(blankChats());
   }
-  expect(seen).toEqual([0, 1, 1, 1]);
+  // Another file of this run may have begun some, too.
+  expect(seen.map((count) => count - seen[0]!)).toEqual([0, 1, 1, 1]);
 });

@@ -1,5 +1,5 @@
 import { filledText, isRecord, optional, record } from "#shared/readers.ts";
-import { getRegion, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, regionFacts } from "#src/utils/session/index.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
 
 const IDENTITIES = "/api/vorn/v1/me/identities";
@@ -28,10 +28,10 @@ export function parseWechatIdentity(answer: unknown): WechatIdentity | null {
 
 /** Only one region knows WeChat. */
 async function ask(method: string, path = "", body?: Record<string, unknown>): Promise<unknown> {
-  if (getRegion() !== "CN") throw new SessionBoundaryError();
+  if (regionFacts().socialAccounts !== "wechat") throw new SessionBoundaryError();
   const signal = AbortSignal.timeout(LIMIT_MS);
   const answer = await vornAuthedQcapJSON(method, IDENTITIES + path, { signal, ...(body && { body }) });
-  if (getRegion() !== "CN") throw new SessionBoundaryError();
+  if (regionFacts().socialAccounts !== "wechat") throw new SessionBoundaryError();
   return answer;
 }
 

@@ -1,12 +1,12 @@
 import { Scope } from "#shared/scope.ts";
 import {
-  getRegion,
   getSessionEpoch,
   REGION_STORAGE_KEY,
   SessionBoundaryError,
   subscribeRegion,
   subscribeSessionEpochBoundary,
   type SessionEpoch,
+  regionFacts,
 } from "#src/utils/session/index.ts";
 import { listen } from "../../page/listen.ts";
 import { WechatAuthError } from "./wechat-error.ts";
@@ -41,7 +41,7 @@ export class WechatAttempt {
   }
 
   constructor() {
-    if (getRegion() !== "CN") throw new WechatAuthError("REGION_UNAVAILABLE");
+    if (regionFacts().socialAccounts !== "wechat") throw new WechatAuthError("REGION_UNAVAILABLE");
     WechatAttempt.#active?.end();
     WechatAttempt.#active = this;
     const leftRegion = () => this.end(new WechatAuthError("REGION_UNAVAILABLE"));
@@ -60,7 +60,7 @@ export class WechatAttempt {
   check(): void {
     if (this.#failure) throw this.#failure;
     if (getSessionEpoch() !== this.epoch) throw new SessionBoundaryError();
-    if (getRegion() !== "CN") throw new WechatAuthError("REGION_UNAVAILABLE");
+    if (regionFacts().socialAccounts !== "wechat") throw new WechatAuthError("REGION_UNAVAILABLE");
     if (WechatAttempt.#active !== this) throw new WechatAuthError("TICKET_INVALID");
     if (this.pending && Date.now() >= this.pending.expiresAt) throw new WechatAuthError("TICKET_EXPIRED");
   }

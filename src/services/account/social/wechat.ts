@@ -1,7 +1,7 @@
 import { constant, filledText, flag, finite, optional, or, record, text } from "#shared/readers.ts";
 import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError, type SessionEpoch } from "#src/utils/session/index.ts";
+import { getSessionEpoch, SessionBoundaryError, type SessionEpoch, getRegion } from "#src/utils/session/index.ts";
 import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 import { WechatAttempt, type PendingWechatSignIn } from "./wechat-attempt.ts";
@@ -108,7 +108,7 @@ function commitWechatSession(attempt: WechatAttempt, answer: unknown): SessionEp
   if (!bundle) throw new WechatAuthError("BUNDLE_INCOMPLETE");
   attempt.end();
   try {
-    persistLoginBundle(bundle, { epoch: attempt.epoch, region: "CN" });
+    persistLoginBundle(bundle, { epoch: attempt.epoch, region: getRegion() });
   } catch (cause) {
     if (cause instanceof SessionBoundaryError) throw cause;
     throw new WechatAuthError("SESSION_COMMIT_FAILED", { cause });

@@ -5,6 +5,7 @@ import { pause } from "#src/utils/pause.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { chatSessionViewToConversation, type Conversation } from "../converters/conversation.ts";
+import { withSkillNames } from "../skill-names.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { sameData } from "../timeline/changes.ts";
@@ -84,7 +85,7 @@ function listPatch(state: ChatState, agentId: string, views: readonly DeviceChat
   // One that was listed twice would leave a row that nothing takes away.
   const listed = [...new Map(views.map((view) => [view.id, view])).values()]
     .filter((view) => !deleted.has(view.id) && (!isUntouched(view) || isInUse(view.id)))
-    .map((view) => chatSessionViewToConversation(view, agentId));
+    .map((view) => withSkillNames(chatSessionViewToConversation(view, agentId)));
   const before = conversationsByAgent[agentId];
   const after = mergeSessionsWithLocalPlaceholders(listed, before ?? [], messagesByConv, deleted);
   const isSame = before?.length === after.length && after.every((row, at) => row === before[at]);

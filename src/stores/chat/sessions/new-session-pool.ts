@@ -3,6 +3,8 @@ import { sameStanding } from "#shared/while-standing.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { useChatStore } from "../store.ts";
+import { without } from "../without.ts";
 
 const MAX_POOLED_AGENTS = 5;
 
@@ -78,12 +80,19 @@ async function warm(agentId: string): Promise<void> {
   if (!context || !isOwner(session.owner)) return;
   session.warmedFor = modelId;
   session.isWarming = true;
+  tellWarming(agentId, true);
   // The first answer then comes as late as it would have without.
   await context.client.prewarmSessionRuntime(agentId, session.sessionId, modelId).catch(() => {});
   session.isWarming = false;
+  if (!pooled.get(agentId)?.isWarming) tellWarming(agentId, false);
   // Another model may have been chosen meanwhile.
   if (pooled.get(agentId) === session) void warm(agentId);
 }
+
+const tellWarming = (agentId: string, isWarming: boolean) =>
+  useChatStore.setState(({ agentWarmingUpByAgent: others }) => ({
+    agentWarmingUpByAgent: isWarming ? { ...others, [agentId]: true } : without(others, agentId),
+  }));
 
 function forget(agentId: string): void {
   pooled.delete(agentId);

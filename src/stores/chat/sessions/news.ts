@@ -4,6 +4,7 @@ import { type Conversation, parseSessionIMChannel } from "../converters/conversa
 import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
 import { hiddenAgents } from "../../workspace/hidden-agents.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
+import { nameSkills } from "../skill-names.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
 import { agentIdForConversation, ownerOfTurn } from "../turns.ts";
@@ -45,7 +46,7 @@ export function markConversationActivity(
     void fetchAgents();
     return;
   }
-  const lastMessage = normalizeConversationSubtitle(preview);
+  const lastMessage = nameSkills(normalizeConversationSubtitle(preview));
   const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
   useChatStore.setState((state) => {
@@ -71,10 +72,11 @@ export function markConversationActivity(
 export function applyConversationTitle({ turn_id, data }: ChatEvent, scopedAgentId?: string): void {
   const owner = turn_id === undefined ? undefined : ownerOfTurn(turn_id);
   const convId = typeof data["session_id"] === "string" ? data["session_id"] : owner?.convId;
-  const title = typeof data["title"] === "string" ? data["title"].trim() : "";
+  const told = typeof data["title"] === "string" ? data["title"].trim() : "";
   const agentId = scopedAgentId ?? owner?.agentId ?? (convId && agentIdForConversation(convId));
-  if (!convId || !title || !agentId) return;
+  if (!convId || !told || !agentId) return;
   const isRename = data["source"] === "rename";
+  const title = isRename ? told : nameSkills(told);
   const titleSource = isRename ? "rename" : data["source"] === "generated" ? "generated" : undefined;
   useChatStore.setState((state) =>
     conversationPatch(state, agentId, convId, (row) =>

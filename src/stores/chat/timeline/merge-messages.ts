@@ -2,7 +2,7 @@ import { acceptedBody, isFailed, textSoFar } from "./body.ts";
 import { upsertChatAttachment } from "./cards.ts";
 import { highest, withChanges } from "./changes.ts";
 import { inConversationOrder } from "./conversation-order.ts";
-import { historySourcesOf, isLatePage, speakingRowOf, withSources } from "./history-sources.ts";
+import { historySourcesOf, isLatePage, placeInHistory, speakingRowOf, withSources } from "./history-sources.ts";
 import { settleTurnMeta } from "./host.ts";
 import { findRow, rowsOf } from "./host-rows.ts";
 import { mergeLiveToolMetadata, mergeRows } from "./merge-rows.ts";
@@ -13,8 +13,21 @@ import { NO_WAITS } from "./waits.ts";
 /** Folds a page's messages into the list. Those of an older page go before it, others where history has them. */
 export function mergeMessagePage(messages: Message[], page: readonly Message[], older = false): Message[] {
   const { merged, fresh } = mergeCopies(messages, page);
-  if (fresh.length > 0) return older ? [...fresh, ...merged] : inConversationOrder(merged, fresh);
+  if (older && fresh.length > 0) return [...fresh, ...merged];
+  if (fresh.length > 0 || hasLearnedItsPlace(messages, merged)) return inConversationOrder(merged, fresh);
   return merged.every((message, at) => message === messages[at]) ? messages : merged;
+}
+
+/**
+ * What was written here stands behind all others until the device says its place. Another client may have written
+ * something before it, or after.
+ */
+function hasLearnedItsPlace(before: readonly Message[], messages: readonly Message[]): boolean {
+  const learned = (message: Message, at: number) =>
+    placeInHistory(before[at] as Message) === undefined && placeInHistory(message) !== undefined;
+  if (!messages.some(learned)) return false;
+  const places = messages.map(placeInHistory).filter((place) => place !== undefined);
+  return places.some((place, at) => place < (places[at - 1] ?? 0));
 }
 
 /**

@@ -164,6 +164,16 @@ test("a question stands once, also where the device doesn't keep the id that it 
   expect(ids(tail([first, host()], stored))).toBe("m-1 a hist-3");
 });
 
+test("what was written here finds its place once the device says what another computer wrote before it", () => {
+  const question = (id: string, turnId: string, more: Partial<Message> = {}) =>
+    host({ id, role: "user", content: id, turnId, ...more });
+  const ours = [question("ours", "t1", { clientMsgId: "ours" }), host({ id: "reply", turnId: "t1" })];
+  // Their reply has come over the socket already.
+  const shown = [...ours, question("hist-1", "t0"), host({ id: "hist-2", turnId: "t0" })];
+  const told = [question("hist-3", "t1", { clientMsgId: "ours" }), host({ id: "hist-4", turnId: "t1" })];
+  expect(ids(delta(shown, { messages: told }))).toBe("hist-1 hist-2 ours reply");
+});
+
 test("a jump keeps the running turn and unsent text, and drops the rest", () => {
   const messages = [
     host({ id: "old", turnId: "u" }),

@@ -1,3 +1,4 @@
+import { factsOf, type Region } from "#shared/regions.ts";
 import { getKnownRegion } from "#src/utils/session/index.ts";
 import { resolveTileSource, tileAddress, type TileSourceChoice } from "./tile-sources.ts";
 
@@ -15,7 +16,7 @@ type Decision = { tileSource: TileSourceChoice; china: boolean };
 type DetectOptions = {
   now?: () => number;
   /** An empty one says that there is none. */
-  region?: string;
+  region?: Region | "";
   deviceTimeZone?: () => Promise<string | undefined>;
   timeZone?: string;
   fetchImpl?: Fetch;
@@ -46,7 +47,7 @@ export async function detectTileSource(options: DetectOptions = {}): Promise<Dec
   const zone = region ? "" : (await deviceTimeZone?.()) || options.timeZone || systemTimeZone();
   const key = region ? `region:${region}` : `tz:${zone}`;
   if (cached?.key === key && now() - cached.at < CACHE_TTL_MS) return cached.decision;
-  const china = region ? region === "CN" : isChinaTimeZone(zone);
+  const china = region ? factsOf(region).maps === "gaode" : isChinaTimeZone(zone);
   const name = china && (await probeGaode(fetchImpl)) ? "gaode" : "google";
   const decision: Decision = { tileSource: { name, switched: false }, china };
   cached = { key, at: now(), decision };

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { Region } from "#shared/cloud-protocol.ts";
+import { factsOf, type Region } from "#shared/regions.ts";
 
 export const AGREEMENT_KINDS = [
   "terms-of-service",
@@ -14,7 +14,7 @@ export type AgreementKind = (typeof AGREEMENT_KINDS)[number];
 export type AgreementDocuments = Record<AgreementKind, { title: string; paragraphs: string[] }>;
 
 /** An agreement holds in the language of its region, whatever the interface speaks. */
-export const agreementLanguage = (region: Region): "zh-CN" | "en" => (region === "CN" ? "zh-CN" : "en");
+export const agreementLanguage = (region: Region): "zh-CN" | "en" => factsOf(region).contracts;
 
 /** The document on screen. */
 export const useShownAgreement = create<{ kind: AgreementKind | null }>(() => ({ kind: null }));

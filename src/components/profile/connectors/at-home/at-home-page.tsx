@@ -21,6 +21,7 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectCurrentAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { parseHardwareRequestedTypes, parseProtocolRequestedAdapters } from "#src/utils/settings/search.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
 import { DeviceOfflineHint } from "../../devices/device-sub-page.tsx";
 import { useSettingsNav, useSettingsSearch } from "../../settings/use-settings-nav.ts";
 import { SHOWN_WHEN_WANTED } from "../service-row.tsx";
@@ -275,7 +276,7 @@ type RowProps = { row: ThingRow; client: LocalServerClient; things: Things; onSh
 function Row({ row: { icon: Icon, name, detail, trouble, thing }, client, things, onShow }: RowProps) {
   const { t } = useTranslation("connections");
   const router = useRouter();
-  const openDisk = (path: string) => void router.navigate({ to: "/workspace/files", search: { path } });
+  const openDisk = (path: string) => void router.navigate(inLibrary(path));
   const open = () => {
     if (thing.kind === "camera") onShow({ kind: "camera", camera: thing.camera });
     if (thing.kind === "printer") onShow({ kind: "printer", printer: thing.printer });

@@ -43,11 +43,6 @@ import { useProgramQuestion } from "./program-question.tsx";
 
 const LONGEST_WAIT_MS = 2000;
 
-/** The device reaches itself there, and nobody in the network hears it. */
-const isOnDevice = (address: string): boolean =>
-  /^(localhost|127(\.\d+){3}|\[::1\])$/.test(URL.parse(address)?.hostname ?? "");
-const currentDevice = () => deviceNameOf(useConnectionStore.getState().targetSn);
-
 type Faults = Partial<Record<keyof CustomConnectionFormState, FormFaultCode>>;
 type Told = { tone: "success" | "error"; text: string };
 /** The user said no. */
@@ -125,9 +120,7 @@ export function useConnectionForm({ initial, saved, place, onSaved, finish }: Op
           appearance: "standard",
           status: "warning",
           title: t("connections:own.plainHttp.title"),
-          description: isOnDevice(target)
-            ? t("connections:own.plainHttp.onDevice", { address: target, device: currentDevice() })
-            : t("connections:own.plainHttp.text", { address: target }),
+          description: t("connections:own.plainHttp.text", { address: target }),
           confirmLabel: t("connections:own.plainHttp.yes"),
           cancelLabel: t("connections:own.plainHttp.no"),
         }));

@@ -25,7 +25,7 @@ import { MessageCards } from "./message-cards.tsx";
 import { withFailureCard } from "./plain-failure.ts";
 import { AnsweredQuestions, HostMessage } from "./questions/questions.tsx";
 import { Said } from "./said.tsx";
-import { ScheduledTask } from "./scheduled-task.tsx";
+import { ScheduledTasks } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
@@ -116,8 +116,8 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
           }
         />
       )}
-      <div className="-mx-(--column-inset) not-empty:pt-1 not-empty:pb-2">
-        <ScheduledTask message={message} place="above" />
+      <div className="-mx-(--column-inset) grid grid-cols-1 gap-2 not-empty:pt-1 not-empty:pb-2">
+        <ScheduledTasks message={message} place="above" />
       </div>
       <HostMessage value={message}>
         <ProducedLinksContext value={files}>

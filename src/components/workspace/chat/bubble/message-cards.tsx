@@ -9,7 +9,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { parseConnectorSetupDraft } from "#src/utils/chat-text/connector-setup-draft.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
-import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
+import { EnrollmentCards, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
 import { ConnectorGuideCard } from "../../connectors/guide-card.tsx";
 import { AttachmentSlot } from "../attachments/attachment-slot.tsx";
 import { DelegationSummaryCard } from "../attachments/delegation/delegation-summary-card.tsx";
@@ -29,7 +29,7 @@ import { OpenQuestions } from "./questions/questions.tsx";
 import { ProposedTasks } from "./proposed-task.tsx";
 import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
-import { ScheduledTask } from "./scheduled-task.tsx";
+import { ScheduledTasks } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { hasUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
@@ -62,7 +62,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   const references = read.fileReferences(message.fileReferences);
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
-      <ScheduledTask message={message} place="below" />
+      <ScheduledTasks message={message} place="below" />
       <ProposedTasks message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
@@ -116,7 +116,7 @@ function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyP
         say={(answer) => replies.sendAgentReply(answer)}
       />
       {conversationId && mayAskForHardware(text) && (
-        <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+        <EnrollmentCards text={text} agentId={agentId} sessionId={conversationId} />
       )}
       {proposal && conversationId && (
         <ProposalCard

@@ -1,9 +1,11 @@
-import { CircleAlert, Folder, Quote, RotateCw, TextQuote } from "lucide-react";
+import { CircleAlert, Folder, Quote, RotateCw, Sparkles, TextQuote } from "lucide-react";
+import { useEffect, useMemo } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/preview/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { foldersInContext } from "#src/stores/chat/context.ts";
+import { lookUpSkills, skillsAndText, useSkillNames } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { isAskedAgain } from "#src/stores/chat/timeline/asked-again.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -59,6 +61,9 @@ function InFull({ message }: { message: Message }) {
   );
   const attachments = images.attachments.filter((attachment) => !drawn.has(attachment));
   const folders = foldersInContext(message.context);
+  const { names } = useSkillNames();
+  useEffect(() => lookUpSkills(content), [content]);
+  const { skills, text } = useMemo(() => skillsAndText(content, names), [content, names]);
   const today = useToday();
   const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
@@ -69,8 +74,11 @@ function InFull({ message }: { message: Message }) {
       className="group/said grid grid-cols-1 justify-items-end gap-2 pl-(--column-inset)"
     >
       <MessageContextChips message={message} />
-      {(attachments.length > 0 || quotes.length > 0) && (
+      {(attachments.length > 0 || quotes.length > 0 || skills.length > 0) && (
         <div className="flex w-full flex-wrap justify-end gap-2">
+          {skills.map((name) => (
+            <MessageChip key={name} icon={<Sparkles aria-hidden />} label={name} />
+          ))}
           {quotes.map(({ text, meetingId, meetingTitle, meetingDuration }, index) =>
             meetingId ? (
               <MeetingQuoteCard
@@ -106,7 +114,7 @@ function InFull({ message }: { message: Message }) {
       )}
       <PictureRow pictures={[...drawn.values()]} align="right" />
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
-      {content.trim() !== "" && <SaidText text={withoutBlankEnds(content)} />}
+      {text.trim() !== "" && <SaidText text={withoutBlankEnds(text)} />}
       {userStatus === "sending" && (
         <p className="motion-wait text-caption text-tertiary" role="status">
           {t("bubble.sending")}

@@ -1,6 +1,7 @@
 import { ChevronDown, History, PanelRight, Plus, Settings2, SquarePen, Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
@@ -27,13 +28,15 @@ type DesktopChatHeaderProps = {
 
 const NEW_AGENT = "\0new";
 
+type AgentMenuProps = Pick<DesktopChatHeaderProps, "agent"> & { onChoose: (id: string) => void; className: string };
+
 /** Whose chat it is, and the way to the other agents. */
-function AgentMenu({ agent, onChoose }: Pick<DesktopChatHeaderProps, "agent"> & { onChoose: (id: string) => void }) {
+function AgentMenu({ agent, onChoose, className }: AgentMenuProps) {
   const { t } = useTranslation("chat");
   const agents = useWorkspaceStore((state) => state.agents);
   return (
     <Dropdown
-      className="-ml-4 shrink-0"
+      className={cn("shrink-0", className)}
       menuClassName="max-h-96 w-60"
       items={[
         ...agents.map(({ id, name }) => ({ key: id, label: name, selected: id === agent.id })),
@@ -57,6 +60,13 @@ function AgentMenu({ agent, onChoose }: Pick<DesktopChatHeaderProps, "agent"> & 
     </Dropdown>
   );
 }
+
+/** Above a chat that hasn't begun: it can begin with any agent. */
+export const NewChatHeader = ({ agent, onChoose }: Omit<AgentMenuProps, "className">) => (
+  <div className="flex h-14 shrink-0 items-center pl-(--module-header-start)">
+    <AgentMenu agent={agent} className="-ml-2" onChoose={onChoose} />
+  </div>
+);
 
 const NONE: readonly Conversation[] = [];
 
@@ -94,7 +104,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             {/* An older chat isn't called a new one while its name is on the way. */}
             {(name || isListed || !conversationId) && title}
           </h1>
-          {onChooseAgent && <AgentMenu agent={agent} onChoose={onChooseAgent} />}
+          {onChooseAgent && <AgentMenu agent={agent} className="-ml-4" onChoose={onChooseAgent} />}
         </>
       }
       end={

@@ -45,22 +45,24 @@ type MobileChatHeaderProps = {
   onBack: () => void;
   onNewSession: () => void;
   onOpenOutputs: (() => void) | undefined;
-  /** The agent's runtime isn't up yet. */
-  warming?: boolean;
 };
 
 export function MobileChatHeader(props: MobileChatHeaderProps) {
-  const { agent, conversationId, onBack, onNewSession, onOpenOutputs, warming = false } = props;
+  const { agent, conversationId, onBack, onNewSession, onOpenOutputs } = props;
   const { t } = useTranslation("chat");
-  const name = useChatStore(
-    ({ conversationsByAgent }) => conversationsByAgent[agent.id]?.find(({ id }) => id === conversationId)?.title,
+  // In a chat that has begun, the agent is there.
+  const isWarmingUp = useChatStore(
+    ({ agentWarmingUpByAgent }) => conversationId === null && agentWarmingUpByAgent[agent.id] === true,
   );
   return (
     <MobileHeader
       title={
         <>
-          {name || agent.name}
-          {warming && <span className="text-footnote font-normal text-warning"> · {t("header.startingDot")}</span>}
+          {agent.name}
+          {/* Most are ready at once. */}
+          {isWarmingUp && (
+            <span className="motion-wait text-footnote font-normal text-warning"> · {t("header.startingDot")}</span>
+          )}
         </>
       }
       onBack={onBack}

@@ -4,44 +4,47 @@ import { Button } from "#src/components/ui/button.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
 import {
+  type EnrollmentIntent,
+  enrollmentIntents,
   type EnrollmentItem,
-  type HardwareEnrollmentIntent,
-  parseConnectorEnrollmentIntent,
-  parseHardwareEnrollmentIntentCompat,
 } from "#src/utils/chat-text/enrollment-intents.ts";
 import { serviceLabel } from "#src/utils/connectors/known-services.ts";
 import { HardwareDiscoveryCard } from "./discovery-card.tsx";
 import { useHardwareSetUp } from "./hand-off.ts";
 
-type Props = { text: string; agentId: string; sessionId: string };
+type Place = { agentId: string; sessionId: string };
 
 /** Whether a reply may ask for things at home; most don't, and needn't be read for it. */
 export const mayAskForHardware = (text: string): boolean => text.includes("-enrollment");
 
-/** An agent's reply asks for things at home. What the device can find by itself is connected here. */
-export function EnrollmentCard({ text, agentId, sessionId }: Props) {
-  const connector = useMemo(() => parseConnectorEnrollmentIntent(text), [text]);
-  const hardware = useMemo(() => parseHardwareEnrollmentIntentCompat(text), [text]);
-  if (connector) {
-    const { kind: _kind, items, ...scope } = connector;
+/** An agent's reply asks for things at home. */
+export function EnrollmentCards({ text, agentId, sessionId }: Place & { text: string }) {
+  const { intents } = useMemo(() => enrollmentIntents(text), [text]);
+  return intents.map((intent) => (
+    <EnrollmentCard key={JSON.stringify(intent)} intent={intent} agentId={agentId} sessionId={sessionId} />
+  ));
+}
+
+/** What the device can find by itself is connected here. */
+function EnrollmentCard({ intent, ...place }: Place & { intent: EnrollmentIntent }) {
+  if (intent.kind === "connector_enrollment") {
+    const { kind: _kind, items, ...scope } = intent;
     const findable = (["camera", "tv"] as const).filter((kind) => items.some((item) => item.resourceKind === kind));
-    if (findable.length < items.length) return <SetUpCard items={items} agentId={agentId} sessionId={sessionId} />;
-    const intent: HardwareEnrollmentIntent = { kind: "hardware", requestedTypes: findable, ...scope };
-    return <HardwareDiscoveryCard intent={intent} agentId={agentId} sessionId={sessionId} />;
+    if (findable.length < items.length) return <SetUpCard items={items} {...place} />;
+    return <HardwareDiscoveryCard intent={{ kind: "hardware", requestedTypes: findable, ...scope }} {...place} />;
   }
-  if (!hardware) return null;
-  const { requestedTypes: types, networkCIDR, networkMode } = hardware;
+  const { requestedTypes: types, networkCIDR, networkMode } = intent;
   const isBoth = types.length === 2 && types.includes("camera") && types.includes("tv");
   return networkCIDR || networkMode || isBoth ? (
-    <HardwareDiscoveryCard intent={hardware} agentId={agentId} sessionId={sessionId} />
+    <HardwareDiscoveryCard intent={intent} {...place} />
   ) : (
-    <SetUpCard items={types.map((resourceKind) => ({ resourceKind }))} agentId={agentId} sessionId={sessionId} />
+    <SetUpCard items={types.map((resourceKind) => ({ resourceKind }))} {...place} />
   );
 }
 
 const KINDS = ["camera", "tv", "printer3d", "pc_node", "voice_terminal"] as const;
 
-function SetUpCard({ items, agentId, sessionId }: Omit<Props, "text"> & { items: readonly EnrollmentItem[] }) {
+function SetUpCard({ items, agentId, sessionId }: Place & { items: readonly EnrollmentItem[] }) {
   const { t } = useTranslation("connections");
   const setUp = useHardwareSetUp(agentId, sessionId);
   const nameOf = (item: EnrollmentItem) => {

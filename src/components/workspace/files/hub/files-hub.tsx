@@ -42,7 +42,7 @@ import { RecycleBinView } from "../recycle/recycle-bin-view.tsx";
 import { ArrivingFiles } from "./arriving.tsx";
 import { FileCard, FileRow } from "./entry.tsx";
 import { entryMenu } from "./entry-menu.tsx";
-import { type Command, FileSurface } from "./file-surface.tsx";
+import { FileSurface } from "./file-surface.tsx";
 import { HubSidebar } from "./hub-sidebar.tsx";
 import {
   buildSearchRequest,
@@ -109,7 +109,7 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
   };
   const go = (to: HubPlace) => {
     endSearch();
-    void navigate({ to: "/workspace/context", search: defined(to) });
+    void navigate({ to: "/workspace/files/all", search: defined(to) });
   };
   const { spaces, error, isReady: isSettled } = useNasSpaces({ watchDisks: true, deviceSn });
   const { roots, userRoot } = useMemo(
@@ -279,12 +279,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
       onRefresh: reload,
       onSelectAll: selection.all,
     });
-  const onCommand = (command: Command, items: readonly NasFileItem[]): boolean => {
-    const item = menuOf(items.length > 0 || command !== "paste" ? items : []).find(({ key }) => key === command);
-    if (!item || item.type === "divider" || item.disabled || (items.length === 0 && command !== "paste")) return false;
-    item.onClick?.();
-    return true;
-  };
 
   const nameOf = (item: NasFileItem): ReactNode =>
     actions.rename.field?.path === item.path ? <ContextTreeRenameInput {...actions.rename.field} /> : undefined;
@@ -412,7 +406,6 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   shown={actions.rename.field ? rows.indexOf(actions.rename.field.path) : arrivals.at}
                   onOpen={(item) => void open(item)}
                   menuOf={menuOf}
-                  onCommand={onCommand}
                   onDragStart={drag.start}
                   dropFolderOf={(item, event) => {
                     const into = item?.is_dir ? item.path : folder;

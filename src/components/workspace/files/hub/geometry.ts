@@ -14,20 +14,6 @@ export function layoutOf(width: number, isGrid: boolean): Layout {
   return { columns, cellWidth, rowHeight: Math.round(((cellWidth - TILE_GAP) * 3) / 4) + CAPTION };
 }
 
-export const heightOf = (total: number, { columns, rowHeight }: Layout): number =>
-  Math.ceil(total / columns) * rowHeight;
-
-/** The places of the entries that are near the view, in steps, so that most scrolling draws nothing. */
-export type View = { from: number; to: number; /** There are never more than so many. */ most: number };
-
-export function placesInView(top: number, height: number, total: number, layout: Layout): View {
-  const { columns, rowHeight } = layout;
-  const step = 4;
-  const first = (Math.floor(top / rowHeight / step) - 1) * step;
-  const rows = (Math.ceil(height / rowHeight / step) + 3) * step;
-  return { from: Math.max(first * columns, 0), to: Math.min((first + rows) * columns, total), most: rows * columns };
-}
-
 /** The entries that a band touches, also where they aren't in the page. */
 export function placesIn(band: Box, total: number, { columns, rowHeight, cellWidth }: Layout): number[] {
   const rows = [Math.floor(band.top / rowHeight), Math.floor(band.bottom / rowHeight)] as const;

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { startAgentContextAutoBackup } from "#src/stores/agent-context/start.ts";
 import { useAgentContextImportStore } from "#src/stores/agent-context/state.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
 
 const Wizard = laterComponent(async () => (await import("./wizard.tsx")).ContextLibraryImportUi);
 
@@ -16,5 +17,5 @@ export function AgentSessions() {
     return () => scope.end();
   }, []);
   if (!isOpen && !hasRun) return null;
-  return <Wizard onBrowse={(path) => void navigate({ to: "/workspace/files", search: { path } })} />;
+  return <Wizard onBrowse={(path) => void navigate(inLibrary(path))} />;
 }

@@ -35,7 +35,7 @@ export function useRouteTarget(): RouteTarget {
   const { pathname, search, hash, state } = useLocation();
   if (!isContextLibraryRoute(pathname)) return { key: null };
   const focus = resolveRouteFocus(search, hash);
-  const { taskFileReveal } = state as { taskFileReveal?: number };
+  const { taskFileReveal } = state;
   return { ...focus, key: focus.path === undefined ? null : JSON.stringify([focus, taskFileReveal]) };
 }
 

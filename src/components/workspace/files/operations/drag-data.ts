@@ -5,6 +5,7 @@ import { isAbsoluteDevicePath } from "#src/services/local-server/domains/device-
 
 /** Entries of the library on their way to another folder, or into a chat. */
 export const CONTEXT_TREE_DRAG_MIME = "application/x-morvane-library";
+/** Of so many the drag itself tells. */
 const MOST_ITEMS = 10_000;
 
 const entry = record({
@@ -21,16 +22,24 @@ type Payload = {
   canMove: boolean;
 };
 
+/** All that is dragged from this page, however much it is: a part of a choice must never be moved alone. */
+let dragged: { id: string; items: readonly DragItem[] } | undefined;
+
 export function writeContextTreeDrag(
   transfer: DataTransfer,
   deviceSn: string,
   items: readonly NasFileItem[],
   canMove: boolean,
 ): void {
-  const entries = items
-    .slice(0, MOST_ITEMS)
-    .map(({ path, filename: name, is_dir: isDir, file_type: fileType }) => ({ path, name, isDir, fileType }));
-  transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, canMove, items: entries }));
+  const entries = items.map(({ path, filename: name, is_dir: isDir, file_type: fileType }) => ({
+    path,
+    name,
+    isDir,
+    fileType,
+  }));
+  dragged = { id: crypto.randomUUID(), items: entries };
+  const told = { id: dragged.id, count: entries.length, items: entries.slice(0, MOST_ITEMS) };
+  transfer.setData(CONTEXT_TREE_DRAG_MIME, JSON.stringify({ deviceSn, canMove, ...told }));
   transfer.effectAllowed = canMove ? "copyMove" : "copy";
 }
 
@@ -56,7 +65,9 @@ export function readContextTreeDrag(transfer: DataTransfer | null, deviceSn: str
   if (!isRecord(payload) || !Array.isArray(payload["items"])) return refuse("not a list of entries");
   // A path means something else on another device.
   if (!snMatches(payload["deviceSn"], deviceSn)) return refuse("of another device:", payload["deviceSn"], deviceSn);
-  const items = list(entry, MOST_ITEMS)(payload["items"]) ?? [];
+  const told = list(entry, MOST_ITEMS)(payload["items"]) ?? [];
+  const items = dragged && payload["id"] === dragged.id ? dragged.items : told;
+  if (Number(payload["count"]) > items.length) return refuse("not all of the entries are told");
   const canMove = payload["canMove"] === true;
   return items.length > 0 ? { deviceSn, items, canMove } : refuse("no entry can be read");
 }

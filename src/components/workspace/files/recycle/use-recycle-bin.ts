@@ -4,6 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { onFocus, whileSeen } from "#src/services/page/on-return.ts";
 import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { clearStorageBreakdownCache } from "#src/utils/device-figures/storage-scans.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
@@ -75,6 +76,14 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     if (listed.hasLoaded && snMatches(deviceSn, client?.deviceSn)) void reloadAll();
   });
   useEffect(() => deletionEnded.add((deviceSn) => onDeleted(deviceSn)), []);
+  /** Another window or computer may have emptied it. */
+  const onBack = useEffectEvent(() => {
+    if (listed.hasLoaded && listed.state !== "loading" && !busy) void reloadAll();
+  });
+  useEffect(() => {
+    const ends = [whileSeen(() => onBack()), onFocus(() => onBack())];
+    return () => ends.forEach((end) => end());
+  }, []);
 
   const change = async (work: (to: LocalServerClient) => Promise<void>, failure: string) => {
     if (!client || busy) return;

@@ -7,6 +7,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
 import type { Disks } from "../use-disks.ts";
 
 /** Whoever looks for names may look inside the files next. */
@@ -56,7 +57,7 @@ export function LibraryDeviceSearch({ client, keyword, disks, onClose }: Library
       folder={canLookThere ? { path, name: path === root.path ? root.label : pathName(path) } : null}
       verifyExternalMedia={disks.ensureFresh}
       isExcludedNow={isExcludedNow}
-      onOpenFolder={(folder) => void navigate({ to: "/workspace/files", search: { path: folder } })}
+      onOpenFolder={(folder) => void navigate(inLibrary(folder))}
       onClose={onClose}
     />
   );

@@ -120,6 +120,13 @@ test("a download that was tried again is offered once more when it can't be inst
   expect(screen.getByRole("button", { name: "Update" })).toHaveProperty("disabled", false);
 });
 
+test("credits that couldn't be read are asked for again where they stand", async () => {
+  const router = await renderInRouter(<RailUser expanded />);
+  fireEvent.click(screen.getByRole("button", { name: "Robin" }));
+  fireEvent.click(await screen.findByRole("menuitem", { name: /^Credits.*Try again$/ }));
+  expect([screen.queryByRole("menu") !== null, router.latestLocation.search]).toEqual([true, {}]);
+});
+
 test.each([
   ["a profile that didn't come", null, "Your account"],
   ["an account without a name", { name: "", preferred_username: "" }, "Your account"],

@@ -8,6 +8,7 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
 import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { nameSkills } from "#src/stores/chat/skill-names.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { scheduleRouteFocusHandoff } from "../route-focus.ts";
@@ -145,7 +146,7 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
       >
         <span className="flex items-baseline gap-3">
           <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">
-            {title || t("newConversation")}
+            {nameSkills(title ?? "") || t("newConversation")}
           </span>
           <span className="text-caption whitespace-nowrap text-tertiary">{formatRelativeTime(updatedAt)}</span>
         </span>

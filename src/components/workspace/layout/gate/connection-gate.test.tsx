@@ -53,6 +53,8 @@ beforeEach(async () => {
   connectTo("hall-1");
   await openGate();
   await act(loadNotices);
+  // What the gate loads ahead comes from the disk, which no clock of a test can hurry.
+  await act(() => vi.dynamicImportSettled());
   vi.useFakeTimers();
 });
 

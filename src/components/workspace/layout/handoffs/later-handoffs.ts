@@ -1,4 +1,5 @@
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
+import { usePanes } from "./use-panes.ts";
 import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
 import { useTrayRequests } from "./use-tray-requests.ts";
 import { useWorkspaceShortcuts } from "./use-workspace-shortcuts.ts";
@@ -7,6 +8,7 @@ import { useWorkspaceShortcuts } from "./use-workspace-shortcuts.ts";
 export function LaterHandoffs(): null {
   useTrayRequests();
   useWorkspaceShortcuts();
+  usePanes();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
   return null;

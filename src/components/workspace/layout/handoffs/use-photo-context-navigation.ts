@@ -11,6 +11,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { inLibrary } from "#src/utils/device-files/library-address.ts";
 
 const THUMBNAIL = 120;
 
@@ -72,7 +73,7 @@ export function usePhotoContextNavigation(): void {
 
       if (request.action === "context") {
         const { path } = request.target;
-        await navigate({ to: "/workspace/files", search: { path: folderOf(path), select: path } });
+        await navigate(inLibrary(folderOf(path), path));
       } else {
         if (!(await stageInNewChat(request, { client, deviceSn, isCurrent }))) return false;
         await navigate({ to: "/workspace/chat", search: {} });

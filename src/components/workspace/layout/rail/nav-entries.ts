@@ -14,6 +14,8 @@ import {
 export type NavEntry = {
   key: string;
   href: string;
+  /** All pages below it belong to the place; else those below `href`. */
+  within?: string;
   labelKey:
     | "nav.newChat"
     | "nav.meetings"
@@ -52,12 +54,12 @@ export const PRIMARY_NAV: readonly NavEntry[] = [
 ];
 
 export const MORE_NAV: readonly NavEntry[] = [
-  { key: "files", href: "/workspace/context", labelKey: "nav.files", icon: Folder },
+  { key: "files", href: "/workspace/files/all", within: "/workspace/files", labelKey: "nav.files", icon: Folder },
   { key: "photos", href: "/workspace/photos", labelKey: "nav.photos", icon: Images },
   { key: "discover", href: "/workspace/store", labelKey: "nav.discover", icon: Compass },
   { key: "office", href: "/workspace/agent-office", labelKey: "nav.office", icon: LampDesk },
 ];
 
 /** Whether `path` is the entry's page or lies below it. */
-export const isAt = (path: string, { href }: Pick<NavEntry, "href">): boolean =>
-  path === href || path.startsWith(`${href}/`);
+export const isAt = (path: string, { href, within = href }: Pick<NavEntry, "href" | "within">): boolean =>
+  path === within || path.startsWith(`${within}/`);

@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { isAt } from "./nav-entries.ts";
 import type { RailMode } from "./rail-mode-tabs.tsx";
 
 type RailLibrary = {
@@ -17,4 +16,5 @@ export const useRailLibrary = create<RailLibrary>(() => ({ mode: "agent", slot: 
 
 export const searchLibrary = (): void => useRailLibrary.setState(({ search }) => ({ search: search + 1 }));
 
-export const isContextLibraryRoute = (pathname: string): boolean => isAt(pathname, { href: "/workspace/files" });
+/** The library's own page, beside which the rail has no second one. */
+export const isContextLibraryRoute = (pathname: string): boolean => /^\/workspace\/files\/?$/.test(pathname);

@@ -1,5 +1,5 @@
 import { Coins, LogOut, RefreshCw, Settings } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { useAccountDisplay } from "#src/components/profile/account/account-display.ts";
@@ -25,6 +25,8 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const flow = useUpdateFlow();
   const { openSettings } = useSettingsNav();
   const rest = useRest();
+  const retry = useRef<() => void>(undefined);
+  const hearRetry = useCallback((next: typeof retry.current) => void (retry.current = next), []);
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow, isLoggedIn);
   const question = isSigningOut && <SignOutQuestion onEnd={endSignOut} />;
@@ -37,7 +39,16 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         placement="topLeft"
         className="flex-1 items-center"
         items={[
-          ...(rest ? [{ key: "credits", icon: <Coins />, label: <rest.CreditsFigure /> }] : []),
+          ...(rest
+            ? [
+                {
+                  key: "credits",
+                  icon: <Coins />,
+                  label: <rest.CreditsFigure onRetry={hearRetry} />,
+                  keepsOpen: () => retry.current !== undefined,
+                },
+              ]
+            : []),
           { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
           ...(desktop()?.checkForAppUpdate && flow.updates.app.phase !== "unsupported"
             ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
@@ -45,7 +56,11 @@ export function RailUser({ expanded }: { expanded: boolean }) {
           { key: "line", type: "divider" as const },
           { key: "logout", icon: <LogOut />, label: t("auth:signOut.action") },
         ]}
-        onSelect={(key) => (key === "credits" ? openSettings("credits") : act(key as ApplicationMenuAction))}
+        onSelect={(key) => {
+          if (key !== "credits") act(key as ApplicationMenuAction);
+          else if (retry.current) retry.current();
+          else openSettings("credits");
+        }}
       >
         <button
           type="button"

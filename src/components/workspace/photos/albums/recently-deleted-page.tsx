@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
+import { finite } from "#shared/readers.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -19,9 +20,16 @@ import type { DetailPageProps } from "../detail/photo-detail.tsx";
 import { BackToAlbums } from "./back-to-albums.tsx";
 import { recycleEntries, type RecycleEntry } from "#src/services/device-files/recycle-entries.ts";
 import { MediaTimelineGrid } from "../timeline/media-timeline-grid.tsx";
+import { useNews } from "../use-news.ts";
 
 type Id = RecycleEntry["id"];
-type Listed = { items: readonly RecycleEntry[]; cursor: string; state: "loading" | "idle" | "failed" };
+type Read = {
+  items: readonly RecycleEntry[];
+  cursor: string;
+  /** How many there are, as far as the device tells it. */
+  total: number | undefined;
+};
+type Listed = Read & { state: "loading" | "idle" | "failed" };
 
 const PAGE_SIZE = 100;
 /** Of the end that is known so many tiles may be left before more are asked for. */
@@ -42,16 +50,24 @@ const mediumOf = ({ id, filename, file_type, size, deleted_at, thumbnail_url }: 
   source: "user",
 });
 
-async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Listed, "items" | "cursor">> {
-  const page = await client.listRecycleMedia({ limit: PAGE_SIZE, ...(from && { cursor: from }) });
-  return { items: recycleEntries(mediaOf(page)), cursor: page.next_cursor };
+/** Reads on from there, until at least so many are known: read again, the list doesn't jump back to its beginning. */
+async function readBin(client: LocalServerClient, from = "", atLeast = 0): Promise<Read> {
+  let read: Read = { items: [], cursor: from, total: undefined };
+  for (;;) {
+    const { cursor } = read;
+    const page = await client.listRecycleMedia({ limit: PAGE_SIZE, ...(cursor && { cursor }) });
+    const items = mergePage(read.items, recycleEntries(mediaOf(page)), ({ id }) => String(id));
+    const hasGrown = items.length > read.items.length;
+    read = { items, cursor: page.next_cursor, total: finite(page["total"]) };
+    if (!read.cursor || !hasGrown || items.length >= atLeast) return read;
+  }
 }
 
 /** Photos and films that were thrown away and can still come back. */
 export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKey = 0, onBack }: DetailPageProps) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
-  const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
+  const [listed, setListed] = useState<Listed>({ items: [], cursor: "", total: undefined, state: "loading" });
   const [chosen, setChosen] = useState(NOTHING);
   /** What runs, and how far it is once everything that it is about is known. */
   const [running, setRunning] = useState<{ action: "restore" | "purge"; done?: number; total?: number }>();
@@ -70,10 +86,11 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       isWanted = false;
     };
   }, [client, items, last]);
+  const listedNow = useEffectEvent(() => items.length);
   useEffect(() => {
     let isWanted = attempt + refreshKey >= 0;
     isHere.current = true;
-    readBin(client).then(
+    readBin(client, "", listedNow()).then(
       (page) => isWanted && setListed({ ...page, state: "idle" }),
       (error: unknown) => {
         console.warn("[photos] the bin can't be read", error);
@@ -86,6 +103,17 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
     };
   }, [client, attempt, refreshKey]);
 
+  const look = async () => {
+    const page = await client.listRecycleMedia({ limit: 1 });
+    const [newest] = mediaOf(page).items;
+    const isOther = newest !== undefined && newest.id !== items[0]?.id;
+    if (isOther || state === "failed" || finite(page["total"]) !== listed.total) setAttempt((before) => before + 1);
+  };
+  useNews(() => {
+    if (state !== "loading" && !isBusy)
+      look().catch((error: unknown) => console.info("[photos] the bin can't be looked at again", error));
+  });
+
   const more = async () => {
     if (!cursor || state !== "idle") return;
     setListed({ ...listed, state: "loading" });
@@ -93,7 +121,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       const page = await readBin(client, cursor);
       setListed((now) =>
         now.cursor === cursor
-          ? { items: mergePage(now.items, page.items, ({ id }) => String(id)), cursor: page.cursor, state: "idle" }
+          ? { ...page, items: mergePage(now.items, page.items, ({ id }) => String(id)), state: "idle" }
           : now,
       );
     } catch (cause) {
@@ -145,7 +173,7 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
       clearStorageBreakdownCache(client.deviceSn);
       if (isHere.current) {
         setRunning(undefined);
-        setAttempt(attempt + 1);
+        setAttempt((before) => before + 1);
       }
     }
   };
@@ -209,7 +237,11 @@ export function RecentlyDeletedPage({ client, tileSize, belowTitleBar, refreshKe
         }
       />
       {state === "failed" && !items.length ? (
-        <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
+        <DataUnavailableState
+          className="flex-1"
+          availability="failed"
+          onAction={() => setAttempt((before) => before + 1)}
+        />
       ) : state === "idle" && !items.length ? (
         <EmptyState
           className="flex-1"

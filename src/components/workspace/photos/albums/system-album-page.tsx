@@ -6,6 +6,7 @@ import { useFavoriteTimeline } from "#src/stores/photos/use-favorite-timeline.ts
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
+import { useNews } from "../use-news.ts";
 import { AlbumCover } from "./album-cover-card.tsx";
 
 const VIDEOS = [FileType.Video];
@@ -41,6 +42,7 @@ export function VideosPage({ client, tileSize, refreshKey = 0, ...page }: Detail
 export function FavoritesPage({ client, tileSize, refreshKey = 0, ...page }: DetailPageProps) {
   const { t } = useTranslation("content");
   const { source, isRead, hasFailed, refresh } = useFavoriteTimeline(client, refreshKey);
+  useNews(refresh);
   const newest = source.item(0);
   const cover = newest && client.getThumbnailUrl(newest.path, 400);
   return (

@@ -10,6 +10,7 @@ import type { ClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
 import { mapPhotoItemToMediaItem } from "#src/utils/photos/media-converters.ts";
 import { AlbumCover } from "../albums/album-cover-card.tsx";
 import { type DetailPageProps, PhotoDetail } from "../detail/photo-detail.tsx";
+import { useNews } from "../use-news.ts";
 
 const PHOTO_PAGE_SIZE = 200;
 const AHEAD = 100;
@@ -25,6 +26,14 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
   const reading = attempt + refreshKey;
   const pages = usePhotoMapPages({ load, pageSize: PHOTO_PAGE_SIZE, refreshKey: reading, keyOf: photoKey });
   const { items, total, loading, error, hasMore, loadMore, removeItem } = pages;
+  const again = () => setAttempt((before) => before + 1);
+  useNews((isBack) => {
+    if (isBack) return again();
+    load(1, 1).then(
+      (now) => now.total !== total && again(),
+      (failure: unknown) => console.info("[photo-map] the photos of a place can't be counted again", failure),
+    );
+  });
   const source = useMemo(() => {
     const media = items.flatMap((row) => mapPhotoItemToMediaItem(row) ?? []);
     return {
@@ -38,7 +47,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
   const cover = first && client.getThumbnailUrl(first.path, 1440);
   const instead =
     loading || source.total ? undefined : error ? (
-      <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
+      <DataUnavailableState className="flex-1" availability="failed" onAction={again} />
     ) : (
       <EmptyState className="flex-1" icon={Images} title={t("photoAlbum.map.empty")} />
     );
@@ -59,7 +68,7 @@ export function PhotoMapPhotosView(props: PhotoMapPhotosViewProps) {
         tileSize,
         onChanged: (paths) => {
           for (const path of paths) removeItem(path);
-          if (!paths.length) setAttempt(attempt + 1);
+          if (!paths.length) again();
         },
       }}
     />

@@ -7,6 +7,7 @@ import type { MapClusterResult } from "#src/services/local-server/domains/photo-
 import { summarizePhotoMapOverview, timeZoneOf, WORLD } from "#src/stores/photos/photo-map.ts";
 import {
   type ClusterPart,
+  type ClusterQuery,
   createClusterRequestScheduler,
   viewportToClusterQuery,
 } from "#src/utils/photos/map/cluster-query.ts";
@@ -14,6 +15,7 @@ import { detectTileSource, rememberTileSourceFallback } from "#src/utils/photos/
 import { fallbackTileSource, resolveTileSource, type TileSourceChoice } from "#src/utils/photos/map/tile-sources.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { useNews } from "../use-news.ts";
 import { type MapView, type MarkerItem, PhotoMapCanvas } from "./photo-map-canvas.ts";
 
 const DELAY_MS = 250;
@@ -56,6 +58,9 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
   });
   /** What the map shows, also when another service draws it anew. */
   const shown = useRef<{ view?: MapView | undefined; items: readonly MarkerItem[] }>({ items: [] });
+  /** Asks once more for what is in view. */
+  const lookAgain = useRef(() => {});
+  useNews(() => lookAgain.current());
 
   useEffect(() => {
     let isWanted = true;
@@ -77,11 +82,17 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
     const key = keyOf(client);
     const source = resolveTileSource(choice.name, languageTag());
     const before = shown.current.view ?? (restoreView && remembered?.key === key ? remembered.view : undefined);
+    let known = "";
     const show = (found: MapClusterResult) => {
+      setTrouble(undefined);
+      const now = JSON.stringify(found.clusters);
+      // Bubbles that are made anew flicker, and lose the keyboard.
+      if (now === known) return;
+      known = now;
       shown.current.items = markersOf(client, found);
       map.show(shown.current.items);
-      setTrouble(undefined);
     };
+    let asked: ClusterQuery | undefined;
     const requests = createClusterRequestScheduler({
       delayMs: DELAY_MS,
       load: (query) => client.getMapClusters(query),
@@ -104,8 +115,8 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
         isMoved = true;
         shown.current.view = view;
         remembered = { key, view };
-        const query = viewportToClusterQuery(viewport, source.coordSystem);
-        if (query) requests.schedule(query);
+        asked = viewportToClusterQuery(viewport, source.coordSystem);
+        if (asked) requests.schedule(asked);
       },
       onTilesFail: () => {
         const other = fallbackTileSource(choice);
@@ -131,12 +142,16 @@ export function PhotoMapStage({ client, refreshKey, restoreView, onOpenCluster }
       }
     };
     if (before) map.zoom(0);
-    begin().catch((error: unknown) => {
-      console.warn("[photo-map] the photos can't be read", error);
-      if (isOpen) setTrouble("noPhotos");
-    });
+    const readAll = () =>
+      void begin().catch((error: unknown) => {
+        console.warn("[photo-map] the photos can't be read", error);
+        if (isOpen) setTrouble("noPhotos");
+      });
+    readAll();
+    lookAgain.current = () => (asked ? requests.runNow(asked) : readAll());
     return () => {
       isOpen = false;
+      lookAgain.current = () => {};
       requests.cancel();
       map.end();
       canvas.current = undefined;

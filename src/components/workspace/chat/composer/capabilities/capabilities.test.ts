@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Region } from "#shared/regions.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
 import { selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
@@ -68,7 +69,7 @@ test("the chat lists few connectors: the one asked for, the usual ones, and thos
     item("feishu"),
     item("rare"),
   ];
-  const names = (region: string, focus?: string) =>
+  const names = (region: Region, focus?: string) =>
     selectConnectorQuickEntryItems(items, region, focus).map(({ id }) => id);
   expect(names("Global", "Rare")).toEqual(["rare", "mail-1", "GitHub", "tasks", "own-api"]);
   expect(names("CN", "own-api")).toEqual(["feishu", "tasks", "own-api"]);

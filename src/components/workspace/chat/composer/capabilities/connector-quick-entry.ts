@@ -1,3 +1,4 @@
+import { factsOf, type Region } from "#shared/regions.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import type { ChatConnectorAccountRow } from "#src/services/connectors/policies/chat-rows.ts";
 import { compactConnectorKey, RECOMMENDED } from "#src/services/connectors/recommended.ts";
@@ -18,7 +19,7 @@ export const policyOf = ({ providerId, targetKind, targetId, enabled }: ChatConn
 /** Few connectors instead of all: what is asked for, the region's usual ones, and whatever the user has connected. */
 export function selectConnectorQuickEntryItems<Item extends Row>(
   rows: readonly Item[],
-  region: string,
+  region: Region,
   focusProviderId?: string,
 ): Item[] {
   const known = (alias: string) =>
@@ -33,7 +34,7 @@ export function selectConnectorQuickEntryItems<Item extends Row>(
 
   const chosen = [
     focusProviderId ? known(focusProviderId) : undefined,
-    ...RECOMMENDED[region === "CN" ? "CN" : "Global"].map(firstKnown),
+    ...RECOMMENDED[factsOf(region).market].map(firstKnown),
     ...rows.filter(isConnected),
   ].filter((row) => row !== undefined);
   return [...new Map(chosen.map((row) => [row.id, row])).values()];

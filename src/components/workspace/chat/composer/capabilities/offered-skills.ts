@@ -1,6 +1,7 @@
 import { buildChatConnectorAccountRows, isDeviceLocal } from "#src/services/connectors/policies/chat-rows.ts";
 import { connectorPolicyKeyFromPolicy } from "#src/services/connectors/policies/rows.ts";
 import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
+import { keepSkillNames } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { loadConnectorPolicyFreshnessSources } from "#src/stores/connectors/sources.ts";
 import { currentConnectorAccountUsageView } from "#src/stores/connectors/usage.ts";
@@ -13,7 +14,10 @@ export async function loadSkills(): Promise<LocalSkill[]> {
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("no device is connected");
   const { items } = await client.getLocalSkillsInventory();
-  return readLocalSkills(items);
+  const skills = readLocalSkills(items);
+  // Their names stand in the message that asks for them.
+  keepSkillNames(skills);
+  return skills;
 }
 
 /** The skills that can be named in a chat now. */

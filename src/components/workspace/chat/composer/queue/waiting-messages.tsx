@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
+import { nameSkills } from "#src/stores/chat/skill-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
@@ -49,14 +50,14 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
               >
                 <button
                   type="button"
-                  aria-label={t("queue.move", { text: message.content })}
+                  aria-label={t("queue.move", { text: nameSkills(message.content) })}
                   className="grid h-8 w-5 shrink-0 cursor-grab touch-none place-items-center rounded-chip text-rest -outline-offset-3 hover:text-primary active:cursor-grabbing data-pointer-focus:outline-none"
                   onPointerDown={(event) => reorder.onGripPointerDown(event, id)}
                   onKeyDown={(event) => reorder.onGripKeyDown(event, index)}
                 >
                   <GripVertical className="size-3.5" strokeWidth={1.75} aria-hidden />
                 </button>
-                <span className="min-w-0 truncate">{message.content}</span>
+                <span className="min-w-0 truncate">{nameSkills(message.content)}</span>
                 {message.attachments?.length ? (
                   <Paperclip
                     role="img"

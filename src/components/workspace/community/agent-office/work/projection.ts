@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { list, openRecord, or, record, text } from "#shared/readers.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { nameSkills } from "#src/stores/chat/skill-names.ts";
 import { textSoFar } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { TurnState } from "#src/stores/chat/turn-state.ts";
@@ -146,7 +147,7 @@ function workOf(
   const planned = turn.findLast((message) => message.role === "agent" && stepsOf(message) !== undefined);
   const found = {
     conversationId: conversation?.id,
-    title: boundedText(question?.content ?? conversation?.title, MAX_WORK_TITLE_LENGTH),
+    title: boundedText(question ? nameSkills(question.content) : conversation?.title, MAX_WORK_TITLE_LENGTH),
     currentStep: messageCurrentStep(planned),
     toolName: toolName || undefined,
     progress: messageProgress(planned),

@@ -7,6 +7,7 @@ import { isAvailable } from "#src/stores/agent-context/state.ts";
 import { openWizard } from "#src/stores/agent-context/wizard.ts";
 import { recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useContextConnectionStatus } from "../../connection-state.tsx";
 
 type AddMenuProps = {
   /** Where things go; nothing when nothing can be put there. */
@@ -26,6 +27,7 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, 
   const isFree = useMeetingRecorder(({ phase }) => phase === "idle" || phase === "error");
   const canRecord = desktop()?.recordings?.start !== undefined;
   const disabled = dir === undefined;
+  const isConnected = useContextConnectionStatus() === "connected";
   const items = [
     { key: "upload-file", label: t("contextLibrary.menu.upload"), icon: <Upload />, disabled },
     ...(onUploadFolder
@@ -34,7 +36,14 @@ export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder, 
     { key: "new-folder", label: t("contextLibrary.menu.newFolder"), icon: <FolderPlus />, disabled },
     ...(canRecord ? [{ key: "recording", label: meeting("start"), icon: <Mic />, disabled: !isFree }] : []),
     ...(isAvailable()
-      ? [{ key: "sessions", label: t("contextLibrary.menu.bringSessions"), icon: <SquareTerminal />, disabled }]
+      ? [
+          {
+            key: "sessions",
+            label: t("contextLibrary.menu.bringSessions"),
+            icon: <SquareTerminal />,
+            disabled: !isConnected,
+          },
+        ]
       : []),
   ];
   const onSelect = (key: string) => {

@@ -193,7 +193,8 @@ export function LibrarySidebar({
   const chosenPlace = selected ? (selected.isDir ? selected.path : dirnameTaskPath(selected.path)) : undefined;
   const place = standing?.since === selected ? standing.path : chosenPlace;
   const mine = roots.find(({ kind }) => kind === "user")?.path;
-  const addTo = place && !actions.readOnlyFor(place) ? place : mine;
+  // Where one stands, or nowhere: a new folder that turns up in another place is lost to who has made it.
+  const addTo = place === undefined ? mine : actions.readOnlyFor(place) ? undefined : place;
   const chosenItems = () => topLevel(choice.selectedItems).map(itemOf);
 
   return (

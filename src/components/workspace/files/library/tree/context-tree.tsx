@@ -6,10 +6,10 @@ import {
   type SyntheticEvent,
   useEffect,
   useId,
+  useMemo,
   useRef,
   useState,
 } from "react";
-import { Menu } from "#src/components/ui/menu/menu.tsx";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { selectionKey } from "#src/stores/context-library/selection.ts";
@@ -19,7 +19,9 @@ import { ContextTreeNodeRow } from "./node-row.tsx";
 import { ContextTreeRenameInput, type RenameState } from "./rename-input.tsx";
 import { findNext, findParentIndex, isFocusable, type NodeRow, type TreeRow } from "./rows.ts";
 import { ContextTreeStatusRow, ContextTreeSystemRow } from "./status-row.tsx";
-import { TreeWindow, type TreeWindowHandle } from "./tree-window.tsx";
+import { RowPlaces } from "../../rows/row-places.ts";
+import { type Drawn, RowWindow, type RowWindowHandle } from "../../rows/row-window.tsx";
+import { runMenuKey, useRowList } from "../../rows/use-row-list.tsx";
 
 export type Intent = "single" | "toggle" | "range";
 
@@ -52,16 +54,11 @@ export type ContextTreeProps = {
   };
 };
 
-type OpenMenu = { key: string; at: HTMLElement | DOMRect; byKey: boolean };
-
-const MENU_KEYS: Partial<Record<string, string>> = { Delete: "delete", F2: "rename" };
-const MENU_COMMANDS: Partial<Record<string, string>> = { c: "copy", x: "cut", v: "paste" };
-
-/** The entry of a row's menu for which the key stands. */
-function menuKeyOf({ key, ctrlKey, metaKey, altKey, shiftKey, repeat }: KeyboardEvent): string | undefined {
-  if (altKey || shiftKey || repeat) return undefined;
-  return ctrlKey || metaKey ? MENU_COMMANDS[key.toLowerCase()] : MENU_KEYS[key];
-}
+const ROW_HEIGHT = 34;
+const AHEAD = 200;
+/** The last rows in view fade out. */
+const COVERED = { above: 0, below: 24 };
+const isGap = ({ kind }: TreeRow) => kind === "gap";
 
 /** The root whose own page is on show. */
 const isRootOf = ({ isRoot, root }: NodeRow, view: SystemView) =>
@@ -75,18 +72,15 @@ export function ContextTree(props: ContextTreeProps) {
   const { rows, client, selected, selection, selectionMode, rename, drag } = props;
   const prefix = useId();
   const tree = useRef<HTMLDivElement>(null);
-  const list = useRef<TreeWindowHandle>(null);
+  const list = useRef<RowWindowHandle>(null);
   const [keyFocus, setKeyFocus] = useState<string>();
-  const [menu, setMenu] = useState<OpenMenu>();
-  const [isMenuOpen, setMenuOpen] = useState(false);
   const [hovered, setHovered] = useState<string>();
-  const [dropFolder, setDropFolder] = useState<string>();
 
   const selectedKey = selected && `node:${selected.rootKey}:${selected.path}`;
-  const rowAt = (event: SyntheticEvent): TreeRow | undefined => {
-    const element = (event.target as Element).closest<HTMLElement>("[data-row]");
-    return element ? rows[Number(element.dataset["row"])] : undefined;
-  };
+  const places = useMemo(() => {
+    const gaps = rows.flatMap((row, at) => (isGap(row) ? at : []));
+    return new RowPlaces({ count: rows.length, rowHeight: ROW_HEIGHT, gaps });
+  }, [rows]);
   const indexOf = (key: string | null | undefined) => (key ? rows.findIndex((row) => row.key === key) : -1);
   const current = (): number => {
     const own = indexOf(keyFocus);
@@ -102,11 +96,16 @@ export function ContextTree(props: ContextTreeProps) {
   };
   useScrollToSelected(list, rows, selectedKey);
 
-  const openMenu = (row: TreeRow | undefined, at: OpenMenu["at"], byKey: boolean) => {
-    if (row?.kind !== "node" || props.menuOf(row).length === 0) return;
-    setMenu({ key: row.key, at, byKey });
-    setMenuOpen(true);
-  };
+  const { rowOf, openMenu, menu, menuRow, isMenuOpen, drop, dropProps } = useRowList<TreeRow>({
+    area: tree,
+    rowAt: (index) => rows[index],
+    menuOf: (row) => {
+      const now = rows[indexOf(row?.key)];
+      return now?.kind === "node" ? props.menuOf(now) : [];
+    },
+    dropFolderOf: (row, event) => (row?.kind === "node" ? drag?.targetOf(row, event) : undefined),
+    onDrop: (folder, event) => drag?.drop(folder, event),
+  });
   const activate = (row: TreeRow, intent: Intent = "single") => {
     if (row.kind === "system") props.onOpenSystemView(row.note.view);
     if (row.kind === "guide") props.onOpenSystemView("agent-sync");
@@ -118,7 +117,7 @@ export function ContextTree(props: ContextTreeProps) {
   };
 
   const onClick = (event: MouseEvent) => {
-    const row = rowAt(event);
+    const row = rowOf(event);
     if (!row || (event.target as Element).closest("[data-tree-rename]")) return;
     const part = partOf(event);
     setKeyFocus(row.key);
@@ -136,26 +135,18 @@ export function ContextTree(props: ContextTreeProps) {
     const byKey = event.button !== 2;
     const element = byKey ? document.getElementById(`${prefix}-${current()}`) : null;
     const place = element?.getBoundingClientRect() ?? new DOMRect(event.clientX, event.clientY, 0, 0);
-    openMenu(rowAt(event) ?? rows[current()], place, byKey);
+    openMenu(rowOf(event) ?? rows[current()], place, byKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (rename || rows.length === 0 || isComposing(event.nativeEvent)) return;
     const at = current();
     const row = rows[at];
     const hasCommand = event.ctrlKey || event.metaKey;
-    if (!row || !(runMenuKey(event, row) || (!hasCommand && handleKey(event, row, at)))) return;
+    // With boxes it is their bar that acts; the row with the focus may be none of the marked ones.
+    const menuOf = () => (row?.kind === "node" && !selectionMode ? props.menuOf(row) : []);
+    if (!row || !(runMenuKey(event, menuOf) || (!hasCommand && handleKey(event, row, at)))) return;
     event.preventDefault();
     event.stopPropagation();
-  };
-  /** The keys that stand in the row's menu do what it offers, and nothing else. */
-  const runMenuKey = (event: KeyboardEvent, row: TreeRow): boolean => {
-    const key = menuKeyOf(event);
-    // With boxes it is their bar that acts; the row with the focus may be none of the marked ones.
-    if (key === undefined || row.kind !== "node" || selectionMode) return false;
-    const item = props.menuOf(row).find((one) => one.key === key);
-    if (!item || item.type === "divider" || item.disabled) return false;
-    item.onClick?.();
-    return true;
   };
   const isFile = (one: TreeRow) => one.kind === "node" && !one.isDir;
   const handleKey = ({ key, altKey }: KeyboardEvent, row: TreeRow, at: number): boolean => {
@@ -189,9 +180,9 @@ export function ContextTree(props: ContextTreeProps) {
   };
 
   const focusIndex = current();
-  const menuRow = menu ? rows[indexOf(menu.key)] : undefined;
   const renameIndex = rename ? rows.findIndex((row) => row.kind === "node" && row.path === rename.path) : -1;
-  const draw = (row: TreeRow, index: number, top: number) => {
+  const draw = (index: number, { top }: Drawn) => {
+    const row = rows[index]!;
     const common = { id: `${prefix}-${index}`, index, top, hasKeyFocus: index === focusIndex };
     if (row.kind === "gap") return null;
     if (row.kind === "system")
@@ -201,7 +192,7 @@ export function ContextTree(props: ContextTreeProps) {
       return <ContextTreeStatusRow key={row.key} row={row} {...common} {...{ onEnsureLoaded, onLoadMore }} />;
     }
     // Drawn in each row, it would be a third of what opening a folder costs.
-    const hasMenu = !selectionMode && (row.key === hovered || row.key === menu?.key || index === focusIndex);
+    const hasMenu = !selectionMode && (row.key === hovered || row.key === menuRow?.key || index === focusIndex);
     const isMember = selection.has(selectionKey(row.root.key, row.path));
     return (
       <ContextTreeNodeRow
@@ -212,30 +203,14 @@ export function ContextTree(props: ContextTreeProps) {
         isFocus={props.systemView === null ? row.key === selectedKey : isRootOf(row, props.systemView)}
         isChosen={props.isChoosing && isMember}
         hasCheckbox={selectionMode && !row.isRoot && !row.fixed}
-        isMenuOpen={isMenuOpen && menu?.key === row.key}
-        isDropTarget={dropFolder === row.path && row.isDir}
+        isMenuOpen={isMenuOpen && menuRow?.key === row.key}
+        isDropTarget={drop?.folder === row.path && row.isDir}
         canDrag={drag !== undefined}
         hasMenu={hasMenu}
         badge={props.badgeOf?.(row)}
         rename={index === renameIndex && rename ? <ContextTreeRenameInput {...rename} /> : undefined}
       />
     );
-  };
-
-  const onDragOver = (event: DragEvent) => {
-    const row = rowAt(event);
-    const folder = row?.kind === "node" ? drag?.targetOf(row, event) : undefined;
-    setDropFolder(folder);
-    if (folder === undefined) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  const onDrop = (event: DragEvent) => {
-    setDropFolder(undefined);
-    if (dropFolder === undefined) return;
-    event.preventDefault();
-    event.stopPropagation();
-    drag?.drop(dropFolder, event);
   };
 
   return (
@@ -248,48 +223,36 @@ export function ContextTree(props: ContextTreeProps) {
         aria-multiselectable
         aria-activedescendant={focusIndex >= 0 ? `${prefix}-${focusIndex}` : undefined}
         data-context-tree=""
-        className="group/tree wall-scroll -mt-1 min-h-0 flex-1 mask-b-from-[calc(100%-24px)] pt-1 pb-6 outline-none"
-        onPointerOver={(event) => setHovered(rowAt(event)?.key)}
+        className="group/tree wall-scroll relative -mt-1 min-h-0 flex-1 mask-b-from-[calc(100%-24px)] pt-1 pb-6 outline-none"
+        onPointerOver={(event) => setHovered(rowOf(event)?.key)}
         onPointerLeave={() => setHovered(undefined)}
         onClick={onClick}
         onContextMenu={onContextMenu}
         onKeyDown={onKeyDown}
         onDragStart={(event) => {
-          const row = rowAt(event);
+          const row = rowOf(event);
           if (row?.kind === "node") drag?.start(row, event);
         }}
-        onDragOver={onDragOver}
-        onDragLeave={() => setDropFolder(undefined)}
-        onDrop={onDrop}
+        {...dropProps}
       >
-        <TreeWindow ref={list} rows={rows} kept={renameIndex} draw={draw} />
-      </div>
-      {menu && (
-        <Menu
-          open={isMenuOpen && menuRow !== undefined}
-          items={menuRow?.kind === "node" ? props.menuOf(menuRow) : []}
-          anchor={() => menu.at}
-          placement={menu.at instanceof DOMRect ? "bottomLeft" : "bottomRight"}
-          sideOffset={2}
-          focusFirst={menu.byKey}
-          onDismiss={() => {
-            setMenuOpen(false);
-            tree.current?.focus({ preventScroll: true });
-          }}
-          onSelect={(item) => {
-            setMenuOpen(false);
-            tree.current?.focus({ preventScroll: true });
-            item.onClick?.();
-          }}
+        <RowWindow
+          ref={list}
+          places={places}
+          ahead={AHEAD}
+          covered={COVERED}
+          keyAt={(index) => rows[index]?.key}
+          kept={renameIndex}
+          draw={draw}
         />
-      )}
+      </div>
+      {menu}
     </>
   );
 }
 
 /** Brings what was chosen into view, as soon as it is listed. What the user has scrolled to since then stays. */
 function useScrollToSelected(
-  list: { current: TreeWindowHandle | null },
+  list: { current: RowWindowHandle | null },
   rows: readonly TreeRow[],
   selectedKey: string | null,
 ): void {

@@ -243,6 +243,7 @@ export class TownSceneAdapter {
       this.#light.renew();
       this.#pace.ask();
     });
+    world.setEditing(Boolean(this.#view.editor));
     world.setHour(this.#lampHour);
     this.#world = world;
     this.#hide();
@@ -366,6 +367,7 @@ export class TownSceneAdapter {
     this.#furnishing?.dispose();
     this.#furnishing = undefined;
     this.#people.labels.setHidden(editor !== null);
+    this.#world?.setEditing(editor !== null);
     if (!editor) return;
     const { catalog } = editor.office;
     let shown: LayoutEditor["layout"] | undefined;

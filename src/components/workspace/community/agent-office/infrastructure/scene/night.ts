@@ -3,10 +3,15 @@ import { OFFICE_WALL_HEIGHT } from "../../domain/dimensions.ts";
 import { turnedOffset, type Triple } from "../../domain/geometry.ts";
 import type { OfficeZoneLight } from "../../domain/room-layout.ts";
 import { linear, look } from "../look/light.ts";
+import { CAR_LIGHTS, nearLightsOf, STREET_LIGHT_REALTIME_BUDGET } from "../look/near-lights.ts";
 import { type Mesh, Vector3, type Scene } from "./engine.ts";
 import type { SunPatch } from "./plan/sun-patches.ts";
 import type { WorldPlan } from "./plan/world.ts";
-import { officeRealtimeLightIntensityScale, townZoneLightPlan } from "./plan/zone-lights.ts";
+import {
+  officeRealtimeLightIntensityScale,
+  realtimeStreetLightPlacements,
+  townZoneLightPlan,
+} from "./plan/zone-lights.ts";
 import type { ScreenPlace } from "./screens/places.ts";
 import { SoftLight } from "./soft-light.ts";
 
@@ -18,6 +23,9 @@ export const MOST_LAMPS = 4;
 /** What a lamp still adds to a room that is full of sun. */
 const BY_DAY = 0.07;
 
+/** A lamp in the street: where it hangs, where its light is strongest, and how far it goes for each metre of its glow. */
+const LAMP = { high: 4.7, middle: 0.5, reach: 1.25, strength: 1.7 } as const;
+
 /** How far from 0 by day to 1 at night it is, which of the two counts, and how many lamps may be lights. */
 export interface LampHour {
   night: number;
@@ -28,6 +36,8 @@ export interface RoomLights {
   set(hour: LampHour): void;
   /** Somebody carries a lamp, or the table below one: its light goes along. */
   move(lights: readonly OfficeZoneLight[]): void;
+  /** While somebody furnishes, no sunlight lies where a desk or a window was a moment ago. */
+  setEditing(isEditing: boolean): void;
   dispose(): void;
 }
 
@@ -39,6 +49,7 @@ export function createRoomLights(
   const sunlight = sun.length ? sunMesh(scene, sun) : undefined;
   let lights = first;
   let now: LampHour | undefined;
+  let isEdited = false;
   let shown:
     | { key: string; spots: { light: SpotLight; placement: OfficeZoneLight }[]; unlit: SpotLight[]; glow: Mesh }
     | undefined;
@@ -46,9 +57,23 @@ export function createRoomLights(
     for (const light of [...(shown?.spots ?? []).map((spot) => spot.light), ...(shown?.unlit ?? [])]) light.dispose();
     shown?.glow.dispose(false, true);
   };
+  const street = realtimeStreetLightPlacements(streetLamps, STREET_LIGHT_REALTIME_BUDGET);
+  const glowing = streetLamps.filter((lamp) => !street.includes(lamp));
+  const shineAround = (night: number) => {
+    const near = nearLightsOf(scene);
+    near.room = [floor[0] / 2, floor[1] / 2, WARMTH.around * night];
+    near.set(
+      CAR_LIGHTS,
+      STREET_LIGHT_REALTIME_BUDGET,
+      street.map(({ position: [x, y, z], glowRadius: reach }) => {
+        const [from, at] = [[x, y + LAMP.high, z] as const, [x, y + LAMP.middle, z] as const];
+        return { from, at, reach: reach * LAMP.reach, strength: LAMP.strength * night };
+      }),
+    );
+  };
   /** Below all that have no light of their own. */
   const glowOf = (real: ReadonlySet<string>) =>
-    glowMesh(scene, [...streetLamps, ...lights.filter(({ id }) => !real.has(id))], floor, screens);
+    glowMesh(scene, [...glowing, ...lights.filter(({ id }) => !real.has(id))], floor, screens);
   const build = (key: string, isDark: boolean, budget: number) => {
     clear();
     const real = new Set(townZoneLightPlan(lights, budget, isDark).realtimeIds);
@@ -71,9 +96,10 @@ export function createRoomLights(
         intensity * officeRealtimeLightIntensityScale(id, isDark) * look.zoneScale * heightOf(placement) ** 2;
       light.intensity = full * (BY_DAY + (1 - BY_DAY) * night);
     }
+    shineAround(night);
     shown.glow.setEnabled(night > 0);
     shown.glow.visibility = night;
-    sunlight?.setEnabled(night < 1);
+    sunlight?.setEnabled(night < 1 && !isEdited);
     if (sunlight) sunlight.visibility = 1 - night;
   };
   return {
@@ -93,6 +119,10 @@ export function createRoomLights(
       shown.glow.dispose(false, true);
       shown.glow = glowOf(new Set(shown.spots.map(({ placement }) => placement.id)));
       set(now);
+    },
+    setEditing(isEditing) {
+      isEdited = isEditing;
+      if (now) set(now);
     },
     dispose() {
       clear();
@@ -119,10 +149,10 @@ function spot(scene: Scene, placement: OfficeZoneLight): SpotLight {
   return light;
 }
 
-/** What all lamps together give the office after dark: warm boards, and a warm wall behind them. */
-const WARMTH = { colour: "#FFC98A", floor: 0.31, wall: [0.4, 0.26], panes: 0.14 } as const;
+/** What all lamps together give the office after dark: whoever is in it, and beyond that warm boards and walls. */
+const WARMTH = { colour: "#FFC98A", around: 0.55, floor: 0.13, wall: [0.2, 0.1], panes: 0.1 } as const;
 /** Each desk has its lamp and its screens: they light its top, and the floor around it. */
-const DESK = { colour: "#A9D2FF", top: 0.3, floor: 0.17, high: 0.79, size: [1.2, 0.5], around: 2.3 } as const;
+const DESK = { colour: "#A9D2FF", top: 0.26, floor: 0.1, high: 0.79, size: [1.2, 0.5], around: 2.3 } as const;
 
 /** Round pools of light on the floor, with the warmth of the room. */
 function glowMesh(
@@ -171,23 +201,25 @@ function glowMesh(
   return soft.mesh(scene, "town-glow");
 }
 
-const SUN = { colour: "#FFE8C0", strength: 0.08, edge: 0.12 } as const;
-/** Sunlight on the floor, which fades at its edges. */
+const SUN = "#FFE8C0";
+/** Sunlight on floor, desks and walls, which fades towards its edges. */
 function sunMesh(scene: Scene, patches: readonly SunPatch[]): Mesh {
   const soft = new SoftLight();
-  const { colour, strength, edge } = SUN;
-  for (const corners of patches) {
-    const [middleX, middleZ] = [
-      corners.reduce((sum, { x }) => sum + x / 4, 0),
-      corners.reduce((sum, { z }) => sum + z / 4, 0),
-    ];
-    const ring = (by: number, bright: number) =>
-      corners.map(({ x, z }) => {
-        const [outX, outZ] = [Math.sign(x - middleX) * by, Math.sign(z - middleZ) * by];
-        return soft.vertex([x + outX, 0.03, z + outZ], colour, bright);
-      }) as [number, number, number, number];
-    const [inner, outer] = [ring(-edge, strength), ring(edge, 0)];
-    soft.face(...inner);
+  for (const { corners, strength, soft: wide } of patches) {
+    const [first, second, , last] = corners;
+    const way = (to: Triple): Triple => {
+      const along = [0, 1, 2].map((axis) => to[axis]! - first[axis]!);
+      const long = Math.hypot(...along);
+      return along.map((part) => (part / long) * Math.min(wide, long / 2)) as unknown as Triple;
+    };
+    const [right, front] = [way(second), way(last)];
+    const outer = corners.map((corner) => soft.vertex(corner, SUN, 0));
+    const inner = corners.map((corner, index) => {
+      const [across, ahead] = [index === 0 || index === 3 ? 1 : -1, index < 2 ? 1 : -1];
+      const place = corner.map((value, axis) => value + across * right[axis]! + ahead * front[axis]!);
+      return soft.vertex(place as unknown as Triple, SUN, strength);
+    });
+    soft.face(inner[0]!, ...inner.slice(1));
     for (const [index, corner] of inner.entries()) {
       const next = (index + 1) % 4;
       soft.face(corner, inner[next]!, outer[next]!, outer[index]!);

@@ -2,6 +2,7 @@ import type { ShadowGenerator } from "@babylonjs/core/Lights/Shadows/shadowGener
 import { StandardMaterial } from "@babylonjs/core/Materials/standardMaterial.js";
 import type { CarModel, StreetCar } from "../../street/street-life.ts";
 import { linear } from "../look/light.ts";
+import { CAR_LIGHTS, type NearLight, nearLightsOf } from "../look/near-lights.ts";
 import type { SceneAssets } from "./assets.ts";
 import { instancedCopies } from "./copies.ts";
 import { Matrix, Mesh, type Scene, VertexData } from "./engine.ts";
@@ -55,6 +56,12 @@ function glowing(scene: Scene, name: string, quads: readonly Quad[]): Mesh {
   return mesh;
 }
 
+/** What stands before a car, in the light of both its lamps. */
+const headlight = ({ x, z, turn }: StreetCar): NearLight => {
+  const ahead = (metres: number, y: number) => [x + Math.sin(turn) * metres, y, z + Math.cos(turn) * metres] as const;
+  return { from: ahead(1.7, 0.62), at: ahead(4.1, 0.5), reach: 2.9, strength: 2.6 };
+};
+
 const turned = new Matrix();
 /** A set of meshes that are drawn once for each car. */
 class Fleet {
@@ -87,12 +94,14 @@ export class StreetPicture {
   readonly #lights = new Fleet();
   readonly #brakes = new Fleet();
   readonly #shadows: ShadowGenerator;
+  readonly #scene: Scene;
   #isDark = false;
   #isDisposed = false;
   #hasShadows = true;
 
   constructor(scene: Scene, assets: SceneAssets, shadows: ShadowGenerator) {
     this.#shadows = shadows;
+    this.#scene = scene;
     this.#lights.add(glowing(scene, "town-car-lights", nightLights));
     this.#brakes.add(glowing(scene, "town-car-brake-lights", brakeLights));
     for (const model of MODELS) void this.#load(assets, model);
@@ -124,7 +133,9 @@ export class StreetPicture {
 
   draw(cars: readonly StreetCar[]): void {
     for (const [model, fleet] of this.#fleets) fleet.place(cars.filter((car) => car.model === model));
-    this.#lights.place(this.#isDark ? cars : []);
+    const lit = this.#isDark ? cars : [];
+    this.#lights.place(lit);
+    nearLightsOf(this.#scene).set(0, CAR_LIGHTS, lit.slice(0, CAR_LIGHTS).map(headlight));
     this.#brakes.place(cars.filter(({ braking }) => braking > 0.01));
   }
 

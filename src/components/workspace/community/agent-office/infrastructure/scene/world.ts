@@ -9,6 +9,7 @@ import { Matrix, Mesh, PBRMaterial, Quaternion, Vector3, VertexData, type Scene 
 import { glassMesh, shadeGlass } from "./glass.ts";
 import { growGrass } from "./grass.ts";
 import { groundShade } from "./ground-shade.ts";
+import { KIOSK, kioskMarks } from "./kiosk-mark.ts";
 import { createRoomLights, type LampHour } from "./night.ts";
 import { WorkstationScreens } from "./screens/screens.ts";
 import { JoinedBodies, type Span } from "./plan/joined.ts";
@@ -22,6 +23,7 @@ export interface StandingWorld {
   screens: WorkstationScreens;
   setHour(hour: LampHour): void;
   moveLights(lights: WorldPlan["lights"]): void;
+  setEditing(isEditing: boolean): void;
   /** Blades and blossoms that nobody could make out. */
   setSmall(areSeen: boolean): void;
   /** Pieces and rugs that somebody holds in the hand aren't seen at their old places. */
@@ -167,6 +169,13 @@ export function buildWorld(
     for (const [index, { id }] of placements.entries()) if (hidden.has(id)) all.fill(0, index * 16, index * 16 + 15);
     return all;
   };
+  const kiosks = plan.models.get(KIOSK);
+  const marks = kiosks && kioskMarks(scene, place(kiosks), onLate);
+  if (kiosks && marks) {
+    own.add(marks.mesh);
+    // The list of the models themselves belongs to these.
+    copiesOf.set([...kiosks], [marks.mesh]);
+  }
   const drop = (mesh: Mesh) => {
     shadows.removeShadowCaster(mesh, false);
     mesh.dispose(false, own.has(mesh));
@@ -267,6 +276,7 @@ export function buildWorld(
   return {
     screens,
     moveLights: (moved) => roomLights.move(moved),
+    setEditing: (isEditing) => roomLights.setEditing(isEditing),
     setSmall(areSeen) {
       for (const mesh of small) if (mesh.isEnabled() !== areSeen) mesh.setEnabled(areSeen);
     },
@@ -276,6 +286,7 @@ export function buildWorld(
       for (const material of lamps) shine(material, dark);
       litMaterial.emissiveIntensity = 0.12 + 0.75 * dark;
       shadeGlass(panes, dark);
+      marks?.setNight(dark);
       roomLights.set(hour);
       screens.setNight(dark);
     },

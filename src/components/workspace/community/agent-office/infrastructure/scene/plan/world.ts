@@ -51,7 +51,7 @@ export interface WorldPlan extends PiecesPlan {
   /** Width and depth of the office, around the middle of the town. */
   floor: readonly [width: number, depth: number];
   sun: readonly SunPatch[];
-  streetLamps: readonly Pick<OfficeZoneLight, "position" | "color" | "glowRadius">[];
+  streetLamps: readonly Pick<OfficeZoneLight, "id" | "position" | "color" | "glowRadius">[];
 }
 
 export function planPieces(
@@ -151,9 +151,9 @@ export function planWorld({ room, spatialObjects, rugs }: TownSpatialProjection)
     lights: lightsOver(room, spatialObjects),
     streetLamps: spatialObjects
       .filter(({ kind }) => kind === "street-light")
-      .map(({ position: [x, y, z], rotationY }) => {
+      .map(({ id, position: [x, y, z], rotationY }) => {
         const head = turnedOffset(0.74, 0, rotationY);
-        return { position: [x + head.x, y, z + head.z] as const, color: "#FFD9A0", glowRadius: 3.2 };
+        return { id, position: [x + head.x, y, z + head.z] as const, color: "#FFD9A0", glowRadius: 3.2 };
       }),
   };
 }

@@ -1,5 +1,6 @@
 import type { OfficeZoneLight } from "../../../domain/room-layout.ts";
 import type { OfficeSpatialObject } from "../../../domain/spatial-object.ts";
+import { STREET_LIGHT_OBJECT_ID_PREFIX } from "../../../modules/outdoor-modules.ts";
 
 // A graphics card takes few lights. Who gets one is decided here; all others glow on the floor.
 
@@ -70,6 +71,17 @@ export function officeRealtimeLightIntensityScale(id: string, darkMode: boolean)
   if (!darkMode || id === "lounge") return 1;
   return id === "gym" ? 1.02 : 0.84;
 }
+
+/** One lamp of each side of the block first, then the second of each; those that the user has put up before all. */
+const STREET = ["front-0", "east-0", "rear-0", "front-1", "east-1", "rear-1"].map(
+  (id) => STREET_LIGHT_OBJECT_ID_PREFIX + id,
+);
+/** The lamps of the street that shine on what is near; all others only glow on the ground. */
+export const realtimeStreetLightPlacements = <Lamp extends { id: string }>(
+  placements: readonly Lamp[],
+  budget: number,
+): Lamp[] =>
+  placements.toSorted((a, b) => STREET.indexOf(a.id) - STREET.indexOf(b.id)).slice(0, Math.max(0, Math.floor(budget)));
 
 /** How high lamps of a kind shine over their feet, and how far their light reaches on the floor. */
 const lamps: Readonly<Record<string, { height: number; glowRadius: number }>> = {

@@ -1,0 +1,40 @@
+import { join, win32 } from "node:path";
+import { stateFile } from "../state-file.ts";
+
+/** A program of Windows itself, and none of the same name from elsewhere. */
+export const systemProgram = (name: string, systemRoot: string | undefined): string =>
+  systemRoot ? win32.join(systemRoot, "System32", name) : win32.basename(name);
+
+/** The system puts an address in the place of this. */
+const GIVEN = '"%1"';
+/** It stays one argument, whatever letters it has, and nothing in it is taken for the name of a setting. */
+const ADDRESS = String.raw`' "' + WScript.Arguments(0).replace(/"/g, "%22").replace(/%(?![0-9a-f]{2})/gi, "%25") + '"'`;
+
+type Start = {
+  /** What is started, with its arguments. */
+  command: string;
+  /** Whether an address follows that the system gives. */
+  takesAddress?: boolean;
+  /** What this needs on the disk: a folder, and a name in it. */
+  folder: string;
+  name: string;
+  systemRoot?: string | undefined;
+};
+
+/**
+ * Node is a program of the console, for which the system opens a black window. Windows' own host of scripts has none, and
+ * starts it hidden. Answers the command that leads there.
+ */
+export function withoutWindow({ command, takesAddress = false, folder, name, systemRoot }: Start): string {
+  const path = join(folder, `${name}.js`);
+  // It is read in the letters of the system's language, and a path may have others.
+  const text = JSON.stringify(command).replace(
+    /[^ -~]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+  const script = `new ActiveXObject("WScript.Shell").Run(${text}${takesAddress ? ` + ${ADDRESS}` : ""}, 0, false);\r\n`;
+  const file = stateFile(path, String, () => {});
+  if (file.read() !== script) file.write(script);
+  const parts = [`"${systemProgram("wscript.exe", systemRoot)}"`, "//B", "//Nologo", "//E:JScript", `"${path}"`];
+  return [...parts, ...(takesAddress ? [GIVEN] : [])].join(" ");
+}
