@@ -3,6 +3,8 @@ import { noBody } from "../../http/routes.ts";
 import type { ChatSession, ConnectorSettings } from "../chat/state.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal, sessionGone } from "../replies.ts";
+import { bearerOf } from "../tokens.ts";
+import { toolsOfOwn } from "./own-connections.ts";
 
 const unset: ConnectorSettings = { config_revision: 0, connector_preferences: { mode: "inherit", targets: [] } };
 
@@ -11,6 +13,8 @@ const SETTINGS = "/api/v1/connectors/chat/agents/:agent/sessions/:session/settin
 const OVERRIDES = "/api/v1/chat/agents/:agent/sessions/:session/connectors/overrides";
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: ConnectorSettings) =>
   ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
+
+const asked = record({ kind: from("target_kind", text(64)), id: from("target_id", text(256)) });
 
 const switchesBody = record({ overrides: list(anything), expected_generation: optional(count) });
 const switchesOf = (chosen: ChatSession["chosen"] = {}) => ({
@@ -55,11 +59,17 @@ export const connectorEndpoints: Endpoint[] = [
     chosen.overridesChanged = known.generation + 1;
     return ok(switchesOf(chosen));
   }),
-  endpoint("POST", "/api/v1/connectors/chat/readiness", record({ target_id: text(256) }), ({ body }, device) => {
+  endpoint("POST", "/api/v1/connectors/chat/readiness", asked, async ({ body: { kind, id }, headers }, device) => {
     const accounts = device.cloud.connectionsOf?.(device.sn) ?? [];
-    const ready = accounts.some(({ service, status }) => service === body.target_id && status === "active");
-    const missing = { tool_count: 0, reason: "target_not_visible" };
-    return ok({ ready, stage: "tools_list", provider: body.target_id, ...(ready ? { tool_count: 3 } : missing) });
+    const isThere = accounts.some(({ service, status }) => service === id && status === "active");
+    const tools = kind === "app" ? (isThere ? 3 : 0) : await toolsOfOwn(device, bearerOf(headers.authorization), id);
+    return ok({
+      ready: tools > 0,
+      stage: "tools_list",
+      provider: kind === "app" ? id : `${kind}:${id}`,
+      tool_count: tools,
+      ...(tools === 0 && { reason: "target_not_visible" }),
+    });
   }),
   endpoint("POST", "/api/v1/connectors/accounts/runtime/clear", noBody, () => ok()),
 ];

@@ -71,6 +71,12 @@ async function entryOf(device: Device, subject: string, id: string, refresh: boo
   };
 }
 
+/** How many tools agents have of a connection that its owner has set up. */
+export async function toolsOfOwn(device: Device, bearer: string | undefined, id: string): Promise<number> {
+  const entry = await entryOf(device, grantOf(device, bearer)?.subject ?? "", id, false);
+  return entry?.["ready"] ? Math.max(1, (entry["tool_defs"] as unknown[]).length) : 0;
+}
+
 export const ownConnectionEndpoints: Endpoint[] = [
   endpoint("GET", `${CUSTOM}/capabilities`, noBody, (_asked, { chat }) =>
     ok({

@@ -39,15 +39,14 @@ export function initAuthStore(): () => void {
   life.add(session.onExpired(markSessionExpired));
   life.add(
     otherWindows.hear((event, isLate) => {
+      if (event === "signs-out") {
+        const isWanted = !isLate && desktop()?.window?.role === "main";
+        if (isWanted) signOut().catch((error: unknown) => console.error("[auth] the sign-out failed:", error));
+        return;
+      }
       if (event === "signed-out") {
         // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
-        if (!isLate) {
-          void clearAccountHere();
-          // Only the main window may ask for that, and it was a chat's own window that has signed out.
-          Promise.resolve(desktop()?.accountSession?.forget?.()).catch((error: unknown) =>
-            console.error("[auth] traces of the account may be left:", error),
-          );
-        }
+        if (!isLate) void clearAccountHere();
       } else if (useAuthStore.getState().isLoggedIn) return;
       void signOutSteps.run("reload");
     }),

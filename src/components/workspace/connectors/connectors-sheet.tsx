@@ -7,6 +7,7 @@ import { NextPage } from "#src/components/profile/connectors/more-services.tsx";
 import { ServiceRow } from "#src/components/profile/connectors/service-row.tsx";
 import { useServicePages } from "#src/components/profile/connectors/use-service-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
@@ -182,13 +183,13 @@ function OwnRow({
             conversationId={conversationId}
           />
         ) : step === "allow" ? (
-          <Button variant="outline" size="sm" disabled={usage.status !== "ready"} onClick={allow}>
+          <AgreeButton variant="outline" size="sm" disabled={usage.status !== "ready"} onClick={allow}>
             {t("sheet.allow")}
-          </Button>
+          </AgreeButton>
         ) : step === "permit" ? (
-          <Button variant="outline" size="sm" busy={isChanging} onClick={() => void change(() => permit(row))}>
+          <AgreeButton variant="outline" size="sm" busy={isChanging} onClick={() => void change(() => permit(row))}>
             {t("sheet.allow")}
-          </Button>
+          </AgreeButton>
         ) : (
           <Switch
             ariaLabel={t("sheet.switch", { service: name })}

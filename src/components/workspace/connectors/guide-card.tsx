@@ -1,6 +1,7 @@
 import { Plug } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { ChatCard } from "#src/components/workspace/chat-content/card/chat-card.tsx";
@@ -165,9 +166,9 @@ function Guide({ message, agentId, agentName, convId, say }: GuideCardProps) {
         </Button>
       ) : (
         does !== "none" && (
-          <Button variant="outline" size="sm" busy={isAllowing} onClick={run}>
+          <AgreeButton variant="outline" size="sm" question={does} busy={isAllowing} onClick={run}>
             {t(`guide.does.${does}`, names)}
-          </Button>
+          </AgreeButton>
         )
       )}
     </ChatCard>
