@@ -1,5 +1,6 @@
 import { factsOf, type Region, type RegionFacts } from "#shared/regions.ts";
 import { deriveConnectorProviderAccountState } from "./account-state.ts";
+import { isDeviceLocal } from "./policies/chat-rows.ts";
 import type { ConnectorProvider } from "./records.ts";
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */
@@ -15,7 +16,6 @@ export const isConnectedService = (provider: ConnectorProvider): boolean =>
 
 /** Whether the cloud lets anybody connect an account now. */
 export const canConnect = (provider: ConnectorProvider): boolean =>
-  provider.auth_type !== "device_local" &&
   provider.unified_state !== "external_blocked" &&
   provider.authorization_disabled !== true &&
   provider.authorization_available !== false;
@@ -29,7 +29,8 @@ export function selectOnboardingConnectors(
   const found = RECOMMENDED[factsOf(region).market].flatMap(
     (names) => names.flatMap((name) => known.get(compactConnectorKey(name)) ?? [])[0] ?? [],
   );
-  return found.filter((provider) => isConnectedService(provider) || canConnect(provider));
+  // Notes of this computer have a page of their own.
+  return found.filter((one) => !isDeviceLocal(one) && (isConnectedService(one) || canConnect(one)));
 }
 
 /** Those of them that the user has connected, by name. */

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from "react";
 import { useConnectorAccountUsage } from "#src/components/profile/connectors/use-account-usage.ts";
+import { OBSIDIAN } from "#src/services/connectors/cloud-api.ts";
 import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
 import { rowsOfAgent } from "#src/services/connectors/policies/agent-rows.ts";
 import {
@@ -42,12 +43,13 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const usage = useConnectorAccountUsage(accountIds);
   const { status, accounts } = usage;
   const { rows, forbidden } = useMemo(() => {
-    const { providers, customConnections, publications, policy } = sources;
-    const ofTheCloud = providers.filter((provider) => !isDeviceLocal(provider));
+    const { providers, customConnections, publications, policy, policies: all } = sources;
     const view = status === "idle" ? undefined : { status, accounts };
+    const onDevice = all.filter(({ provider_id: id }) => id === OBSIDIAN);
+    const policies = new Map(onDevice.map((one) => [OBSIDIAN, one]));
     const ofAgent = policy?.data === undefined ? [] : rowsOfAgent(sources, view);
     return {
-      rows: buildChatConnectorAccountRows(ofTheCloud, customConnections, new Map(), publications, view),
+      rows: buildChatConnectorAccountRows(providers, customConnections, policies, publications, view),
       forbidden: new Set(ofAgent.flatMap(({ id, active, enabled }) => (active && !enabled ? id : []))),
     };
   }, [sources, status, accounts]);
@@ -68,12 +70,14 @@ export function useChatConnectors(agentId: string, conversationId: string | null
   const whenShown = useEffectEvent(load);
   useEffect(() => whenShown(agentId, conversationId, isConnected), [agentId, conversationId, isConnected]);
 
-  /** Whatever is on in the chat, its agent was told to leave it alone. */
-  const isForbidden = ({ id, enabled }: ChatConnectorAccountRow) => enabled && forbidden.has(id);
+  /** Whatever is on in the chat, its agent was told to leave it alone. Of notes the device says so itself. */
+  const isForbidden = ({ id, enabled, provider }: ChatConnectorAccountRow) =>
+    enabled && !isDeviceLocal(provider) && forbidden.has(id);
+  /** From the first choice on only what is listed is on. Notes stay, as no device lists them by itself. */
   const isOn = (row: ChatConnectorAccountRow) =>
     row.enabled &&
     !isForbidden(row) &&
-    (choice ? choice.some((one) => one.provider === row.providerId && one.enabled) : true);
+    (choice?.find((one) => one.provider === row.providerId)?.enabled ?? (!choice || isDeviceLocal(row.provider)));
   const { catalog, custom } = sources;
   /** What may be out of date isn't decided upon. */
   const isCertain = ({ targetKind }: ChatConnectorAccountRow) =>
@@ -97,7 +101,7 @@ export function useChatConnectors(agentId: string, conversationId: string | null
       // From the first choice on only what is listed is on, so everything that was on until now is listed.
       const all =
         useChatStore.getState().connectorOverridesByConv[key] ??
-        rows.filter((one) => one.enabled).map((one) => overrideFor(one, true));
+        rows.filter((one) => one.enabled && !isDeviceLocal(one.provider)).map((one) => overrideFor(one, true));
       const others = all.filter(({ provider }) => provider !== row.providerId);
       await chooseConnectors(agentId, conversationId, [...others, overrideFor(row, enabled)]);
     },

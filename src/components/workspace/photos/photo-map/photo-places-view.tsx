@@ -40,7 +40,12 @@ export function PhotoPlacesView({ client, belowTitleBar, refreshKey, onOpen, onB
     },
     [client],
   );
-  const pages = usePhotoMapPages({ load, pageSize: COUNTRIES, refreshKey: attempt + refreshKey, keyOf: ({ country }) => country });
+  const pages = usePhotoMapPages({
+    load,
+    pageSize: COUNTRIES,
+    refreshKey: attempt + refreshKey,
+    keyOf: ({ country }) => country,
+  });
   const { items, loading, error, hasMore, loadMore } = pages;
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   const open = ({ country = "", province = "", city = "" }: Partial<MapPlace>) => onOpen({ country, province, city });
