@@ -18,14 +18,15 @@ export type Sessions = {
   forgetUnseen?: (name: string) => Promise<void>;
 };
 
-export type Filter = (address: string, isWithinPage?: boolean) => boolean | Promise<boolean>;
+export type Filter = (address: string, isWithinPage?: boolean, isFromHome?: boolean) => boolean | Promise<boolean>;
 
 export type Session = {
   readonly pages: readonly ForeignPage[];
   open(address: string, size?: Size): Promise<ForeignPage>;
   /**
    * Asked for every document that a page of this session wants to load; false refuses it. Pages without windows ask also
-   * for the frames within them, and wait for an answer that takes its time.
+   * for the frames within them, and wait for an answer that takes its time; they ask again before they show what has come
+   * from this computer or the network around it.
    */
   setFilter(allows: Filter): void;
   /** Closes the session's pages. */

@@ -21,10 +21,10 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
       "deviceConnections.select deviceConnections.prepare deviceConnections.currentRoute deviceConnections.answeringRoute deviceConnections.request deviceConnections.cancelRequest peertun.localFetch netFetch abortNetFetch downloadFile authCredentials.get authCredentials.set authCredentials.delete",
   },
   {
-    why: "a conversation works with its device, names no address of it, takes dictation, has the account's settings and can sign out",
+    why: "a conversation works with its device, names no address of it, takes dictation, and has the account's settings",
     windows: ["main", "detached-chat"],
     calls:
-      "accountSession.leave auth.acquireRefreshLock auth.releaseRefreshLock deviceConnections.syncBindings microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
+      "deviceConnections.syncBindings microphone.openSystemSettings peertun.getVersion peertun.getLoginStatus peertun.isStarted peertun.addTunnel peertun.removeTunnel peertun.getPeerInfo",
   },
   {
     why: "it closes and names itself, and saves one file for each folder that is chosen in it",
@@ -56,10 +56,15 @@ const RIGHTS: { why: string; windows: WindowRole[]; calls: string }[] = [
     calls: "getDesktopUpdateSnapshot getPendingRendererUpdate",
   },
   {
-    why: "they have their own buttons, and the main window renews tokens for them",
+    why: "the main window renews tokens for them, as they show what comes from elsewhere",
+    windows: ["detached-chat", "preview", "app", "photos"],
+    calls: "auth.renewToken",
+  },
+  {
+    why: "they have their own buttons",
     windows: ["preview", "app", "photos"],
     calls:
-      "auth.renewToken previewWindow.takePayload previewWindow.closeSelf previewWindow.minimizeSelf previewWindow.toggleMaximizeSelf previewWindow.isSelfMaximized",
+      "previewWindow.takePayload previewWindow.closeSelf previewWindow.minimizeSelf previewWindow.toggleMaximizeSelf previewWindow.isSelfMaximized",
   },
   {
     why: "the small window of a recording",

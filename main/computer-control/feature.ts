@@ -7,7 +7,7 @@ import type { Feature } from "../host.ts";
 import { Refusal } from "./answers.ts";
 import type { ComputerControl } from "./around.ts";
 import { BrowserHostController } from "./browser/controller.ts";
-import { leadsHome } from "./browser/home-network.ts";
+import { hasNoDetour, leadsHome } from "./browser/home-network.ts";
 import { CommandLedger } from "./command-ledger.ts";
 import { beforeDeadline, readCommand, serveCommand } from "./commands.ts";
 import { PCFileHostController } from "./files/controller.ts";
@@ -43,12 +43,17 @@ export const computerControl: Feature = (host) => {
   const debugging = shell.browser.debugging && new URL(shell.browser.debugging).port;
   /** What each account's agents may see of this computer and its network, until the application ends. */
   const opened = new Map<string, Set<string>>();
-  const mayReach = async (partition: string, address: string, isWithinPage: boolean): Promise<boolean> => {
+  const mayReach = async (
+    partition: string,
+    address: string,
+    isWithinPage: boolean,
+    isFromHome: boolean,
+  ): Promise<boolean> => {
     const { origin, hostname } = new URL(address);
     if (opened.get(partition)?.has(origin)) return true;
     // A simulated home has a site that stands for the internet.
     if (settings[SIMULATED_HOME_SETTING] === "1" && hostname === SIMULATED_SITE) return true;
-    if (!(await leadsHome(address))) return true;
+    if (!(await (isFromHome ? hasNoDetour() : leadsHome(address)))) return true;
     if (isWithinPage) return false;
     const { scope } = owner(partition);
     const { title, atHome } = hostTexts(tray.locale).computer;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { KEY_BYTES, secretsWithKey } from "#platform/secrets.ts";
 import type { Secrets } from "#platform/services.ts";
+import { HELD_BY_MAIN } from "#shared/bridge/credential-calls.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { CredentialStore } from "./credential-store.ts";
@@ -35,7 +36,8 @@ test("credentials outlive a restart locked, and every window hears of a change",
   expect(main.set("refreshToken", "rt_secret")).toBe(true);
   expect(main.set("idToken", "id")).toBe(true);
   expect(main.delete("idToken")).toBe(true);
-  expect(detached.get("refreshToken")).toBe("rt_secret");
+  expect([main.get("refreshToken"), detached.get("refreshToken")]).toEqual(["rt_secret", HELD_BY_MAIN]);
+  expect([detached.set("refreshToken", "rt_other"), main.get("refreshToken")]).toEqual([false, "rt_secret"]);
   expect(heard).toEqual(["refreshToken", "refreshToken", "idToken", "idToken"]);
 
   const [file = "", ...others] = await readdir(folder);

@@ -1,16 +1,14 @@
 import { join } from "node:path";
 import type { Secrets } from "#platform/services.ts";
-import type { ShellWindow } from "#platform/shell.ts";
 import { credentialCalls, type CredentialKey, HELD_BY_MAIN } from "#shared/bridge/credential-calls.ts";
-import { chatWindows } from "#shared/bridge/kinds.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { isDetached, isMain } from "../device/window-rights.ts";
 import type { Feature, Host } from "../host.ts";
 import { CredentialStore } from "./credential-store.ts";
 import { secretsWithKeyFile } from "./key-file.ts";
 
 /** They give new ones for weeks. */
 const LASTING: ReadonlySet<CredentialKey> = new Set(["refreshToken", "aiRefreshToken"]);
-const mayRenew = ({ role }: ShellWindow) => (chatWindows as readonly string[]).includes(role);
 
 /** Keeps the pages' credentials. Each change reaches all windows. */
 export const credentials: Feature = (host) => {
@@ -19,10 +17,11 @@ export const credentials: Feature = (host) => {
   const { onChanged } = serve(credentialCalls, {
     get: (key, { window }) => {
       const value = store.get(key);
-      return value !== null && !mayRenew(window) && LASTING.has(key) ? HELD_BY_MAIN : value;
+      return value !== null && !isMain(window) && LASTING.has(key) ? HELD_BY_MAIN : value;
     },
-    set: (key, value, { window }) => mayRenew(window) && told(key, store.set(key, value)),
-    delete: (key, { window }) => mayRenew(window) && told(key, store.delete(key)),
+    set: (key, value, { window }) => isMain(window) && told(key, store.set(key, value)),
+    // Who learns in a chat's own window that the session is over signs in again.
+    delete: (key, { window }) => (isMain(window) || isDetached(window)) && told(key, store.delete(key)),
   });
   const told = (key: CredentialKey, kept: boolean) => {
     onChanged(key);

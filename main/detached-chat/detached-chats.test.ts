@@ -75,7 +75,7 @@ test("a detached chat has only what a conversation needs of this computer", asyn
       : name,
   );
   expect(members.sort().join(" ")).toBe(
-    "abortNetFetch accountSession.leave auth authCredentials capabilities clouds crashReports deviceConnections downloadFile " +
+    "abortNetFetch auth authCredentials capabilities clouds crashReports deviceConnections downloadFile " +
       "files.getPathForFile " +
       "getRendererInfo getVersion localNetworkSettingsName microphone netFetch openExternal pageStorage peertun performanceMetrics platform taskDownloads " +
       "window.closeCurrentDetachedChat window.openIntegrationSettings window.role window.setDetachedChatTitle",

@@ -1,4 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
 import { captureMainOperationalFailure } from "./failures.ts";
@@ -47,4 +49,25 @@ test("what nobody has handled in the host is reported once, with how the applica
   expect(await other.crashReports?.setConsent?.(true, robin)).toEqual({ enabled: true, revision: 1 });
   fail();
   expect(away.logged.filter((line) => line.startsWith("error"))).toEqual([]);
+});
+
+test("a report that is under way goes no further once the user has taken back their consent", async () => {
+  const arrived = Promise.withResolvers<void>();
+  const ended = Promise.withResolvers<void>();
+  const server = createServer((request) => {
+    request.socket.on("close", () => ended.resolve());
+    arrived.resolve();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  const MORVANE_CRASH_ENDPOINT = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const page = await hostForTest({ settings: { MORVANE_CRASH_ENDPOINT } }).open();
+  await page.crashReports?.setConsent?.(true, robin);
+  captureMainOperationalFailure({ operation: "renderer_ota", stage: "verify", reason: "download_failed" });
+  await arrived.promise;
+  await page.crashReports?.setConsent?.(false, robin);
+  await ended.promise;
 });

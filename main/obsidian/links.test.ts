@@ -5,6 +5,7 @@ import { jsonStateFile } from "#platform/state-file.ts";
 import { playVault } from "#sim/vault.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { eachCut } from "#test/support/each-cut.ts";
+import { strangerHears } from "#test/support/stranger.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { verifyRoute } from "../device/check-route.ts";
 import { sendLocalHttp } from "../device/local-http.ts";
@@ -144,10 +145,13 @@ test("what can't be finished is taken back, and says why", async () => {
 test("a vault that is away gets the public address, which closes with the last password", async () => {
   const device = await deviceForTest({ files: temporaryFolder() });
   const given: unknown[] = [];
+  let stolen = "";
   const open = async (opened: string) => {
     const { searchParams } = new URL(opened);
     const door = `http://127.0.0.1:${searchParams.get("port")}/${searchParams.get("ticket")}`;
     void (async () => {
+      // All accounts of the computer can read with which address the program was started.
+      stolen = await strangerHears(door);
       given.push(await (await fetch(door)).json());
       await fetch(door, { method: "POST", body: JSON.stringify({ ok: true, protocolVersion: 2 }) });
     })();
@@ -157,6 +161,7 @@ test("a vault that is away gets the public address, which closes with the last p
   expect(await connect()).toMatchObject({ ok: true });
   const address = `https://study.${DOMAIN}/dav/`;
   expect(given).toMatchObject([{ address, endpoints: { public: address } }]);
+  expect(stolen).toBe("refused");
   expect(await isPublic(device)).toBe(true);
   expect(await disconnect()).toBe(true);
   expect(await isPublic(device)).toBe(false);

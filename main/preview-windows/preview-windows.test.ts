@@ -50,6 +50,17 @@ test("files share one window; each app and the photos of each device have their 
   expect(others()).toEqual([]);
 });
 
+test("the photos of a device open its files in a window of their own, and nobody else's", async () => {
+  const { page, others, viewerOf } = await started();
+  await page?.openPhotos?.(photos);
+  const opener = await viewerOf(others()[0]);
+  for (const wrong of [{ baseUrl: "http://198.51.100.7" }, { deviceSn: "MVT2" }])
+    await expect(opener?.open?.({ ...file("a.txt"), ...wrong })).rejects.toThrow("may not show");
+  expect(others()).toHaveLength(1);
+  await opener?.open?.(file("a.txt"));
+  expect(await (await viewerOf(others()[1]))?.takePayload?.()).toEqual(file("a.txt"));
+});
+
 test.each([
   ["a title of blanks", { ...photos, title: "  " }, { ...photos, title: "Photos" }],
   ["a long title", { ...app, title: "x".repeat(500) }, { ...app, title: "x".repeat(200) }],

@@ -1,6 +1,7 @@
 import type { ShellWindow } from "#platform/shell.ts";
 import type { WindowRole } from "#shared/bridge/kinds.ts";
 import { previewCalls, type ViewerPayload } from "#shared/bridge/preview-calls.ts";
+import { mayReach, mayUse } from "../device/window-rights.ts";
 import type { Feature } from "../host.ts";
 
 const SIZE = { width: 1280, height: 800 };
@@ -58,7 +59,11 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
   }
 
   const { onSelfMaximizedChanged } = serve(previewCalls, {
-    open: (payload) => {
+    open: (payload, { window: from }) => {
+      const { deviceSn, baseUrl } = payload;
+      // The window of photos hands on its own device, not one of its choice.
+      if (!mayUse(devices, from, deviceSn) || !URL.canParse(baseUrl) || !mayReach(devices, from, baseUrl))
+        throw new Error("this window may not show anything of that device");
       const standing = opened.get("preview");
       if (!standing) {
         show("preview", "preview", "Morvane Tolv", payload);

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Session, Sessions } from "#platform/sessions.ts";
 import { Scope } from "#shared/scope.ts";
 import { wechatAuthorizationUrl, wechatCallbackCode, wechatWebConfig } from "#shared/wechat-authorization.ts";
+import { strangerHears } from "#test/support/stranger.ts";
 import { renderCallbackPage } from "./callback-page.ts";
 import { GoogleAuthorization } from "./google-authorization.ts";
 import { clearAuthorizationSession, WechatAuthorization } from "./wechat-authorization.ts";
@@ -45,6 +46,9 @@ test("Google's answer counts only with the state of the attempt, and once", asyn
   expect((await answer({ code: "stolen", state: "forged" })).status).toBe(200);
   expect((await answer({ code: "x", state }, "/elsewhere")).status).toBe(404);
   expect((await fetch(`${new URL(asked.get("redirect_uri")!).origin}//`)).status).toBe(404);
+  // All accounts of the computer can read the address with which the browser was opened.
+  const own = `${asked.get("redirect_uri")}?code=of-a-stranger&state=${state}`;
+  expect(await strangerHears(own)).toBe("refused");
   const page = await answer({ code: "granted", state });
   expect(await page.text()).toContain(`<a href="${scheme}://focus">返回 Morvane Tolv</a>`);
   expect(await result).toMatchObject({ authorizationCode: "granted", redirectUri: asked.get("redirect_uri") });

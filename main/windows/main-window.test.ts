@@ -128,22 +128,22 @@ test("a window isn't replaced or closed while its page refreshes the session", a
   expect(main.current).toBe(window);
 
   const preview = host.windows.open({ role: "preview", address: "/preview.html" });
-  const detached = await desktopOf(host.windows.open({ role: "detached-chat", address: "/index.html" }));
-  const chat = host.shell.windows.at(-1) as ShellWindow;
-  const waits = detached.auth?.acquireRefreshLock?.();
+  const other = await desktopOf(host.windows.open({ role: "main", address: "/index.html" }));
+  const next = host.shell.windows.at(-1) as ShellWindow;
+  const waits = other.auth?.acquireRefreshLock?.();
   host.windows.destroySafely(preview);
   expect(preview.closed).toBe(true);
 
   await desktop.auth?.releaseRefreshLock?.(lease);
-  const chatLease = (await waits) ?? "";
+  const nextLease = (await waits) ?? "";
   await vi.advanceTimersByTimeAsync(0);
   expect(window.closed).toBe(true);
-  expect(await chat.close()).toBe(false);
-  host.windows.destroySafely(chat);
-  expect([chat.closed, chat.state.visible]).toEqual([false, false]);
-  await detached.auth?.releaseRefreshLock?.(chatLease);
+  expect(await next.close()).toBe(false);
+  host.windows.destroySafely(next);
+  expect([next.closed, next.state.visible]).toEqual([false, false]);
+  await other.auth?.releaseRefreshLock?.(nextLease);
   await vi.advanceTimersByTimeAsync(0);
-  expect(chat.closed).toBe(true);
+  expect(next.closed).toBe(true);
 });
 
 test("macOS: one window takes the looks that its page asks for", async () => {

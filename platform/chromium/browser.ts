@@ -18,6 +18,8 @@ export type BrowserHears = {
   gone(target: string): void;
   /** Whether a frame may load this document, which waits for the answer. */
   mayLoad(address: string, frame: string): boolean | Promise<boolean>;
+  /** The same once its answer begins to come; `request` names it in the page's own events. */
+  mayShow?(address: string, frame: string, request: string): boolean | Promise<boolean>;
   /** What concerns no single page. */
   happened(method: string, params: Parameters): void;
 };
@@ -79,6 +81,10 @@ export class Browser {
     }
   }
 
+  get pid(): number | undefined {
+    return this.#process.pid;
+  }
+
   get ended(): Promise<BrowserEnd> {
     return this.#process.ended;
   }
@@ -95,8 +101,10 @@ export class Browser {
 
   /** Opens the gates: new pages and workers stop at their start, every document is asked about. */
   async watch(): Promise<void> {
+    const documents = { urlPattern: "*", resourceType: "Document" };
+    const answers = this.#hears.mayShow ? [{ ...documents, requestStage: "Response" }] : [];
     await Promise.all([
-      this.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+      this.send("Fetch.enable", { patterns: [documents, ...answers] }),
       this.send("Target.setAutoAttach", {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -163,8 +171,11 @@ export class Browser {
   }
 
   #decide(paused: PausedRequest): void {
-    const { frameId, request } = paused;
-    const mayLoad = !this.#refused.has(frameId) && this.#hears.mayLoad(request.url, frameId);
+    const { frameId, request, responseStatusCode, responseErrorReason, networkId = "" } = paused;
+    const isAnswered = responseStatusCode !== undefined || responseErrorReason !== undefined;
+    const mayLoad = isAnswered
+      ? (this.#hears.mayShow?.(request.url, frameId, networkId) ?? true)
+      : !this.#refused.has(frameId) && this.#hears.mayLoad(request.url, frameId);
     if (typeof mayLoad === "boolean") this.#answer(paused, mayLoad);
     else
       void mayLoad.then(
@@ -182,4 +193,11 @@ export class Browser {
   }
 }
 
-type PausedRequest = { requestId: string; frameId: string; request: { url: string } };
+type PausedRequest = {
+  requestId: string;
+  frameId: string;
+  request: { url: string };
+  networkId?: string;
+  responseStatusCode?: number;
+  responseErrorReason?: string;
+};

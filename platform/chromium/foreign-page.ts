@@ -1,4 +1,5 @@
 import type { Cookie, ForeignPage } from "../sessions.ts";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { Emitter } from "../common/emitter.ts";
 import type { Log, Off } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
@@ -13,6 +14,9 @@ type BrowserCookie = Cookie & { session: boolean; expires: number };
 const WITHOUT_WORKERS_OF_SEVERAL_PAGES =
   "delete globalThis.SharedWorker; delete Navigator.prototype.serviceWorker; delete globalThis.ServiceWorkerContainer;";
 
+const MOST_FROM_HOME = 1000;
+const HOME = ["Loopback", "Local", "Private"];
+
 type WantsWindow = { url: string; userGesture: boolean };
 type Events = { address: string; closed: void; "wants-window": WantsWindow };
 
@@ -23,6 +27,8 @@ export class ForeignPageOfBrowser implements ForeignPage {
   readonly #target: NewTarget;
   readonly #events: Emitter<Events>;
   readonly #protocolEvents: Emitter<Record<string, Parameters>>;
+  /** Requests whose answer came from this computer or the network around it. */
+  readonly #fromHome = new BoundedMap<unknown, true>(MOST_FROM_HOME);
 
   constructor(browser: Browser, target: NewTarget, log: Log) {
     this.#events = new Emitter(log);
@@ -37,6 +43,8 @@ export class ForeignPageOfBrowser implements ForeignPage {
     const source = sharesWorkers ? "" : WITHOUT_WORKERS_OF_SEVERAL_PAGES;
     await Promise.all([
       this.command("Page.enable"),
+      // Only to hear of answers; nobody reads them there.
+      sharesWorkers && this.command("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       this.command("Page.addScriptToEvaluateOnNewDocument", { source }),
       this.#browser.resume(this.#target),
     ]);
@@ -53,6 +61,8 @@ export class ForeignPageOfBrowser implements ForeignPage {
   async setCookies(cookies: readonly Cookie[]): Promise<void> {
     await this.command("Network.setCookies", { cookies });
   }
+
+  readonly isFromHome = (request: string): boolean => this.#fromHome.has(request);
 
   onAddress(listener: (address: string) => void): Off {
     return this.#events.on("address", listener);
@@ -94,6 +104,8 @@ export class ForeignPageOfBrowser implements ForeignPage {
     if (method === "Page.frameNavigated" && frame?.id === this.#target.id) this.#moved(frame.url);
     else if (method === "Page.navigatedWithinDocument" && params["frameId"] === this.#target.id) {
       this.#moved(params["url"] as string);
+    } else if (method === "Network.responseReceivedExtraInfo") {
+      if (HOME.includes(params["resourceIPAddressSpace"] as string)) this.#fromHome.set(params["requestId"], true);
     } else if (method === "Page.windowOpen") this.#events.emit("wants-window", params as WantsWindow);
     this.#protocolEvents.emit(method, params);
   }

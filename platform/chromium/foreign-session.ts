@@ -62,8 +62,13 @@ export class SessionOfBrowser implements Session {
     await this.#forget().catch(() => {});
   }
 
-  allows(address: string, isWithinPage = false): boolean | Promise<boolean> {
-    return this.#allows(address, isWithinPage);
+  allows(address: string, isWithinPage = false, isFromHome = false): boolean | Promise<boolean> {
+    return this.#allows(address, isWithinPage, isFromHome);
+  }
+
+  /** Whether a page's answer comes from this computer or the network around it. */
+  isFromHome(target: string, request: string): boolean {
+    return this.#pages.get(target)?.isFromHome(request) ?? false;
   }
 
   has(target: string): boolean {

@@ -93,6 +93,9 @@ export class UnseenBrowsers {
           },
           gone: (target) => session.gone(target),
           mayLoad: (address, frame) => session.allows(address, !session.has(frame)),
+          // A name can lead elsewhere by now than when somebody has looked it up.
+          mayShow: (address, frame, request) =>
+            !session.isFromHome(frame, request) || session.allows(address, false, true),
           happened: () => {},
         },
       );

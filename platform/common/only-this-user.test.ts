@@ -1,11 +1,8 @@
-import { execFile } from "node:child_process";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
+import { strangerHears } from "#test/support/stranger.ts";
 import { onlyThisUser } from "./only-this-user.ts";
-
-const NOBODY = 65_534;
 
 test("a port answers the user's own programs, and no other account of the computer", async () => {
   let asked = 0;
@@ -22,9 +19,5 @@ test("a port answers the user's own programs, and no other account of the comput
     expect(await answer.text()).toBe(body);
   }
   expect(asked).toBe(2);
-  // Only the system's owner can play somebody else.
-  if (process.getuid?.() !== 0 || process.platform !== "linux") return;
-  const script = `fetch("${address}").then((answer) => answer.text()).then(console.log, () => console.log("refused"))`;
-  const { stdout } = await promisify(execFile)("node", ["-e", script], { uid: NOBODY, cwd: "/" });
-  expect([stdout.trim(), asked]).toEqual(["refused", 2]);
+  expect([await strangerHears(address), asked]).toEqual(["refused", 2]);
 });

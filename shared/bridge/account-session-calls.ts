@@ -1,5 +1,5 @@
 import { constant, count, either, filledText, flag, nullable, record, type ReadBy } from "../readers.ts";
-import { blockingRequest, chatWindows, group, mainWindow, request } from "./kinds.ts";
+import { blockingRequest, group, mainWindow, request } from "./kinds.ts";
 
 const signedIn = record({ state: constant("active"), ownerId: filledText(768), sessionEpoch: count });
 const signedOut = record({ state: constant("signed-out"), sessionEpoch: count });
@@ -15,7 +15,7 @@ export const accountSessionCalls = group("accountSession", {
    */
   is: blockingRequest({ accepts: either(signedIn, signedOut), answers: count, refused: 0, from: mainWindow }),
   /** That account is about to leave this computer. Settles when a later start would know, too. */
-  leave: request({ accepts: filledText(768), from: chatWindows }),
+  leave: request({ accepts: filledText(768), from: mainWindow }),
   /** Whose leaving was cut off. The page waits, and shows nothing of that account. */
   cutOff: blockingRequest({ answers: nullable(filledText(768)), refused: null, from: mainWindow }),
   /**

@@ -1,5 +1,5 @@
 import { filledText, finite, nullable, oneOf, type ReadBy, record, text } from "../readers.ts";
-import { chatWindows, group, mainWindow, oneWay, request, subscription, viewerWindows } from "./kinds.ts";
+import { group, mainWindow, oneWay, request, subscription, windowsBeside } from "./kinds.ts";
 
 const tokenKind = oneOf("account", "ai");
 export type TokenKind = NonNullable<ReturnType<typeof tokenKind>>;
@@ -8,11 +8,11 @@ const renewedToken = record({ token: filledText(), expiresAt: finite });
 export type RenewedToken = ReadBy<typeof renewedToken>;
 
 export const authCalls = group("auth", {
-  /** One window at a time refreshes the session's tokens. */
-  acquireRefreshLock: request({ answers: text(64), from: chatWindows }),
-  releaseRefreshLock: request({ accepts: text(64), from: chatWindows }),
+  /** One page at a time refreshes the session's tokens. A main window may still do so when the next one has come. */
+  acquireRefreshLock: request({ answers: text(64), from: mainWindow }),
+  releaseRefreshLock: request({ accepts: text(64), from: mainWindow }),
   /** The other windows have the main one do it. */
-  renewToken: request({ accepts: tokenKind, answers: nullable(renewedToken), from: viewerWindows }),
+  renewToken: request({ accepts: tokenKind, answers: nullable(renewedToken), from: windowsBeside }),
   onTokenWanted: subscription({ gives: record({ id: text(64), kind: tokenKind }), to: mainWindow, waits: true }),
   giveToken: oneWay({ accepts: [text(64), nullable(renewedToken)], from: mainWindow }),
 });

@@ -4,7 +4,7 @@ import { blockingRequest, deviceWindows, group, subscription } from "./kinds.ts"
 const key = oneOf("refreshToken", "idToken", "aiRefreshToken", "accessToken");
 export type CredentialKey = NonNullable<ReturnType<typeof key>>;
 
-/** What a window reads in place of a token that renews others, if it only shows what comes from elsewhere. */
+/** What all other windows read in place of a token that renews others: they show what comes from elsewhere. */
 export const HELD_BY_MAIN = "held by the main window";
 
 /**

@@ -13,6 +13,8 @@ export type WindowRole = "main" | "detached-chat" | "preview" | "app" | "photos"
 export const mainWindow: readonly WindowRole[] = ["main"];
 export const chatWindows: readonly WindowRole[] = ["main", "detached-chat"];
 export const viewerWindows: readonly WindowRole[] = ["preview", "app", "photos"];
+/** They show what agents, apps and files bring, and go with the main window's page. */
+export const windowsBeside: readonly WindowRole[] = ["detached-chat", ...viewerWindows];
 /** A detached chat gets only what a conversation needs; these get the rest, too. */
 export const mainAndViewers: readonly WindowRole[] = [...mainWindow, ...viewerWindows];
 /** They show files of a device, and save them. An app's window shows only what the app draws. */

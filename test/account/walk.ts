@@ -15,7 +15,8 @@ export async function welcomePage() {
 /** Enter answers the question that comes before the first sign-in. */
 export async function agree(page: Page) {
   const answer = page.getByRole("button", { name: "Agree and continue" });
-  await answer.waitFor();
+  // It rests until its question can have been seen.
+  await page.getByRole("button", { name: "Agree and continue", disabled: false }).waitFor();
   await page.keyboard.press("Enter");
   await answer.waitFor({ state: "hidden" });
 }

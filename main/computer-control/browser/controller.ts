@@ -36,8 +36,11 @@ type Surroundings = {
   ownerOf: (partition: string) => Owner;
   /** Services of the application itself, which no agent's page may look at. */
   isOwnAddress: (address: string) => boolean;
-  /** Whether agents may see a page that only this computer reaches. The user is asked, except for a frame in another page. */
-  mayReach: (partition: string, address: string, isWithinPage: boolean) => Promise<boolean>;
+  /**
+   * Whether agents may see a page that only this computer reaches. The user is asked, except for a frame in another page.
+   * `isFromHome`: it has come from there, whatever its name says.
+   */
+  mayReach: (partition: string, address: string, isWithinPage: boolean, isFromHome: boolean) => Promise<boolean>;
   onGuest: (sender: Page, state: GuestState) => void;
   onGone: (sender: Page, session_id: string) => void;
   now?: () => number;
@@ -241,9 +244,9 @@ export class BrowserHostController {
     const opening = unseen(partition);
     this.#browsers.set(partition, opening);
     const session = await opening;
-    session.setFilter((address, isWithinPage = false) => {
+    session.setFilter((address, isWithinPage = false, isFromHome = false) => {
       if (!isWebAddress(address)) return /^(about|data|blob):/i.test(address);
-      return !this.#around.isOwnAddress(address) && this.#around.mayReach(partition, address, isWithinPage);
+      return !this.#around.isOwnAddress(address) && this.#around.mayReach(partition, address, isWithinPage, isFromHome);
     });
     const page = await session.open("about:blank", PLAIN_SIZE);
     const guest = new Guest(page, ++this.#lastNumber);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { leadsHome } from "./home-network.ts";
+import { hasNoDetour, leadsHome } from "./home-network.ts";
 
 const names: Record<string, string[]> = {
   "shop.example": ["93.184.216.34", "2606:2800::1"],
@@ -34,4 +34,11 @@ test.each([
   ["https://8.8.8.8/", false],
 ])("%s leads home: %s", async (address, expected) => {
   expect(await leadsHome(address, resolve)).toBe(expected);
+});
+
+test("where every name is answered with a detour, what seems to come from here doesn't", async () => {
+  const detour = async () => [{ address: "198.18.0.9" }];
+  const nobody = () => Promise.reject(new Error("no network"));
+  expect([await hasNoDetour(detour), await hasNoDetour(async () => [{ address: "192.0.2.1" }])]).toEqual([false, true]);
+  expect(await hasNoDetour(nobody)).toBe(true);
 });

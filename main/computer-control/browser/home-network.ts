@@ -11,6 +11,12 @@ function isAtHome(ip: string): boolean {
   return /^(?:::1?$|f[cd]|fe[89ab]|::ffff:)/i.test(ip);
 }
 
+/** Some ways out of a network answer every name with an address of this kind. */
+const isOfDetour = (ip: string): boolean => {
+  const ipv4 = parseIpv4(ip);
+  return ipv4 !== null && isInBlock(ipv4, [[198, 18, 0, 0], 15]);
+};
+
 type Resolve = (name: string) => Promise<readonly { address: string }[]>;
 const resolved: Resolve = (name) => lookup(name, { all: true });
 
@@ -23,4 +29,10 @@ export async function leadsHome(address: string, resolve = resolved): Promise<bo
   // What this computer can't find the browser finds neither, unless a way out of the network does it for both.
   const found = await resolve(name).catch(() => []);
   return found.some((one) => isAtHome(one.address));
+}
+
+/** Where there is a detour, everything seems to come from this computer, and no name leads to it. */
+export async function hasNoDetour(resolve = resolved): Promise<boolean> {
+  const found = await resolve("example.com").catch(() => []);
+  return !found.some((one) => isOfDetour(one.address));
 }

@@ -1,8 +1,11 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { fillDisk } from "#test/support/fill-disk.ts";
+import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import type { Refusal } from "../answers.ts";
+import { partitionOf } from "../partition.ts";
 import { isSensitiveAction } from "./controller.ts";
 import {
   assertWithin,
@@ -236,4 +239,17 @@ test("where the system only tells the last touch, the hand that answers isn't on
   await input.look();
   expect(taken).toBe(1);
   input.end();
+});
+
+test("agents to whom other programs were closed on a full disk find them closed after a restart, too", async () => {
+  const folder = temporaryFolder();
+  const file = join(folder, "pc-ui-host-owners.json");
+  const partition = partitionOf("robin");
+  writeFileSync(file, JSON.stringify({ version: 1, enabled_owners: [partition] }));
+  const page = await hostForTest({ folder }).open();
+  page.accountSession?.is?.({ state: "active", ownerId: "robin", sessionEpoch: 1 });
+  const makeRoom = fillDisk();
+  await page.pcUIHost?.revoke?.({ partition });
+  makeRoom();
+  expect(existsSync(file) ? readFileSync(file, "utf8") : "").not.toContain(partition);
 });

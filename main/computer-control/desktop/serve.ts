@@ -67,9 +67,22 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
       };
     },
   };
-  const file = jsonStateFile(join(folder, "pc-ui-host-owners.json"), owners, log);
+  const path = join(folder, "pc-ui-host-owners.json");
+  const file = jsonStateFile(path, owners, log);
   const enabled = new Set(file.read()?.enabled_owners);
-  const persist = () => file.write({ version: 1, enabled_owners: [...enabled].slice(-MAX_AUTHORIZED_OWNERS) });
+  const persist = () => {
+    file.write({ version: 1, enabled_owners: [...enabled].slice(-MAX_AUTHORIZED_OWNERS) });
+    host.owedWrites.done(path);
+  };
+  /** A full disk can't take the new list. Without one, the next start lets nobody in. */
+  const withdraw = () => {
+    try {
+      persist();
+    } catch (error) {
+      host.owedWrites.owe(path, error, persist);
+      file.remove();
+    }
+  };
   const driver = (): Driver | null => resolveDriver(system, settings);
 
   let input: UserInput | undefined;
@@ -192,8 +205,12 @@ export function serveDesktop(around: ComputerControl): { stop: () => Promise<voi
     revoke: async ({ partition }) => {
       owner(partition);
       enabled.delete(partition);
-      persist();
-      await Promise.all([endAll(), control.userAction(partition, "cancel")]);
+      const ended = Promise.all([endAll(), control.userAction(partition, "cancel")]);
+      try {
+        withdraw();
+      } finally {
+        await ended;
+      }
       return status(partition);
     },
     connection: async ({ partition, connected }) => {

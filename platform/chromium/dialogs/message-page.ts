@@ -91,11 +91,16 @@ export function askInPage(port: PagePort): void {
       addEventListener(begins, ({ key }) => {
         if (key === undefined || key.length === 1 || key === "Enter") since = Date.now();
       });
-    for (const button of waiting) button.disabled = true;
+    const rest = () => {
+      for (const button of waiting) button.disabled = true;
+      look();
+    };
     text?.addEventListener("scroll", look);
     // What had to be scrolled while the window came up may fit now.
     addEventListener("resize", look);
-    look();
+    // A click that brings the box to the front again may fall on anything.
+    addEventListener("focus", rest);
+    rest();
   });
   addEventListener("resize", tellHeight);
   addEventListener("keydown", ({ key }) => {

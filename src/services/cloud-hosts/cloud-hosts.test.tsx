@@ -89,6 +89,7 @@ test.each([
   [{ fulfillment_status: "succeeded", resource_status: "ready", binding_status: "pending" }, "binding"],
   [{ fulfillment_status: "succeeded", resource_status: "stopped" }, "unknown"],
   [{ fulfillment_status: "needs_review" }, "failed"],
+  [{ fulfillment_status: "a word of tomorrow" }, "unknown"],
 ])("a new device that was ordered: %j", (more, status) => {
   expect(orderTask(order(more))?.status).toBe(status);
 });

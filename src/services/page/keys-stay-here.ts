@@ -7,22 +7,29 @@ const FIELDS =
 const FRAME_HAS_KEYS = "data-has-keys";
 /** Keys lead into a frame, too. */
 const AFTER_TAB_MS = 500;
-/** Whoever takes the keys again so soon means to. */
+/** Whoever takes the keys again so soon means to, and so does whoever takes them so often. */
 const AGAIN_MS = 10_000;
+const OFTEN = 3;
+/** Nobody gets from here into a frame so soon. */
+const HAND_MS = 400;
+/** A frame in which nothing runs takes no keys. */
+const RUNNING = "iframe[sandbox*='allow-scripts']";
 
 /** A frame hears this when it was emptied, because it took keys that were meant for us. */
 export const TOOK_KEYS = "morvane:took-keys";
 
+const canForget = () => typeof PaymentRequest === "function";
+
 /**
  * For some seconds after a click in a frame its page may take the focus, also from a field in which the user writes by
- * then. The browser forgets all clicks of a window once somebody makes use of one; this asks for a payment that nobody
- * takes, which the browser refuses without a word.
+ * then. The browser forgets all clicks and keys of a window once somebody makes use of one; this asks for a payment that
+ * nobody takes, which the browser refuses without a word.
  */
 function forgetClicks(): void {
-  if (typeof PaymentRequest !== "function") return;
+  if (!canForget()) return;
   const total = { label: "nothing", amount: { currency: "USD", value: "0" } };
   try {
-    new PaymentRequest([{ supportedMethods: "https://nothing.invalid/" }], { total }).show().catch(() => {});
+    new PaymentRequest([{ supportedMethods: "nothing" }], { total }).show().catch(() => {});
   } catch {
     // Then the frame's next grasp is taken back below.
   }
@@ -31,14 +38,23 @@ function forgetClicks(): void {
 /**
  * What the user writes stays in the field in which they write it. Pages of agents and apps stand in frames beside it, and
  * may want to hear it. A frame that does have the keyboard shows that.
+ *
+ * In the application such a page gets the focus only from the user. Other browsers let it take the focus at any time. Of a
+ * click in a frame the page around it learns only that its window is in use, so what the user did here is forgotten soon.
  */
 export function keepKeysHere(): () => void {
   const scope = new Scope();
+  const isInBrowser = desktop() === undefined;
+  // Frames that nobody sees don't show there, or they could still take the focus.
+  document.documentElement.toggleAttribute("data-in-browser", isInBrowser);
   let field: HTMLElement | undefined;
+  let usedAt = -Infinity;
   let tabAt = -Infinity;
-  let taken: { by: Element; at: number } | undefined;
+  let forgetting: ReturnType<typeof setTimeout> | undefined;
+  const grasps = new WeakMap<Element, { at: number; times: number }>();
   let shown: Element | undefined;
   let wasInFrame = false;
+  scope.add(() => clearTimeout(forgetting));
   const show = (frame: Element | undefined) => {
     shown?.removeAttribute(FRAME_HAS_KEYS);
     shown = frame;
@@ -46,31 +62,49 @@ export function keepKeysHere(): () => void {
   };
   const takeBack = (frame: HTMLIFrameElement, from: HTMLElement) => {
     const now = performance.now();
-    const isMeant = frame.closest("[inert]") !== null || (taken?.by === frame && now - taken.at < AGAIN_MS);
-    taken = { by: frame, at: now };
-    if (isMeant) {
+    const { at, times } = grasps.get(frame) ?? { at: -Infinity, times: 0 };
+    grasps.set(frame, { at: now, times: times + 1 });
+    if (frame.closest("[inert]") || now - at < AGAIN_MS || times + 1 >= OFTEN) {
       frame.removeAttribute("srcdoc");
       frame.src = "about:blank";
       frame.dispatchEvent(new Event(TOOK_KEYS, { bubbles: true }));
     }
-    from.focus({ preventScroll: true });
+    // Within this event the focus still goes where it was going.
+    setTimeout(() => {
+      from.blur();
+      from.focus({ preventScroll: true });
+    });
+  };
+  const isClicked = (frame: HTMLIFrameElement) => {
+    const { isActive = true } = (navigator.userActivation ?? {}) as Partial<UserActivation>;
+    if (!isActive || frame.closest("[inert]")) return false;
+    return !isInBrowser || (performance.now() - usedAt > HAND_MS && (canForget() || frame.matches(":hover")));
   };
   listen(scope, document, "focusin", ({ target }) => {
     show(undefined);
     field = target instanceof HTMLElement && target.matches(FIELDS) ? target : undefined;
     if (!field || !wasInFrame) return;
     wasInFrame = false;
-    if (desktop()) forgetClicks();
+    if (!isInBrowser) forgetClicks();
   });
+  const onUse = () => {
+    usedAt = performance.now();
+    clearTimeout(forgetting);
+    forgetting = setTimeout(() => field && document.querySelector(RUNNING) && forgetClicks(), HAND_MS);
+  };
   const onKey = ({ key }: KeyboardEvent) => {
     if (["Tab", "F6"].includes(key)) tabAt = performance.now();
   };
   listen(scope, window, "keydown", onKey, { capture: true });
+  if (isInBrowser)
+    for (const use of ["keydown", "pointerdown"] as const) listen(scope, window, use, onUse, { capture: true });
   listen(scope, window, "focus", () => show(undefined));
   listen(scope, window, "blur", () => {
     const frame = document.activeElement;
     if (!(frame instanceof HTMLIFrameElement)) return;
-    const byUser = frame.matches(":hover") || performance.now() - tabAt < AFTER_TAB_MS;
+    // Where nothing runs, nothing grasps: a screen reader or a key has led there.
+    const isStill = frame.hasAttribute("sandbox") && !frame.matches(RUNNING);
+    const byUser = isStill || isClicked(frame) || performance.now() - tabAt < AFTER_TAB_MS;
     if (field?.isConnected && !byUser) return takeBack(frame, field);
     field = undefined;
     wasInFrame = true;

@@ -10,6 +10,7 @@ import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { session, setRegion, signOutSteps, tokenStorage, writeOwnedRecord } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
+import { hostForTest } from "#test/support/host.ts";
 import {
   consumeExplicitSignOut,
   initAuthStore,
@@ -126,6 +127,25 @@ test("a chat's own window closes when it has signed out, not before", async () =
   reloadReally();
   await useAuthStore.getState().logout();
   expect(atClose).toEqual([false]);
+});
+
+test("who signs out in a chat's own window, which can't do that, is signed out by the main one, in the cloud, too", async () => {
+  const { asked } = await signedIn();
+  const main = globalThis.desktop;
+  const host = hostForTest();
+  (await host.open()).authCredentials?.set?.("refreshToken", "rt_of_main");
+  const heard: unknown[] = [];
+  const chat = new BroadcastChannel("morvane:auth");
+  onTestFinished(() => chat.close());
+  chat.addEventListener("message", ({ data }) => heard.push(data));
+  globalThis.desktop = await host.open("detached-chat");
+  await useAuthStore.getState().logout();
+  globalThis.desktop = main;
+  await expect.poll(() => heard).toMatchObject([{ event: "signs-out" }]);
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+  chat.postMessage(heard[0]);
+  await expect.poll(asked).toContain(LOGOUT);
+  expect(tokenStorage.hasSession()).toBe(false);
 });
 
 test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", async (silent) => {

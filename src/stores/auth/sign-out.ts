@@ -1,3 +1,4 @@
+import { HELD_BY_MAIN } from "#shared/bridge/credential-calls.ts";
 import { logoutViaAuthProxy } from "#src/services/account/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -57,7 +58,7 @@ export function clearAccountHere(): Promise<void> {
 }
 
 /** Until it is certain that nothing can come back, a later start ends the sign-out anew. */
-export async function leaveNoTrace(): Promise<void> {
+async function leaveNoTrace(): Promise<void> {
   // The second copy of what was deleted goes, too. A slow or full disk may keep it.
   const isGone = storage.onDisk().then(
     () => true,
@@ -70,6 +71,8 @@ export async function leaveNoTrace(): Promise<void> {
 }
 
 export async function signOut({ reload = true } = {}): Promise<void> {
+  // Only the main window can end the session in the cloud, and the others go with it.
+  if (tokenStorage.getRefreshToken() === HELD_BY_MAIN) return otherWindows.tell("signs-out");
   const account = tokenStorage.getUserSub();
   // Before anything goes: what is cut off now is brought to its end by the next start.
   if (account !== undefined)

@@ -11,7 +11,7 @@ import {
 } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { otherWindows } from "./other-windows.ts";
-import { clearAccountHere, isExplicitSignOut, leaveNoTrace, signOut } from "./sign-out.ts";
+import { clearAccountHere, isExplicitSignOut, signOut } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
 import { keepHostInformed } from "./tell-host.ts";
 
@@ -39,14 +39,14 @@ export function initAuthStore(): () => void {
   life.add(session.onExpired(markSessionExpired));
   life.add(
     otherWindows.hear((event, isLate) => {
+      if (event === "signs-out") {
+        const isWanted = !isLate && desktop()?.window?.role === "main";
+        if (isWanted) signOut().catch((error: unknown) => console.error("[auth] the sign-out failed:", error));
+        return;
+      }
       if (event === "signed-out") {
         // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
-        if (!isLate) {
-          void clearAccountHere();
-          // Only the main window can see to that, and it may have been a chat's own window that has signed out.
-          void leaveNoTrace().then(() => signOutSteps.run("reload"));
-          return;
-        }
+        if (!isLate) void clearAccountHere();
       } else if (useAuthStore.getState().isLoggedIn) return;
       void signOutSteps.run("reload");
     }),

@@ -1,4 +1,4 @@
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { t } from "#src/i18n/deviceSettings.ts";
 import {
   BEGINS_WITHIN_MS,
@@ -6,9 +6,11 @@ import {
   type UpgradeEnd,
   upgradeEnd,
 } from "#src/services/device-ota/firmware-status.ts";
+import { identityKeyOf } from "#src/services/account/index.ts";
 import { getRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { createLocalServerClient, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { lastHeardAt, readStatus } from "./statuses.ts";
@@ -27,6 +29,18 @@ function clientFor(sn: string): LocalServerClient {
 }
 
 /**
+ * What a device is asked of its firmware carries a credential. The ways of the application's host have been proven; in a plain
+ * browser somebody else may be where the device was.
+ */
+async function isItself(client: LocalServerClient): Promise<boolean> {
+  if (desktop() || !identityKeyOf(client.deviceSn)) return true;
+  return client.fetchIdentity().then(
+    ({ sn }) => snMatches(sn, client.deviceSn),
+    () => false,
+  );
+}
+
+/**
  * For a device whose services have stopped answering: finds out whether it installs its firmware, and follows that
  * until it can be worked with again.
  */
@@ -36,7 +50,7 @@ export async function noticeUpgrade(client: LocalServerClient): Promise<void> {
   clients.set(sn, client);
   if (followed.has(sn)) return;
   const epoch = getSessionEpoch();
-  const status = await readStatus(client);
+  const status = (await isItself(client)) ? await readStatus(client) : undefined;
   if (status && isInstalling(status) && getSessionEpoch() === epoch) followUpgrade(sn);
 }
 

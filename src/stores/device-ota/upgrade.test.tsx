@@ -2,12 +2,14 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { releaseOf } from "#sim/device/firmware/releases.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
+import { deviceAt } from "#test/support/device-for-test.ts";
 import { eachCut } from "#test/support/each-cut.ts";
 import { until } from "#test/support/until.ts";
 import { orderDownload, orderUpgrade, refreshFirmware, startFirmware } from "./firmware.ts";
 import { useDeviceOtaStore } from "./store.ts";
-import { pace } from "./upgrade-watch.ts";
+import { noticeUpgrade, pace } from "./upgrade-watch.ts";
 
 const ORDERS = ["POST /morvane/ota/v1/downloads", "POST /morvane/ota/v1/upgrades"];
 
@@ -91,6 +93,22 @@ test("of a device that never comes back the user hears, and the page can go on w
   device.power.back();
   await running;
   expect(useDeviceOtaStore.getState().upgradesBySn).toEqual({});
+});
+
+test("whoever takes the place of a silent device isn't asked what it installs, for that tells who the user is", async () => {
+  const { home, device } = await openPage();
+  const asked = () => home.world.journal.entries.filter(({ path }) => path.startsWith("/morvane/ota")).length;
+  // As in a plain browser, which finds no way by itself.
+  const client = createLocalServerClient(device.host, device.sn, device.port);
+  const before = asked();
+  await noticeUpgrade(client);
+  expect(asked()).toBeGreaterThan(before);
+  device.power.cut();
+  await device.settled();
+  await deviceAt(device.host, { world: home.world, sn: device.sn });
+  const then = asked();
+  await noticeUpgrade(client);
+  expect(asked()).toBe(then);
 });
 
 test("what happens at the device is heard once and in its order, also across a cut line, and nobody asks meanwhile", async () => {

@@ -36,7 +36,7 @@ afterEach(() => {
 
 test("on the desktop no token reaches the page's storage, and all windows share one session", async () => {
   const host = hostForTest();
-  const [first, second] = [await host.open(), await host.open("detached-chat")];
+  const [first, second] = [await host.open(), await host.open()];
   globalThis.desktop = second;
   expect(tokenStorage.getAccessToken()).toBeUndefined();
   globalThis.desktop = first;

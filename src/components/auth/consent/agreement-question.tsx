@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { AgreeButton } from "#src/components/ui/agreeing/agree-button.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal, type ModalProps } from "#src/components/ui/modal.tsx";
 
@@ -24,9 +25,9 @@ export function AgreementQuestion({ answers, onAgree, onDisagree, ...dialog }: A
             {answers.disagree}
           </Button>
           {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the answer lies behind many links */}
-          <Button autoFocus size="dialog" onClick={onAgree}>
+          <AgreeButton autoFocus size="dialog" onClick={onAgree}>
             {answers.agree}
-          </Button>
+          </AgreeButton>
         </>
       }
     />

@@ -124,5 +124,5 @@ export function startChatProviderAuthorization(
       console.warn("[connectors] a new connector couldn't be switched on in its chat:", error);
     }
   };
-  connectAccount(provider, authorization, { ...options, onConnected });
+  connectAccount(provider, authorization, { ...options, agentId: activation?.agentId, onConnected });
 }

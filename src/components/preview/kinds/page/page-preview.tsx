@@ -1,7 +1,7 @@
 import { useCallback, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { safePage } from "../../safe-page.ts";
+import { DrawnPage } from "../../drawn-page.tsx";
 import type { KindInputs } from "../kind-inputs.ts";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
 import { bringsScripts } from "./page-files.ts";
@@ -58,11 +58,10 @@ export function PagePreview(file: KindInputs) {
           </Button>
         </div>
       )}
-      <iframe
-        key={String(content.runs)}
+      <DrawnPage
         title={filename}
-        srcDoc={safePage(content.page, content.runs)}
-        sandbox={content.runs ? "allow-scripts" : ""}
+        html={content.page}
+        runs={content.runs}
         className="min-h-0 w-full flex-1 border-0 bg-white"
       />
     </div>

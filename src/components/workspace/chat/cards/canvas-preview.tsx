@@ -1,7 +1,7 @@
 import "#src/i18n/profile.ts";
 import { Maximize2, X } from "lucide-react";
 import { useState } from "react";
-import { safePage } from "#src/components/preview/safe-page.ts";
+import { DrawnPage } from "#src/components/preview/drawn-page.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
@@ -26,11 +26,11 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
   const heading = [title, t("chat:preview")].filter(Boolean).join(" ");
   // The small one stands beside the field in which the user writes. In a plain browser its scripts could take the keys.
   const frame = (className: string, runs: boolean) => (
-    <iframe
+    <DrawnPage
       tabIndex={isFull ? undefined : -1}
       title={title ?? "Canvas preview"}
-      srcDoc={safePage(htmlContent, runs)}
-      sandbox={runs ? "allow-scripts" : ""}
+      html={htmlContent}
+      runs={runs}
       className={cn("w-full bg-white", darkLook(htmlContent), className)}
     />
   );

@@ -1,4 +1,5 @@
-import { useRef, useState } from "react";
+import { type ComponentProps, type ComponentType, useRef, useState } from "react";
+import { AGREEING_LOOK, useAgreeing } from "#src/components/ui/agreeing/use-agreeing.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { PlainButton } from "#src/components/ui/plain-button.tsx";
 
@@ -13,14 +14,22 @@ type ChoiceChipsProps = {
 };
 
 /** What the user may want to say next. */
-export const SuggestionChips = (props: ChoiceChipsProps) => <Chips {...props} idle="border border-line-strong" />;
+export const SuggestionChips = (props: ChoiceChipsProps) => (
+  <Chips {...props} of={PlainButton} idle="border border-line-strong" />
+);
 
-/** The answers that the agent has thought of. */
-export const OptionChips = (props: ChoiceChipsProps) => <Chips {...props} idle="bg-fill" className="mt-1" />;
+/** The answers that the agent has thought of. One of them may agree to anything. */
+export const OptionChips = (props: ChoiceChipsProps) => (
+  <Chips {...props} of={AnswerButton} idle="bg-fill" className="mt-1" />
+);
 
-type Look = { idle: string; className?: string };
+function AnswerButton({ onClick, className, ...props }: ComponentProps<"button">) {
+  return <PlainButton {...props} {...useAgreeing("", onClick)} className={cn(className, AGREEING_LOOK)} />;
+}
 
-function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & Look) {
+type Look = { of: ComponentType<ComponentProps<"button">>; idle: string; className?: string };
+
+function Chips({ chips, chosen, onSelect, of: ChipButton, idle, className }: ChoiceChipsProps & Look) {
   const [pending, setPending] = useState<string>();
   // A second click can come before anything is drawn.
   const isBusy = useRef(false);
@@ -36,7 +45,7 @@ function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & 
   return (
     <div className={cn("flex flex-wrap gap-2", className)}>
       {chips.map((chip) => (
-        <PlainButton
+        <ChipButton
           key={chip.id}
           disabled={picked !== undefined}
           aria-pressed={picked === chip.id}
@@ -48,7 +57,7 @@ function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & 
           )}
         >
           {chip.label}
-        </PlainButton>
+        </ChipButton>
       ))}
     </div>
   );

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ConnectionPhase, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { passSendGate } from "./send-gate.ts";
@@ -34,6 +35,20 @@ test.each<[string, meanwhile: () => void, isThrough: boolean, notices: string[]]
   meanwhile();
   expect((await passed)?.() ?? false).toBe(isThrough);
   expect(error.mock.calls.map(([text]) => text)).toEqual(notices);
+});
+
+test("what is sent before it is known which device the account has waits for that one", async () => {
+  const before = useRelayStore.getState();
+  onTestFinished(() => {
+    useRelayStore.setState(before, true);
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  useRelayStore.setState({ devices: [], devicesResolved: false, devicesError: null });
+  const passed = passSendGate({ agentId: "main", conversationId: null, reviewCloudConsent: async () => true });
+  useRelayStore.setState({ devices: [{ device_sn: "MVT1" } as never], devicesResolved: true });
+  attempt("1", "discovering", { targetSn: "MVT1" });
+  arrive("1");
+  expect((await passed)?.()).toBe(true);
 });
 
 test("a device that is connected anew while a message is let through lets it through again", async () => {

@@ -6,7 +6,9 @@ import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { type ChatModel, selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
 
 /** By then the third attempt to connect has ended. */
 const LONGEST_WAIT_MS = 60_000;
@@ -22,6 +24,9 @@ type SendGate = {
  * after a refusal, which leaves the text where it is, undefined.
  */
 export async function passSendGate(gate: SendGate): Promise<(() => boolean) | undefined> {
+  const choice = deviceIsChosen();
+  // Which one it is when the user presses counts, where that is known.
+  if (choice) await choice;
   const resource = currentChatResourceKey();
   const isMeant = () => currentChatResourceKey() === resource;
   const connection = () => {
@@ -38,6 +43,28 @@ export async function passSendGate(gate: SendGate): Promise<(() => boolean) | un
   } while (!sameStanding(connection(), begunIn) && isMeant());
   if (isMeant()) void tellWhy(gate);
   return undefined;
+}
+
+/** A page that has only just begun, or an account whose first device has only just come, doesn't know yet which one it is. */
+function deviceIsChosen(): Promise<void> | undefined {
+  const epoch = getSessionEpoch();
+  const isOpen = () => {
+    const { devices, devicesResolved, devicesError } = useRelayStore.getState();
+    const mayCome = devices.length > 0 || (!devicesResolved && devicesError === null);
+    const { targetSn, result } = useConnectionStore.getState();
+    return !targetSn && !result && mayCome && getSessionEpoch() === epoch;
+  };
+  return isOpen() ? until(isOpen, useConnectionStore, useRelayStore) : undefined;
+}
+
+/** Settles when it isn't so any more, or after the longest wait. */
+async function until(isSo: () => boolean, ...stores: { subscribe: (hear: () => void) => () => void }[]): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const ends = stores.map(({ subscribe }) => subscribe(() => isSo() || resolve()));
+  const timer = setTimeout(resolve, LONGEST_WAIT_MS);
+  await promise;
+  clearTimeout(timer);
+  for (const end of ends) end();
 }
 
 /** Without its model the device can't say where a message of the conversation would go. */
@@ -89,20 +116,13 @@ async function tellWhy({ agentId, conversationId }: SendGate): Promise<void> {
  * sent waits for them. Says why when there is nobody to send to.
  */
 async function isDeviceThere(isMeant: () => boolean): Promise<boolean> {
-  const { getState, subscribe } = useConnectionStore;
+  const { getState } = useConnectionStore;
   const isAwaited = () => {
     const { phase, isDenied, targetSn } = getState();
     const mayCome = isConnecting(phase) || (phase === "failed" && !isDenied);
     return targetSn !== null && mayCome && isMeant();
   };
-  if (isAwaited()) {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const end = subscribe(() => isAwaited() || resolve());
-    const timer = setTimeout(resolve, LONGEST_WAIT_MS);
-    await promise;
-    clearTimeout(timer);
-    end();
-  }
+  if (isAwaited()) await until(isAwaited, useConnectionStore);
   if (!isMeant()) return false;
   // The last way to the device is kept while there is none.
   const { phase, phaseDetail } = getState();

@@ -12,8 +12,9 @@ import { useTranslation } from "#src/i18n/content.ts";
 import type { TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import { FileNameKeywordHighlight } from "./highlight.tsx";
+import { EntryName } from "../entry-name.tsx";
 import { prepareDeviceSearch } from "./device-search.tsx";
+import { HitCount } from "./hit-count.tsx";
 import { useShownPlace } from "../shown-place.ts";
 import { type NameHit, useSidebarNameSearch } from "./use-name-search.ts";
 
@@ -78,6 +79,7 @@ export function SidebarSearch(props: SidebarSearchProps) {
         onValueChange={setTyped}
         onClose={onClose}
       />
+      <HitCount count={search.loading ? undefined : search.hits.length} />
       <div className="wall-scroll min-h-0 flex-1 pb-6">
         {search.keyword !== "" && (
           <ContextSidebarSearchResults {...search} onRetry={() => void search.run(search.keyword)}>
@@ -85,6 +87,7 @@ export function SidebarSearch(props: SidebarSearchProps) {
               {search.hits.map((hit) => (
                 <NameHitRow
                   key={hit.item.path}
+                  client={client}
                   hit={hit}
                   keyword={search.keyword}
                   chosen={isChosen(hit.item)}
@@ -163,9 +166,15 @@ export function ContextSidebarSearchResults(props: ContextSidebarSearchResultsPr
   );
 }
 
-type NameHitRowProps = { hit: NameHit; keyword: string; chosen: boolean; onOpen: () => void };
+type NameHitRowProps = {
+  client: LocalServerClient | null;
+  hit: NameHit;
+  keyword: string;
+  chosen: boolean;
+  onOpen: () => void;
+};
 
-function NameHitRow({ hit, keyword, chosen, onOpen }: NameHitRowProps) {
+function NameHitRow({ client, hit, keyword, chosen, onOpen }: NameHitRowProps) {
   const place = useShownPlace();
   const { path, filename, file_type: fileType, is_dir: isDir } = hit.item;
   return (
@@ -186,8 +195,10 @@ function NameHitRow({ hit, keyword, chosen, onOpen }: NameHitRowProps) {
         </span>
         <span className="min-w-0">
           <span dir="auto" className="block truncate text-left text-small">
-            <FileNameKeywordHighlight text={filename} keyword={keyword} />
+            <EntryName item={hit.item} client={client} keyword={keyword} />
           </span>
+          {/* Read aloud, the name ends here. */}
+          <span className="sr-only">, </span>
           <span className="block truncate text-caption text-tertiary">{place(path)}</span>
         </span>
       </button>
